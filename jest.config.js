@@ -1,0 +1,42 @@
+const untranspiled = [
+  'react-native',
+  '@react-native',
+  '@react-native-community',
+  'expo',
+  '@expo',
+  '@expo-google-fonts',
+  'react-navigation',
+  '@react-navigation',
+  '@sentry/react-native',
+  'native-base',
+  'react-native-svg',
+  '@noble',
+  'convex',
+  'fflate',
+].join('|');
+
+const shared = {
+  moduleNameMapper: { '^#platform/(.*)$': '<rootDir>/src/platform/$1.node.ts' },
+  transformIgnorePatterns: [
+    `/node_modules/(?!(.pnpm/)?(${untranspiled}))`,
+    '/node_modules/react-native-reanimated/plugin/',
+  ],
+};
+
+module.exports = {
+  projects: [
+    {
+      ...shared,
+      displayName: 'services',
+      preset: 'jest-expo/node',
+      testMatch: ['<rootDir>/src/**/*.test.ts', '<rootDir>/simulator/**/*.test.ts'],
+    },
+    {
+      ...shared,
+      displayName: 'screens',
+      preset: 'jest-expo/android',
+      resolver: 'react-native-worklets/jest/resolver',
+      testMatch: ['<rootDir>/src/**/*.test.tsx'],
+    },
+  ],
+};

@@ -1,0 +1,19 @@
+/** Locations are "file://" addresses; folders end with "/". */
+export interface FileStore {
+  /** Null where the phone has no folder for documents. */
+  documentsDirectory(): string | null;
+  exists(uri: string): Promise<boolean>;
+  /** With its parents; an existing folder is no error. */
+  makeDirectory(uri: string): Promise<void>;
+  list(uri: string): Promise<string[]>;
+  size(uri: string): Promise<number>;
+  readText(uri: string): Promise<string>;
+  /** Replaces the whole file; a reader sees the old or the new text, never a part. */
+  writeText(uri: string, text: string): Promise<void>;
+  readBytes(uri: string, position?: number, length?: number): Promise<Uint8Array>;
+  writeBytes(uri: string, bytes: Uint8Array): Promise<void>;
+  move(from: string, to: string): Promise<void>;
+  copy(from: string, to: string): Promise<void>;
+  /** A missing file is no error. */
+  remove(uri: string): Promise<void>;
+}

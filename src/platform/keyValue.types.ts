@@ -1,0 +1,16 @@
+export interface KeyValueStore {
+  /** Null when nothing is stored; a failing store rejects. */
+  getItem(key: string): Promise<string | null>;
+  setItem(key: string, value: string): Promise<void>;
+  removeItem(key: string): Promise<void>;
+  multiRemove(keys: readonly string[]): Promise<void>;
+  getAllKeys(): Promise<string[]>;
+  /**
+   * Reads, changes and writes one key while no other update of that key runs.
+   * Answering null removes the key; answering the text it was given writes nothing.
+   */
+  update(
+    key: string,
+    change: (current: string | null) => string | null | Promise<string | null>,
+  ): Promise<string | null>;
+}

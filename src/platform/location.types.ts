@@ -1,0 +1,22 @@
+export interface Position {
+  latitude: number;
+  longitude: number;
+  accuracy: number | null;
+  altitude: number | null;
+  speed: number | null;
+  heading: number | null;
+  /** When it was measured. */
+  timestamp: number;
+  mocked?: boolean;
+}
+
+export type LocationAccuracy = 'low' | 'balanced' | 'high';
+
+export interface LocationPort {
+  current(options?: { accuracy?: LocationAccuracy }): Promise<Position>;
+  lastKnown(): Promise<Position | null>;
+  watch(
+    options: { accuracy?: LocationAccuracy; intervalMs?: number; distanceMeters?: number },
+    listener: (position: Position) => void,
+  ): Promise<{ remove(): void }>;
+}

@@ -1,0 +1,25 @@
+export type PermissionName =
+  | 'locationForeground'
+  | 'locationBackground'
+  | 'activityRecognition'
+  | 'notifications'
+  | 'camera'
+  | 'mediaLibrary'
+  | 'microphone';
+
+export interface PermissionAnswer {
+  status: 'granted' | 'denied' | 'undetermined';
+  canAskAgain: boolean;
+  /** Location only: whether the worker allowed the exact position. Null where the phone does not tell. */
+  accuracy?: 'fine' | 'coarse' | 'none' | null;
+}
+
+export interface PermissionsPort {
+  get(name: PermissionName): Promise<PermissionAnswer>;
+  request(
+    name: PermissionName,
+    explanation?: { title: string; message: string; button: string },
+  ): Promise<PermissionAnswer>;
+  /** Whether location is switched on for the whole phone. */
+  locationServicesEnabled(): Promise<boolean>;
+}

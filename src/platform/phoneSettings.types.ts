@@ -1,0 +1,6 @@
+/** The phone's own settings pages. Each fails where the phone has no such page. */
+export interface PhoneSettingsPort {
+  openApplicationPage(): Promise<void>;
+  /** An Android settings action, e.g. "android.settings.LOCATION_SOURCE_SETTINGS". */
+  openActivity(action: string, data?: string): Promise<void>;
+}

@@ -1,0 +1,122 @@
+import { mkdirSync, statSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import sqlcipher from '@journeyapps/sqlcipher';
+import { phonePath } from './node/phoneFolder';
+import type { SqliteConnection, SqliteEngine, SqlValue } from './sqlite.types';
+
+export type * from './sqlite.types';
+
+const HEX_KEY = /^[0-9a-f]{64}$/;
+
+function fileIdentity(path: string): string | null {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return found ? `${found.dev}:${found.ino}` : null;
+}
+
+function quoted(text: string): string {
+  return `'${text.replaceAll("'", "''")}'`;
+}
+
+function plainBytes<Row>(row: Row): Row {
+  const record = row as Record<string, unknown>;
+  for (const name in record) {
+    const value = record[name];
+    if (Buffer.isBuffer(value)) record[name] = new Uint8Array(value);
+  }
+  return row;
+}
+
+class NodeConnection implements SqliteConnection {
+  private identity: string | null = null;
+
+  constructor(
+    readonly databasePath: string,
+    private readonly database: sqlcipher.Database,
+  ) {
+    database.serialize();
+  }
+
+  static open(path: string, existingOnly: boolean): Promise<NodeConnection> {
+    const mode = sqlcipher.OPEN_READWRITE | (existingOnly ? 0 : sqlcipher.OPEN_CREATE);
+    return new Promise((done, fail) => {
+      const database = new sqlcipher.Database(path, mode, (error) => {
+        if (error) return fail(error);
+        const connection = new NodeConnection(path, database);
+        connection.identity = fileIdentity(path);
+        done(connection);
+      });
+    });
+  }
+
+  exec(sql: string): Promise<void> {
+    return new Promise((done, fail) => {
+      this.database.exec(sql, (error) => (error ? fail(error) : done()));
+    });
+  }
+
+  run(sql: string, params: readonly SqlValue[] = []): Promise<{ changes: number; lastInsertRowId: number }> {
+    return new Promise((done, fail) => {
+      this.database.run(sql, params, function (error) {
+        if (error) fail(error);
+        else done({ changes: this.changes, lastInsertRowId: this.lastID });
+      });
+    });
+  }
+
+  first<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row | null> {
+    return new Promise((done, fail) => {
+      this.database.get(sql, params, (error, row) => (error ? fail(error) : done(row ? plainBytes(row as Row) : null)));
+    });
+  }
+
+  all<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row[]> {
+    return new Promise((done, fail) => {
+      this.database.all(sql, params, (error, rows) => (error ? fail(error) : done((rows as Row[]).map(plainBytes))));
+    });
+  }
+
+  async applyKey(hexKey: string): Promise<void> {
+    if (!HEX_KEY.test(hexKey)) throw new Error('Database key is not 64 hex digits');
+    await this.exec(`PRAGMA key = "x'${hexKey}'"`).catch(() => {
+      throw new Error('Database key could not be applied');
+    });
+  }
+
+  async attach(path: string, schemaName: string, hexKey: string): Promise<void> {
+    if (hexKey !== '' && !HEX_KEY.test(hexKey)) throw new Error('Database key is not 64 hex digits');
+    const key = hexKey === '' ? "''" : `"x'${hexKey}'"`;
+    await this.exec(`ATTACH DATABASE ${quoted(path)} AS ${schemaName} KEY ${key}`).catch((error: Error) => {
+      throw new Error(`Database file could not be attached: ${error.message.replaceAll(hexKey || '\0', '')}`);
+    });
+  }
+
+  async exportInto(schemaName: string): Promise<void> {
+    await this.all(`SELECT sqlcipher_export(${quoted(schemaName)})`);
+  }
+
+  async assertFileIdentity(): Promise<void> {
+    this.identity ??= fileIdentity(this.databasePath);
+    if (this.identity === null || fileIdentity(this.databasePath) !== this.identity) {
+      throw new Error('Database file was moved or replaced');
+    }
+  }
+
+  close(): Promise<void> {
+    return new Promise((done, fail) => {
+      this.database.close((error) => (error ? fail(error) : done()));
+    });
+  }
+}
+
+export function createSqliteEngine(folder: () => string): SqliteEngine {
+  return {
+    defaultDirectory: () => resolve(folder()),
+    existingOnlyVersion: 1,
+    open(name, { directory = resolve(folder()), existingOnly = false } = {}) {
+      mkdirSync(directory, { recursive: true });
+      return NodeConnection.open(join(directory, name), existingOnly);
+    },
+  };
+}
+
+export const sqlite = createSqliteEngine(() => phonePath('databases'));
