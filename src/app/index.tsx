@@ -1,0 +1,9 @@
+import { Text, View } from 'react-native';
+
+export default function FirstScreen() {
+  return (
+    <View>
+      <Text>Orvanta</Text>
+    </View>
+  );
+}
