@@ -1,0 +1,113 @@
+import { changeLanguage, copy, getMobileLocale } from '.';
+import { DisplayLanguage } from './language';
+import { translate } from './translate';
+
+async function startWith(stored: string | null | Error, languages: string[]) {
+  const writes: string[] = [];
+  const language = new DisplayLanguage({
+    store: {
+      getItem: async () => {
+        if (stored instanceof Error) throw stored;
+        return stored;
+      },
+      setItem: async (_key, value) => {
+        writes.push(value);
+      },
+    },
+    languages: async () => languages,
+  });
+  await language.start();
+  return { language, writes };
+}
+
+describe('the language at start', () => {
+  test.each<[string | null, string[], string]>([
+    ['en', ['ro'], 'en'],
+    ['ro', ['en'], 'ro'],
+    ['fr', ['en'], 'en'],
+    ['', ['de', 'en'], 'ro'],
+    [null, ['en', 'ro'], 'en'],
+    [null, [], 'ro'],
+  ])('choice %j on a phone that prefers %j gives %s', async (stored, languages, expected) => {
+    const { language, writes } = await startWith(stored, languages);
+    expect(language.current()).toBe(expected);
+    expect(writes).toEqual([]);
+  });
+
+  test('a store that cannot be read gives Romanian', async () => {
+    const logged = jest.spyOn(console, 'error').mockImplementation();
+    const failure = new Error('disk');
+    const { language } = await startWith(failure, ['en']);
+    expect(language.current()).toBe('ro');
+    expect(logged).toHaveBeenCalledWith('[i18n] Error detecting language:', failure);
+    logged.mockRestore();
+  });
+
+  test('a choice made while the store is still being read stays', async () => {
+    let answer: (value: string | null) => void = () => undefined;
+    const language = new DisplayLanguage({
+      store: {
+        getItem: () =>
+          new Promise((resolve) => {
+            answer = resolve;
+          }),
+        setItem: async () => undefined,
+      },
+      languages: async () => [],
+    });
+    const started = language.start();
+    await language.change('en');
+    answer(null);
+    await started;
+    expect(language.current()).toBe('en');
+  });
+
+  test('a choice that could not be stored changes nothing', async () => {
+    const language = new DisplayLanguage({
+      store: { getItem: async () => null, setItem: () => Promise.reject(new Error('full')) },
+      languages: async () => [],
+    });
+    await language.start();
+    await expect(language.change('en')).rejects.toThrow('full');
+    expect(language.current()).toBe('ro');
+  });
+});
+
+describe('copy', () => {
+  afterAll(() => changeLanguage('ro'));
+
+  test.each<[string, Record<string, string | number> | undefined, string, string]>([
+    ['PASI', undefined, 'PAȘI', 'STEPS'],
+    ['Navigare pontaj', undefined, 'Pontaj', 'Time clock'],
+    ['Pontaj manual', undefined, 'Pontaj manual', 'Pontaj manual'],
+    ['constructor', undefined, 'constructor', 'constructor'],
+    ['', undefined, '', ''],
+    ['$& {{name}}', { name: '$& {{count}}', count: 2 }, '$& $& {{count}}', '$& $& {{count}}'],
+    ['{{toString}}', {}, '{{toString}}', '{{toString}}'],
+    ['{{count}} zile lucrate', { count: 1 }, '1 zi lucrată', '1 day worked'],
+    ['{{count}} zile lucrate', { count: 0 }, '0 zile lucrate', '0 days worked'],
+    ['{{count}} membri · grup comun', { count: 19 }, '19 membri · grup comun', '19 members · shared group'],
+    ['{{count}} membri · grup comun', { count: 20 }, '20 de membri · grup comun', '20 members · shared group'],
+    ['{{count}} membri · grup comun', { count: 100 }, '100 de membri · grup comun', '100 members · shared group'],
+    ['{{count}} membri · grup comun', { count: 101 }, '101 membri · grup comun', '101 members · shared group'],
+  ])('%j with %j', async (text, params, romanian, english) => {
+    await changeLanguage('ro');
+    expect(copy(text, params)).toBe(romanian);
+    expect(getMobileLocale()).toBe('ro-RO');
+    await changeLanguage('en');
+    expect(copy(text, params)).toBe(english);
+    expect(getMobileLocale()).toBe('en-GB');
+  });
+});
+
+test.each<[string, Record<string, number>, string, string]>([
+  ['workerScreens.time.yesterday', {}, 'ieri', 'yesterday'],
+  ['workerScreens.localLeaveRequests', { count: 1 }, 'O cerere pe telefon', 'One request on your phone'],
+  ['workerScreens.localLeaveRequests', { count: 25 }, '25 de cereri pe telefon', '25 requests on your phone'],
+  ['workerScreens.records', { count: 1 }, '1 înregistrări', '1 records'],
+  ['workerScreens.status', {}, 'workerScreens.status', 'workerScreens.status'],
+  ['workerScreens.constructor', {}, 'workerScreens.constructor', 'workerScreens.constructor'],
+])('the text at %s with %j', (path, params, romanian, english) => {
+  expect(translate('ro', path, params)).toBe(romanian);
+  expect(translate('en', path, params)).toBe(english);
+});

@@ -1,0 +1,74 @@
+interface CountedText {
+  ro: Readonly<Record<string, string>>;
+  en: Readonly<Record<string, string>>;
+}
+
+/** A text whose wording follows its `count`; the endings are those of `pluralSuffix`. */
+function counted(
+  text: string,
+  ro: { one: string; few: string; many: string },
+  en: { one: string; other: string },
+): CountedText {
+  return {
+    ro: { [`${text}_0`]: ro.one, [`${text}_1`]: ro.few, [`${text}_2`]: ro.many },
+    en: { [text]: en.one, [`${text}_plural`]: en.other },
+  };
+}
+
+export const countedTexts: readonly CountedText[] = [
+  counted(
+    '{{count}} membri · grup comun',
+    {
+      one: '{{count}} membru · grup comun',
+      few: '{{count}} membri · grup comun',
+      many: '{{count}} de membri · grup comun',
+    },
+    { one: '{{count}} member · shared group', other: '{{count}} members · shared group' },
+  ),
+  counted(
+    '{{count}} zile lucrate',
+    { one: '{{count}} zi lucrată', few: '{{count}} zile lucrate', many: '{{count}} de zile lucrate' },
+    { one: '{{count}} day worked', other: '{{count}} days worked' },
+  ),
+  counted(
+    'Aprobate pentru salariu · {{count}} zile',
+    {
+      one: 'Aprobate pentru salariu · {{count}} zi',
+      few: 'Aprobate pentru salariu · {{count}} zile',
+      many: 'Aprobate pentru salariu · {{count}} de zile',
+    },
+    { one: 'Approved for pay · {{count}} day', other: 'Approved for pay · {{count}} days' },
+  ),
+  counted(
+    '{{count}} zile aprobate pentru salariu',
+    {
+      one: '{{count}} zi aprobată pentru salariu',
+      few: '{{count}} zile aprobate pentru salariu',
+      many: '{{count}} de zile aprobate pentru salariu',
+    },
+    { one: '{{count}} day approved for pay', other: '{{count}} days approved for pay' },
+  ),
+  counted(
+    '{{count}} zile lucrate luna asta',
+    {
+      one: '{{count}} zi lucrată luna asta',
+      few: '{{count}} zile lucrate luna asta',
+      many: '{{count}} de zile lucrate luna asta',
+    },
+    { one: '{{count}} day worked this month', other: '{{count}} days worked this month' },
+  ),
+  counted(
+    '{{count}} zile plătite',
+    { one: '{{count}} zi plătită', few: '{{count}} zile plătite', many: '{{count}} de zile plătite' },
+    { one: '{{count}} paid day', other: '{{count}} paid days' },
+  ),
+  counted(
+    'plătibile · {{count}} zile',
+    {
+      one: 'plătibile · {{count}} zi',
+      few: 'plătibile · {{count}} zile',
+      many: 'plătibile · {{count}} de zile',
+    },
+    { one: 'payable · {{count}} day', other: 'payable · {{count}} days' },
+  ),
+];

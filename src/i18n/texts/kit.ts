@@ -1,0 +1,3 @@
+export const kitTexts = {
+  'Încearcă din nou': 'Try again',
+} as const;
