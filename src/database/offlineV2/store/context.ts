@@ -1,0 +1,77 @@
+import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
+import type { SqliteConnection } from '#platform/sqlite';
+import { runAtomicTransaction } from '../../atomicTransaction';
+
+/** Least time between two retention passes that writes start. */
+const RETENTION_INTERVAL_MS = 15 * 60_000;
+
+/** How old rows and raw evidence leave the phone. */
+export interface RetentionPolicy {
+  /** One pass over the ledger, on the connection as it stands; opens no transaction of its own. */
+  run(connection: SqliteConnection, now: number): Promise<unknown>;
+  /** Condition for raw evidence that may still be read. */
+  readableRawSql(tableAlias?: string): string;
+}
+
+export interface StorePartners {
+  getDb(): Promise<SqliteConnection>;
+  retention: RetentionPolicy;
+  now?(): number;
+}
+
+/** What every family of store operations works with. */
+export interface StoreContext {
+  getDb(): Promise<SqliteConnection>;
+  now(): number;
+  createId(kind: string): string;
+  requireCompanyId(value: unknown, label: string): string;
+  /** Called after a write. Starts a retention pass when one is due; never waits for it and never fails. */
+  maybeRunRetention(connection: SqliteConnection): void;
+  retention: RetentionPolicy;
+}
+
+export function createStoreContext({ getDb, retention, now = () => clock.now() }: StorePartners): StoreContext {
+  let lastRetentionRunAt = 0;
+
+  async function runRetention(connection: SqliteConnection, at: number): Promise<void> {
+    await runAtomicTransaction(connection, 'offline_v2_retention', () => retention.run(connection, at));
+  }
+
+  return {
+    getDb,
+    now,
+    retention,
+    createId: (kind) => `${kind}_${now()}_${randomPart()}`,
+    requireCompanyId,
+    maybeRunRetention(connection) {
+      const at = now();
+      if (at - lastRetentionRunAt < RETENTION_INTERVAL_MS) return;
+      lastRetentionRunAt = at;
+      runRetention(connection, at).catch(() => undefined);
+    },
+  };
+}
+
+export function requireCompanyId(value: unknown, label: string): string {
+  const companyId = trimmedText(value);
+  if (!companyId) throw new Error(`${label}_company_scope_required`);
+  return companyId;
+}
+
+/** The text without the white space around it; empty for anything that is no text. */
+export function trimmedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+let idsWithoutRandomness = 0;
+
+function randomPart(): string {
+  try {
+    return Array.from(crypto.randomBytes(12), (byte) => byte.toString(16).padStart(2, '0')).join('');
+  } catch {
+    idsWithoutRandomness = (idsWithoutRandomness + 1) % Number.MAX_SAFE_INTEGER;
+    const microseconds = Math.floor(clock.monotonic() * 1000);
+    return [clock.now(), idsWithoutRandomness, microseconds].map((part) => part.toString(36)).join('');
+  }
+}
