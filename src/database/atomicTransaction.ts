@@ -1,0 +1,59 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { createChain } from '../utils/async';
+import { errorText } from '../utils/errorText';
+
+/**
+ * One queue for every local database of the process. Bodies are asynchronous and share connections, so a write outside
+ * the queue could land inside another caller's transaction and vanish with its rollback.
+ */
+const inTurn = createChain();
+
+/**
+ * Runs the body between BEGIN IMMEDIATE and COMMIT. The body awaits its own statements on this connection and nothing
+ * else: no network, no timer, no second queued write.
+ */
+export function runAtomicTransaction<T>(
+  connection: SqliteConnection,
+  label: string,
+  work: () => Promise<T>,
+): Promise<T> {
+  refuseToWaitForOneself(label);
+  return inTurn(async function queuedDatabaseWork() {
+    await connection.exec('BEGIN IMMEDIATE');
+    try {
+      const answer = await work();
+      await connection.exec('COMMIT');
+      return answer;
+    } catch (error) {
+      await connection.exec('ROLLBACK').catch(() => undefined);
+      throw new Error(`Atomic transaction failed [${label}]: ${errorText(error)}`);
+    }
+  });
+}
+
+/** For writes that need no transaction of their own: they wait their turn, and their failures stay as they are. */
+export function runQueuedWrite<T>(
+  connection: SqliteConnection,
+  work: (connection: SqliteConnection) => Promise<T>,
+): Promise<T> {
+  refuseToWaitForOneself('queued write');
+  return inTurn(async function queuedDatabaseWork() {
+    return await work(connection);
+  });
+}
+
+/**
+ * A body that waits for another turn of the queue waits for ever, and every local database with it. Development engines
+ * name the awaiting functions in their traces, which tells such a call from one that merely comes at the same time.
+ */
+function refuseToWaitForOneself(label: string): void {
+  if (process.env.NODE_ENV === 'production') return;
+  const engine = Error as { stackTraceLimit?: number };
+  const limit = engine.stackTraceLimit;
+  engine.stackTraceLimit = 100;
+  const trace = new Error().stack ?? '';
+  engine.stackTraceLimit = limit;
+  if (trace.includes('queuedDatabaseWork')) {
+    throw new Error(`Database work [${label}] was queued from inside a transaction body that would wait for it`);
+  }
+}
