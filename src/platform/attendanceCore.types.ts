@@ -37,7 +37,7 @@ import type {
 export type * from './attendanceCoreRecords.types';
 
 export interface AttendanceCorePort {
-  /** The native module "AttendanceCoreModule", or null where the phone has none. Never fails. */
+  /** The native module "AttendanceCoreModule", or null where the phone has none. */
   module(): AttendanceCoreNativeModule | null;
 }
 
@@ -50,7 +50,7 @@ export interface AttendanceCoreRequiredMembers {
   configure(config: NativeRuntimeConfig, sites: WorkSite[]): Promise<Answer>;
   enableAuto(): Promise<AttendanceCoreUiProjection>;
   disableAuto(): Promise<AttendanceCoreUiProjection>;
-  refreshProviderRuntime(request: { reason: string; metadataJson?: string; metadata?: null }): Promise<Answer>;
+  refreshProviderRuntime(request: { reason: string; metadataJson?: string; metadata?: unknown }): Promise<Answer>;
 
   getHealthSnapshot(): Promise<AttendanceCoreHealthSnapshot>;
   getUiProjection(): Promise<AttendanceCoreUiProjection>;

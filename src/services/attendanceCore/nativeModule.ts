@@ -1,0 +1,37 @@
+import { type AttendanceCoreNativeModule, attendanceCore } from '#platform/attendanceCore';
+import { isNativeAttendanceSupportedPlatform } from './platformPolicy';
+
+export type { AttendanceCoreNativeModule };
+
+let resolved: AttendanceCoreNativeModule | null = null;
+
+/** Held for the rest of the process once found; a look-up that finds nothing is tried again by the next call. */
+export function resolveAttendanceCore(): AttendanceCoreNativeModule | null {
+  if (!resolved && isNativeAttendanceSupportedPlatform()) {
+    try {
+      resolved = attendanceCore.module();
+    } catch {
+      return null;
+    }
+  }
+  return resolved;
+}
+
+/** The core's own answer, untouched; the other one where the module or the method is missing. */
+export async function askCore<T>(
+  call: (core: AttendanceCoreNativeModule) => Promise<T> | undefined,
+  unavailable: T,
+): Promise<T> {
+  const core = resolveAttendanceCore();
+  return (core && call(core)) ?? unavailable;
+}
+
+/** For the members that answer on the caller's own turn: they never fail. */
+export function askCoreNow<T>(call: (core: AttendanceCoreNativeModule) => T, unavailable: T): T {
+  try {
+    const core = resolveAttendanceCore();
+    return core ? call(core) : unavailable;
+  } catch {
+    return unavailable;
+  }
+}
