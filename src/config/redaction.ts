@@ -1,0 +1,72 @@
+/** What stands in the place of a removed secret or personal value. */
+export const REDACTED = '[REDACTED]';
+const CIRCULAR = '[Circular]';
+
+const SECRET_NAMES = [
+  'token',
+  'access_token',
+  'refresh_token',
+  'id_token',
+  'session_token',
+  'auth_token',
+  'secret',
+  'password',
+  'pwd',
+  'jwt',
+  'api_key',
+  'otp',
+];
+
+const secretName = SECRET_NAMES.map((name) => name.replace('_', '[_-]?')).join('|');
+
+const SECRET_FIELD = new RegExp(`^(?:${secretName})$`, 'i');
+
+/**
+ * In this order. The marker replaces what stands after the first group and before the second.
+ * A quoted value may miss its end, because long texts are cut before they get here.
+ */
+const SECRETS_IN_TEXT = [
+  // Invite and magic links sign a worker in with the part of the path that follows.
+  /((?:^|\/)(?:invite|magic-link|magiclink|magic)\/)[^/?#\s"'\\]+()/gi,
+  new RegExp(`((?:^|[?&#;\\s"'(])(?:${secretName})=)[^&#\\s"'\\\\]+()`, 'gi'),
+  new RegExp(`("(?:${secretName})"\\s*:\\s*")(?:[^"\\\\]|\\\\[^]?)*("?)`, 'gi'),
+  // The same field where the JSON text is itself a value in JSON text.
+  new RegExp(
+    `(\\\\"(?:${secretName})\\\\"\\s*:\\s*\\\\")(?:[^"\\\\]|\\\\\\\\(?:\\\\["\\\\]|[^"\\\\]))*((?:\\\\")?)`,
+    'gi',
+  ),
+  /(bearer\s+)[\w.~+/=-]+()/gi,
+];
+
+export function redactSecretsInString<T>(value: T): T;
+export function redactSecretsInString(value: unknown): unknown {
+  if (typeof value !== 'string') return value;
+  return SECRETS_IN_TEXT.reduce((text, secret) => text.replace(secret, `$1${REDACTED}$2`), value);
+}
+
+export function isSecretField(name: string): boolean {
+  return SECRET_FIELD.test(name);
+}
+
+/** A copy of plain data with every text redacted, and the marker in place of each field that `isHidden` names. */
+export function redactedCopy(value: unknown, isHidden: (name: string, value: unknown) => boolean): unknown {
+  const enclosing: object[] = [];
+  const copy = (current: unknown): unknown => {
+    if (typeof current !== 'object' || current === null || current instanceof Date)
+      return redactSecretsInString(current);
+    if (enclosing.includes(current)) return CIRCULAR;
+    enclosing.push(current);
+    const copied = Array.isArray(current)
+      ? current.map(copy)
+      : Object.fromEntries(
+          Object.entries(current).map(([name, field]) => [name, isHidden(name, field) ? REDACTED : copy(field)]),
+        );
+    enclosing.pop();
+    return copied;
+  };
+  return copy(value);
+}
+
+export function redactSecretsDeep<T>(value: T): T {
+  return redactedCopy(value, (name, field) => typeof field === 'string' && isSecretField(name)) as T;
+}
