@@ -1,24 +1,40 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+const TEMPORARY = /^orvanta-phone-(\d+)-/;
+
 let folder: string | null = null;
+
+function isRunning(process_: number): boolean {
+  try {
+    process.kill(process_, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** A killed process cannot clear its folder away, so the next one does. */
+export function newTemporaryPhoneFolder(): string {
+  for (const name of readdirSync(tmpdir())) {
+    const owner = TEMPORARY.exec(name)?.[1];
+    if (owner && !isRunning(Number(owner))) rmSync(join(tmpdir(), name), { recursive: true, force: true });
+  }
+  return mkdtempSync(join(tmpdir(), `orvanta-phone-${process.pid}-`));
+}
 
 /** The phone's storage: one folder, named by ORVANTA_PHONE_DIR, else a new one that goes with the process. */
 export function phoneFolder(): string {
   if (folder) return folder;
+  // Named for modules that are loaded anew in this process, as tests do.
+  process.env.ORVANTA_PHONE_DIR ||= newTemporaryPhoneFolder();
   const named = process.env.ORVANTA_PHONE_DIR;
-  if (named) {
-    folder = named;
-  } else {
-    const temporary = mkdtempSync(join(tmpdir(), 'orvanta-phone-'));
-    process.once('exit', () => rmSync(temporary, { recursive: true, force: true }));
-    folder = temporary;
-  }
   for (const part of ['databases', 'documents', 'keyValue', 'secure']) {
-    mkdirSync(join(folder, part), { recursive: true });
+    mkdirSync(join(named, part), { recursive: true });
   }
-  return folder;
+  folder = named;
+  return named;
 }
 
 export function phonePath(...parts: string[]): string {

@@ -1,0 +1,116 @@
+import {
+  fromPlainError,
+  type MessageFromPhone,
+  type MessageToPhone,
+  type PhoneEvents,
+  type PhoneQuestions,
+  type PhoneServices,
+  type PhoneState,
+  toPlainError,
+} from '../../src/platform/simulated/protocol';
+
+export interface ApplicationProcess {
+  hasScreen: boolean;
+  send(message: MessageFromPhone): void;
+  /** Ends the process; resolves when it holds nothing of the phone any more. */
+  end(): Promise<void> | void;
+}
+
+export interface ApplicationSession {
+  state: PhoneState;
+  receive(message: MessageToPhone): void;
+  /** The process has ended by itself. */
+  closed(): void;
+}
+
+interface Running {
+  process: ApplicationProcess;
+  services: PhoneServices;
+  questions: Map<number, { done(value: unknown): void; fail(error: Error): void }>;
+}
+
+/** Knows the one application process that runs, and speaks with it. */
+export class ApplicationHost {
+  private running: Running | null = null;
+  private lastQuestion = 0;
+  private readonly endListeners = new Set<() => void>();
+
+  get isRunning(): boolean {
+    return this.running !== null;
+  }
+
+  attach(process: ApplicationProcess, services: PhoneServices, state: PhoneState): ApplicationSession {
+    void this.end();
+    const running: Running = { process, services, questions: new Map() };
+    this.running = running;
+    return {
+      state,
+      receive: (message) => {
+        if (this.running !== running) return;
+        if ('answer' in message) {
+          const question = running.questions.get(message.answer);
+          running.questions.delete(message.answer);
+          if (message.error) question?.fail(fromPlainError(message.error));
+          else question?.done(message.value);
+        } else {
+          void this.serve(running, message);
+        }
+      },
+      closed: () => {
+        if (this.running === running) this.forget(running);
+      },
+    };
+  }
+
+  /** Kills the running application, as the phone does when it needs the memory. */
+  async end(): Promise<void> {
+    const running = this.running;
+    if (!running) return;
+    this.forget(running);
+    await running.process.end();
+  }
+
+  push(state: Partial<PhoneState>): void {
+    this.running?.process.send({ state: state });
+  }
+
+  emit<Name extends keyof PhoneEvents>(event: Name, data: PhoneEvents[Name]): void {
+    this.running?.process.send({ event, data: data });
+  }
+
+  ask<Name extends keyof PhoneQuestions>(
+    question: Name,
+    data: PhoneQuestions[Name]['data'],
+  ): Promise<PhoneQuestions[Name]['answer']> {
+    const running = this.running;
+    if (!running) return Promise.reject(new Error('The application is not running'));
+    return new Promise((done, fail) => {
+      this.lastQuestion += 1;
+      running.questions.set(this.lastQuestion, { done: done as (value: unknown) => void, fail });
+      running.process.send({ ask: this.lastQuestion, question, data: data });
+    });
+  }
+
+  onEnd(listener: () => void): void {
+    this.endListeners.add(listener);
+  }
+
+  private forget(running: Running): void {
+    this.running = null;
+    for (const question of running.questions.values()) question.fail(new Error('The application has ended'));
+    for (const listener of this.endListeners) listener();
+  }
+
+  private async serve(running: Running, message: Extract<MessageToPhone, { call: number }>): Promise<void> {
+    const { call, service, operation, args } = message;
+    try {
+      const services = running.services as unknown as Record<string, Record<string, (...args: unknown[]) => unknown>>;
+      const found = Object.hasOwn(services, service) && Object.hasOwn(services[service]!, operation);
+      if (!found) throw new Error(`The phone has no operation ${service}.${operation}`);
+      const value = await services[service]![operation]!(...args);
+      running.process.send({ reply: call, value: value });
+    } catch (error) {
+      running.process.send({ reply: call, error: toPlainError(error) });
+    }
+  }
+}

@@ -1,0 +1,12 @@
+import type { DevicePort } from '../device.types';
+import type { PhoneLink } from './phoneLink';
+
+export const simulatedDevice = (link: () => PhoneLink): DevicePort => ({
+  os: () => link().state.device.os,
+  hardware: () => link().state.device.hardware,
+  build: () => link().state.device.build,
+  update: () => link().state.device.update,
+  configurationExtras: () => link().state.device.configurationExtras,
+  environment: () => link().state.device.environment,
+  languages: () => link().state.device.languages,
+});

@@ -1,0 +1,17 @@
+import type { NetworkPort } from '../network.types';
+import type { PhoneLink } from './phoneLink';
+
+export const simulatedNetwork = (link: () => PhoneLink): NetworkPort => ({
+  fetch: () => link().services.network.fetch(),
+  subscribe(listener) {
+    let stopped = false;
+    const stop = link().onState('network', listener);
+    queueMicrotask(() => {
+      if (!stopped) listener(link().state.network);
+    });
+    return () => {
+      stopped = true;
+      stop();
+    };
+  },
+});

@@ -1,0 +1,7 @@
+import type { PhoneSettingsPort } from '../phoneSettings.types';
+import type { PhoneLink } from './phoneLink';
+
+export const simulatedPhoneSettings = (link: () => PhoneLink): PhoneSettingsPort => ({
+  openApplicationPage: () => link().services.phoneSettings.openApplicationPage(),
+  openActivity: (action, data) => link().services.phoneSettings.openActivity(action, data),
+});

@@ -1,0 +1,136 @@
+import type { AppStateName } from '../appState.types';
+import type { CrashEvent } from '../crashReporting.types';
+import type { DevicePort } from '../device.types';
+import type { FileStore } from '../files.types';
+import type { HapticNotice, Impact } from '../haptics.types';
+import type { KeyValueStore } from '../keyValue.types';
+import type { LocationPort, Position } from '../location.types';
+import type { NetworkState } from '../network.types';
+import type {
+  ForegroundPresentation,
+  NotificationService,
+  NotificationTap,
+  ShownNotification,
+} from '../notifications.types';
+import type { PermissionsPort } from '../permissions.types';
+import type { PhoneSettingsPort } from '../phoneSettings.types';
+import type { SecureStore } from '../secureStore.types';
+import type { SqlChange, SqliteOpenOptions, SqlValue } from '../sqlite.types';
+import type { UpdatesPort } from '../updates.types';
+import type { StorageFault } from './storageFault.types';
+
+/** Databases by number, since a connection cannot travel. */
+export interface RemoteDatabases {
+  open(name: string, options?: SqliteOpenOptions): Promise<{ connection: number; databasePath: string }>;
+  exec(connection: number, sql: string): Promise<void>;
+  run(connection: number, sql: string, params?: readonly SqlValue[]): Promise<SqlChange>;
+  first(connection: number, sql: string, params?: readonly SqlValue[]): Promise<unknown>;
+  all(connection: number, sql: string, params?: readonly SqlValue[]): Promise<unknown[]>;
+  applyKey(connection: number, hexKey: string): Promise<void>;
+  attach(connection: number, path: string, schemaName: string, hexKey: string): Promise<void>;
+  exportInto(connection: number, schemaName: string): Promise<void>;
+  assertFileIdentity(connection: number): Promise<void>;
+  close(connection: number): Promise<void>;
+}
+
+export type HapticEntry =
+  | { kind: 'impact'; style: Impact }
+  | { kind: 'selection' }
+  | { kind: 'notification'; notice: HapticNotice }
+  | { kind: 'vibrate'; pattern: readonly number[] };
+
+/** What the application can ask of the simulated phone. Arguments and answers are plain data. */
+export interface PhoneServices {
+  keyValue: Omit<KeyValueStore, 'update'>;
+  secureStore: SecureStore;
+  files: Omit<FileStore, 'documentsDirectory'>;
+  databases: RemoteDatabases;
+  permissions: PermissionsPort;
+  location: Omit<LocationPort, 'watch'> & {
+    watch(options: Parameters<LocationPort['watch']>[0]): Promise<number>;
+    unwatch(watch: number): Promise<void>;
+  };
+  notifications: Omit<NotificationService, 'setForegroundRule' | 'onReceived' | 'onTapped'>;
+  phoneSettings: PhoneSettingsPort;
+  links: {
+    initialUrl(): Promise<string | null>;
+    canOpen(url: string): Promise<boolean>;
+    open(url: string): Promise<void>;
+  };
+  updates: Pick<UpdatesPort, 'check' | 'fetch' | 'reload'>;
+  network: { fetch(): Promise<NetworkState> };
+  application: {
+    /** Push messages wake the application for these names also after its process has ended. */
+    registerPushTask(name: string): Promise<void>;
+    /** Whether the worker can see the screen, e.g. a browser tab in front. */
+    setVisible(visible: boolean): Promise<void>;
+  };
+  records: {
+    crash(event: CrashEvent): Promise<void>;
+    haptic(entry: HapticEntry): Promise<void>;
+    beginTrailRun(): Promise<void>;
+    trail(line: string): Promise<void>;
+  };
+}
+
+/** What the application must know at once: sent before it starts, and again at every change. */
+export interface PhoneState {
+  time: {
+    /** How far the simulated time has been moved ahead of the computer's. */
+    aheadMs: number;
+    /** By how much the phone's wall clock is wrong. */
+    wallErrorMs: number;
+  };
+  appState: AppStateName;
+  network: NetworkState;
+  device: {
+    os: ReturnType<DevicePort['os']>;
+    hardware: ReturnType<DevicePort['hardware']>;
+    build: ReturnType<DevicePort['build']>;
+    update: ReturnType<DevicePort['update']>;
+    configurationExtras: Record<string, unknown>[];
+    environment: Record<string, string | undefined>;
+    languages: string[];
+  };
+  folders: { databases: string; documents: string };
+  startupTrail: string[][];
+  storageFaults: StorageFault[];
+}
+
+export interface PhoneEvents {
+  position: { watch: number; position: Position };
+  notificationReceived: ShownNotification;
+  notificationTapped: NotificationTap;
+  link: string;
+}
+
+/** What the phone asks of the running application. */
+export interface PhoneQuestions {
+  presentNotification: { data: ShownNotification; answer: ForegroundPresentation };
+  runTask: { data: { name: string; data: Record<string, unknown> }; answer: unknown };
+}
+
+export interface PlainError {
+  message: string;
+  code?: string;
+}
+
+export type MessageToPhone =
+  | { call: number; service: string; operation: string; args: unknown[] }
+  | { answer: number; value?: unknown; error?: PlainError };
+
+export type MessageFromPhone =
+  | { reply: number; value?: unknown; error?: PlainError }
+  | { state: Partial<PhoneState> }
+  | { event: keyof PhoneEvents; data: unknown }
+  | { ask: number; question: keyof PhoneQuestions; data: unknown };
+
+export function toPlainError(error: unknown): PlainError {
+  if (!(error instanceof Error)) return { message: String(error) };
+  const code = (error as { code?: unknown }).code;
+  return typeof code === 'string' ? { message: error.message, code } : { message: error.message };
+}
+
+export function fromPlainError({ message, code }: PlainError): Error {
+  return Object.assign(new Error(message), code === undefined ? {} : { code });
+}

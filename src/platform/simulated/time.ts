@@ -1,0 +1,22 @@
+import type { Clock } from '../clock.types';
+import { createLongTimers } from '../longTimers';
+import type { PhoneState } from './protocol';
+
+const timers = createLongTimers();
+let time: PhoneState['time'] = { aheadMs: 0, wallErrorMs: 0 };
+
+/** When the simulated time moves ahead, it is as if that time had passed: due timers fire. */
+export function followPhoneTime(next: PhoneState['time']): void {
+  const passed = next.aheadMs - time.aheadMs;
+  time = next;
+  if (passed > 0) timers.skip(passed);
+}
+
+export const simulatedClock: Clock = {
+  now: () => Date.now() + time.aheadMs + time.wallErrorMs,
+  monotonic: () => performance.now() + time.aheadMs,
+  setTimeout: timers.setTimeout,
+  clearTimeout: timers.clearTimeout,
+  setInterval: timers.setInterval,
+  clearInterval: timers.clearInterval,
+};
