@@ -16,41 +16,63 @@ export interface WallTime {
 }
 
 const DAY_MS = 86_400_000;
+const QUARTER_MS = 900_000;
 const DAY_KEY = /^(\d{4})-(\d{2})-(\d{2})$/;
 
-const formatters = new Map<string, Intl.DateTimeFormat>();
+type OffsetFinder = (instant: number) => number;
 
-/** Building a formatter is costly, and day keys are asked for in loops on every render. */
-function formatterOf(timeZone: string): Intl.DateTimeFormat {
-  let formatter = formatters.get(timeZone);
-  if (!formatter) {
-    formatter = new Intl.DateTimeFormat('en-CA', {
-      timeZone,
-      year: 'numeric',
-      month: '2-digit',
-      day: '2-digit',
-      hour: '2-digit',
-      minute: '2-digit',
-      second: '2-digit',
-      hourCycle: 'h23',
-    });
-    formatters.set(timeZone, formatter);
-  }
-  return formatter;
+const offsetFinders = new Map<string, OffsetFinder>();
+
+/**
+ * How far a zone's clocks are ahead of UTC. Formatters are costly to build and slow to ask, and day keys are wanted
+ * in loops on every render: so one formatter is kept, and asked once for each quarter of an hour, since clocks
+ * change only between two of them.
+ */
+function createOffsetFinder(timeZone: string): OffsetFinder {
+  const formatter = new Intl.DateTimeFormat('en-CA', {
+    timeZone,
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    second: '2-digit',
+    hourCycle: 'h23',
+  });
+  const offsets = new Map<number, number>();
+
+  return (instant) => {
+    const quarter = Math.floor(instant / QUARTER_MS) * QUARTER_MS;
+    let offset = offsets.get(quarter);
+    if (offset === undefined) {
+      const fields: Partial<Record<Intl.DateTimeFormatPartTypes, number>> = {};
+      for (const part of formatter.formatToParts(quarter)) fields[part.type] = Number(part.value);
+      const { year, month, day, hour, minute, second } = fields;
+      // Some engines write midnight as 24.
+      offset = Date.UTC(year!, month! - 1, day!, hour! % 24, minute!, second!) - quarter;
+      offsets.set(quarter, offset);
+    }
+    return offset;
+  };
 }
 
-/** What a clock on the wall shows, written as if it were UTC. A phone without the zone's rules shows UTC itself. */
-function wallClockAsUtc(instant: number, timeZone: string): number {
+/** 0 on a phone that does not know the zone, so that its days are those of UTC. */
+function offsetAt(instant: number, timeZone: string): number {
   try {
-    const fields: Partial<Record<Intl.DateTimeFormatPartTypes, number>> = {};
-    for (const part of formatterOf(timeZone).formatToParts(instant)) fields[part.type] = Number(part.value);
-    const { year, month, day, hour, minute, second } = fields;
-    // Some engines write midnight as 24.
-    const shown = Date.UTC(year!, month! - 1, day!, hour! % 24, minute!, second!);
-    return Number.isFinite(shown) ? shown : instant;
+    let find = offsetFinders.get(timeZone);
+    if (!find) {
+      find = createOffsetFinder(timeZone);
+      offsetFinders.set(timeZone, find);
+    }
+    return find(instant) || 0;
   } catch {
-    return instant;
+    return 0;
   }
+}
+
+/** What a clock on the wall shows, written as if it were UTC. */
+function wallClockAsUtc(instant: number, timeZone: string): number {
+  return instant + offsetAt(instant, timeZone);
 }
 
 function toInstant(time: Time): number {
@@ -101,9 +123,8 @@ export function toRomaniaWallTime(instant: number): WallTime {
 }
 
 function instantOfWallClock(wanted: number, timeZone: string): number {
-  const offsetAt = (instant: number) => wallClockAsUtc(instant, timeZone) - instant;
-  const byEarlierOffset = wanted - offsetAt(wanted - DAY_MS);
-  const byLaterOffset = wanted - offsetAt(wanted + DAY_MS);
+  const byEarlierOffset = wanted - offsetAt(wanted - DAY_MS, timeZone);
+  const byLaterOffset = wanted - offsetAt(wanted + DAY_MS, timeZone);
   const showsWanted = (instant: number) => wallClockAsUtc(instant, timeZone) === wanted;
   return !showsWanted(byEarlierOffset) && showsWanted(byLaterOffset) ? byLaterOffset : byEarlierOffset;
 }

@@ -1,0 +1,49 @@
+export type PlainRecord = Record<string, unknown>;
+
+export function isRecord(value: unknown): value is PlainRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The records of a list; anything that is not a list has none. */
+export function recordsOf<T extends object>(value: readonly T[] | null | undefined): T[];
+export function recordsOf(value: unknown): PlainRecord[];
+export function recordsOf(value: unknown): PlainRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
+/** A deep copy that holds only what JSON can hold; none for what is no record or cannot be written, such as a cycle. */
+export function copyPlainRecord(value: unknown): PlainRecord | undefined {
+  if (!isRecord(value)) return undefined;
+  try {
+    const copy: unknown = JSON.parse(JSON.stringify(value));
+    return isRecord(copy) ? copy : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A text without surrounding blanks, cut to a length; none for an empty text or any other value. */
+export function toToken(value: unknown, maxLength = 120): string | undefined {
+  return (typeof value === 'string' && value.trim().slice(0, maxLength)) || undefined;
+}
+
+/** A lower-case code of letters, digits and underscores. */
+export function toCode(value: unknown, maxLength: number, whenEmpty: string): string {
+  const text = typeof value === 'string' ? value : '';
+  return (
+    text
+      .toLowerCase()
+      .replace(/[^a-z0-9_]+/g, '_')
+      .replace(/^_+|_+$/g, '')
+      .slice(0, maxLength) || whenEmpty
+  );
+}
+
+/** Any value as text, even one that refuses to be turned into one. */
+export function toText(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return Object.prototype.toString.call(value);
+  }
+}

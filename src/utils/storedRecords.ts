@@ -1,0 +1,64 @@
+import { keyValue } from '#platform/keyValue';
+import { createChain, singleFlight } from './async';
+import { recordsOf } from './plainData';
+
+function parseRecords(text: string | null): object[] {
+  try {
+    return text ? recordsOf(JSON.parse(text)) : [];
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * A list that lives in memory and is stored whole under one key. Storage faults never reach the caller.
+ * Records may be added before the stored ones have been read: those are then put in front.
+ */
+export class StoredRecords<T extends object> {
+  records: T[] = [];
+
+  private isLoaded = false;
+  private waitingWrite: Promise<void> | null = null;
+  private readonly inTurn = createChain();
+  private readonly key: string;
+
+  constructor(key: string) {
+    this.key = key;
+  }
+
+  readonly load = singleFlight(async () => {
+    if (this.isLoaded) return;
+    let stored: string | null;
+    try {
+      stored = await keyValue.getItem(this.key);
+    } catch {
+      // A failed read does not mean that nothing is stored: until one succeeds, nothing is written over it.
+      return;
+    }
+    if (this.isLoaded) return;
+    this.records = [...(parseRecords(stored) as T[]), ...this.records];
+    this.isLoaded = true;
+  });
+
+  async save(): Promise<void> {
+    if (!this.isLoaded) return;
+    // A write that has not begun yet takes this change along.
+    this.waitingWrite ??= this.inTurn(() => {
+      this.waitingWrite = null;
+      return keyValue.setItem(this.key, JSON.stringify(this.records));
+    }).catch(() => undefined);
+    await this.waitingWrite;
+  }
+
+  /** Forgets everything; the one operation that reports a storage fault. */
+  async clear(): Promise<void> {
+    this.records = [];
+    this.isLoaded = true;
+    await this.inTurn(() => keyValue.removeItem(this.key));
+  }
+}
+
+/** How many records a reader gets: the default for none or 0, whole, at least 1 and at most the given maximum. */
+export function toLimit(limit: number | undefined, whenMissing: number, max: number): number {
+  return Math.min(max, Math.max(1, Math.floor(limit || whenMissing)));
+}
