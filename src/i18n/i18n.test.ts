@@ -14,7 +14,7 @@ async function startWith(stored: string | null | Error, languages: string[]) {
         writes.push(value);
       },
     },
-    languages: async () => languages,
+    languages: () => languages,
   });
   await language.start();
   return { language, writes };
@@ -53,7 +53,7 @@ describe('the language at start', () => {
           }),
         setItem: async () => undefined,
       },
-      languages: async () => [],
+      languages: () => [],
     });
     const started = language.start();
     await language.change('en');
@@ -65,7 +65,7 @@ describe('the language at start', () => {
   test('a choice that could not be stored changes nothing', async () => {
     const language = new DisplayLanguage({
       store: { getItem: async () => null, setItem: () => Promise.reject(new Error('full')) },
-      languages: async () => [],
+      languages: () => [],
     });
     await language.start();
     await expect(language.change('en')).rejects.toThrow('full');

@@ -1,3 +1,4 @@
+import { device } from '#platform/device';
 import { type KeyValueStore, keyValue } from '#platform/keyValue';
 
 export type Language = 'ro' | 'en';
@@ -7,7 +8,7 @@ const STORED_CHOICE = '@app_language';
 interface Phone {
   store: Pick<KeyValueStore, 'getItem' | 'setItem'>;
   /** Preferred languages, most wanted first. */
-  languages(): Promise<string[]>;
+  languages(): string[];
 }
 
 /** The language in which the application speaks: the worker's choice, else the phone's, else Romanian. */
@@ -41,7 +42,7 @@ export class DisplayLanguage {
     try {
       const stored = await this.phone.store.getItem(STORED_CHOICE);
       if (stored === 'ro' || stored === 'en') return stored;
-      return (await this.phone.languages())[0] === 'en' ? 'en' : 'ro';
+      return this.phone.languages()[0] === 'en' ? 'en' : 'ro';
     } catch (error) {
       console.error('[i18n] Error detecting language:', error);
       return 'ro';
@@ -54,10 +55,23 @@ export class DisplayLanguage {
   }
 }
 
+/** The native attendance core shows notifications of its own. */
+async function passToAttendanceCore(language: Language): Promise<void> {
+  try {
+    // Loaded here, since the bridge is far larger than the texts that every module needs.
+    const bridge: typeof import('../services/attendanceCore') = require('../services/attendanceCore');
+    await bridge.attendanceCoreModule.setDisplayLanguage(language);
+  } catch (error) {
+    console.warn('[i18n] Native notification language could not be updated', error);
+  }
+}
+
 export const displayLanguage = new DisplayLanguage({
   store: keyValue,
-  languages: async () => (await import('#platform/device')).device.languages(),
+  languages: () => device.languages(),
 });
+
+displayLanguage.subscribe(passToAttendanceCore);
 
 /** Background work that shows texts waits for this; screens are drawn again when it settles. */
 export const mobileLanguageReady: Promise<void> = displayLanguage.start();

@@ -1,3 +1,4 @@
 export const kitTexts = {
-  'Încearcă din nou': 'Try again',
+  Astăzi: 'Today',
+  Ieri: 'Yesterday',
 } as const;

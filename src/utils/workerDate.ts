@@ -1,0 +1,60 @@
+import { clock } from '#platform/clock';
+import { copy, getMobileLocale } from '../i18n/copy';
+
+/** Shown for a moment that is missing or cannot be read. */
+export const WORKER_DATE_FALLBACK = '—';
+
+/** Milliseconds since 1970, or an ISO 8601 text; a text without a time means midnight UTC. */
+export type Moment = Date | number | string | null | undefined;
+
+const DATE: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' };
+const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' };
+const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', day: 'numeric', month: 'long' };
+
+// Building a formatter is slow on a cheap phone, and screens ask for one at every drawing.
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+function formatterFor(locale: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const fields = Object.entries(options)
+    .map(([name, value]) => `${name}:${value}`)
+    .sort();
+  const key = [locale, ...fields].join('|');
+  const cached = formatters.get(key);
+  if (cached) return cached;
+  const created = new Intl.DateTimeFormat(locale, options);
+  formatters.set(key, created);
+  return created;
+}
+
+function toValidDate(moment: Moment): Date | null {
+  if (moment === null || moment === undefined || moment === '') return null;
+  const date = moment instanceof Date ? moment : new Date(moment);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
+
+export function formatWorkerDate(
+  moment: Moment,
+  options: Intl.DateTimeFormatOptions = DATE,
+  locale: string = getMobileLocale(),
+): string {
+  const date = toValidDate(moment);
+  return date ? formatterFor(locale, options).format(date) : WORKER_DATE_FALLBACK;
+}
+
+export function formatWorkerTime(
+  moment: Moment,
+  options: Intl.DateTimeFormatOptions = TIME,
+  locale: string = getMobileLocale(),
+): string {
+  return formatWorkerDate(moment, options, locale);
+}
+
+/** "Astăzi", "Ieri", or the day in full. */
+export function formatWorkerDayLabel(moment: Moment, now: Date = new Date(clock.now())): string {
+  const date = toValidDate(moment);
+  if (!date) return WORKER_DATE_FALLBACK;
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
+  if (date.toDateString() === now.toDateString()) return copy('Astăzi');
+  if (date.toDateString() === yesterday.toDateString()) return copy('Ieri');
+  return formatWorkerDate(date, DAY);
+}
