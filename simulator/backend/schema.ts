@@ -1,0 +1,222 @@
+export type Role = 'muncitor' | 'sef_santier' | 'manager';
+
+export type AttendanceMode = 'full_auto' | 'scheduled_auto' | 'semi_auto' | 'manual' | 'supervisor_approval';
+
+export type NoticeChoice = 'personal_phone' | 'work_phone' | 'no_app';
+
+export interface VersionGate {
+  upgradeRequired: boolean;
+  minimumVersion?: string;
+  message?: string;
+}
+
+export interface Location {
+  lat: number;
+  lng: number;
+  radius: number;
+  geofenceType: 'circle' | 'polygon';
+  polygon?: { lat: number; lng: number }[];
+  wakeCircle?: { lat: number; lng: number; radius: number };
+}
+
+export interface NoticeSection {
+  id: string;
+  title: string;
+  paragraphs: string[];
+  rows?: string[][];
+  bullets?: string[];
+}
+
+export interface TimeEntry {
+  companyId: string;
+  workerId: string;
+  projectId: string;
+  projectName: string;
+  /** Midnight, in Romania, of the day of the check-in. */
+  date: number;
+  checkIn: number;
+  checkOut?: number;
+  hoursWorked?: number;
+  operationalState: 'active' | 'interrupted' | 'closed';
+  status: 'active' | 'completed';
+  source: string;
+  location?: string;
+  locationCheckOut?: string;
+  notes?: string;
+  checkInOperationId: string;
+  checkOutOperationId?: string;
+  interruptionOperationId?: string;
+  interruptedAt?: number;
+  interruptionReason?: string;
+  mobileSessionId?: string;
+  mobileSegmentId?: string;
+  payrollStatus: 'none' | 'eligible' | 'approved' | 'rejected';
+  approvedAt?: number;
+  /** Above 0 once the office has changed the times. */
+  sourceCorrectionRevision?: number;
+  /** Grows with every change of the worker's entries; the change feed is read by it. */
+  officialAttendanceChangeSeq: number;
+  /** The office took the entry back; only the change feed still tells of it. */
+  withdrawn?: { replacementEntryId: string | null };
+}
+
+export interface AttendanceOperation {
+  operationId: string;
+  idempotencyKey: string;
+  companyId: string;
+  workerId: string;
+  projectId?: string;
+  eventType: string;
+  mobileSessionId: string;
+  mobileSegmentId?: string;
+  sessionGeneration?: number;
+  transitionSeq: number;
+  payloadHash: string;
+  payload: Record<string, unknown>;
+  serverEntryId?: string;
+}
+
+export type ReviewDecision = 'keep_official' | 'adopt_phone' | 'explicit_correction' | 'integrity_review';
+
+export interface ReviewResolution {
+  schemaVersion: 1;
+  status: 'resolved_by_review';
+  revision: number;
+  resolvedAt: number;
+  originalOperationFingerprint: string;
+  operationApplied: boolean;
+  commandReceiptId: string;
+  actorId: string;
+  targetFingerprint: string;
+  reason: string;
+  decision: ReviewDecision;
+}
+
+interface OfWorker {
+  companyId: string;
+  workerId: string;
+}
+
+export interface Tables {
+  companies: {
+    name: string;
+    /** Without it the plain tracking consent applies. */
+    usesWorkerNotice: boolean;
+    versionGate: VersionGate | null;
+  };
+  workers: {
+    companyId: string;
+    name: string;
+    role: Role;
+    email?: string;
+    phone?: string;
+    hourlyRate: number;
+    isActive: boolean;
+    attendanceMode: AttendanceMode;
+  };
+  projects: {
+    companyId: string;
+    name: string;
+    clientName: string;
+    address: string;
+    status: string;
+    progress: number;
+    budget: number;
+    spent: number;
+    geofenceEnabled: boolean;
+    autoCheckInMode: 'all' | 'none' | 'specific';
+    allowedWorkerIds?: string[];
+    location: Location;
+  };
+  /** A worker's place in the published schedule: also what assigns the worker to the project. */
+  assignments: OfWorker & {
+    projectId: string;
+    /** 0 for Sunday to 6 for Saturday. */
+    weekdays: number[];
+    startTime: string;
+    endTime: string;
+  };
+
+  sessions: OfWorker & {
+    tokenHash: string;
+    /** The answer that carried the newest token may have been lost: the one before it still counts. */
+    previousTokenHash: string | null;
+    tokenIssuedAt: number;
+    deviceId: string | null;
+    expiresAt: number;
+    state: 'active' | 'revoked' | 'superseded';
+  };
+  signInLinks: { workerId: string; tokenHash: string; expiresAt: number; usedAt: number | null };
+  officeAccounts: {
+    email: string;
+    workerId: string;
+    passwordSalt: string;
+    passwordHash: string;
+    recentFailures: number[];
+  };
+
+  consents: OfWorker & { state: 'accepted' | 'declined' | 'withdrawn'; policyDocHash?: string; recordedAt: number };
+  notices: {
+    companyId: string;
+    version: number;
+    title: string;
+    sections: NoticeSection[];
+    textSha256: string;
+    inForceFrom: number;
+  };
+  noticeAcknowledgments: OfWorker & {
+    noticeId: string;
+    choice: NoticeChoice;
+    phoneAccessConsent: boolean;
+    comment?: string;
+    signatureSvg: string;
+    signatureKey: string;
+    recordedAt: number;
+  };
+  noticeComments: OfWorker & { text: string; recordedAt: number };
+
+  timeEntries: TimeEntry;
+  heartbeats: { entryId: string; at: number };
+  attendanceReceipts: OfWorker & {
+    operation: AttendanceOperation;
+    operationFingerprint: string;
+    status: 'applied' | 'needs_review';
+    acceptedAt: number;
+    serverEntryId?: string;
+    errorCode?: string;
+    errorMessage?: string;
+    reviewResolution?: ReviewResolution;
+  };
+  dutyContinuations: OfWorker & {
+    operationId: string;
+    dutyId: string;
+    projectId: string;
+    startTsUtc: number;
+    endTsUtc: number;
+  };
+
+  dailyLogs: OfWorker & {
+    operationId: string;
+    projectId: string;
+    date: number | string;
+    createdAt: number;
+    weather?: string;
+    temperature?: number | string;
+    workDescription?: string;
+    issues?: string;
+    notes?: string;
+  };
+  tasks: OfWorker & { projectId: string; title: string; status: string; dueDate: number };
+  disputes: OfWorker & { type: string; status: string };
+  materialRequests: OfWorker & { status: string; items: { materialName: string; quantity: number; unit: string }[] };
+  absences: OfWorker & { type: string; startDate: string; endDate: string; status: string; requestSource: string };
+  announcements: { companyId: string; title: string; body: string };
+  announcementReads: OfWorker & { announcementId: string };
+  expiringDocuments: OfWorker & { title: string; source: string; status: 'expiring' | 'expired' };
+  pushTokens: OfWorker & { token: string; platform: string };
+
+  /** Answers already given, by function and key, so that a repeat changes nothing. */
+  givenAnswers: { functionName: string; key: string; workerId: string; value: unknown };
+  /** A client sends its unanswered mutations again after a lost connection. */
+  clientRequests: { client: string; requestId: number; value: unknown };
+}

@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { build } from 'esbuild';
+import { writeFileAtomically } from '../../src/platform/node/atomicWrite';
+
+const ROOT = resolve(__dirname, '../..');
+const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');
+
+/** Finds its native binding beside its own files. */
+const UNBUNDLED = ['@journeyapps/sqlcipher'];
+
+const built = new Map<string, Promise<string>>();
+
+/** Makes one file of a program, so that a process starts it in a fraction of a second. Built once a process. */
+export function bundleForNode(name: string, source: string): Promise<string> {
+  const id = `${name}-${createHash('sha256').update(source).digest('hex').slice(0, 12)}`;
+  const found = built.get(id) ?? bundle(id, source);
+  built.set(id, found);
+  return found;
+}
+
+async function bundle(id: string, source: string): Promise<string> {
+  const { outputFiles } = await build({
+    stdin: { contents: source, resolveDir: ROOT, sourcefile: `${id}.ts`, loader: 'ts' },
+    bundle: true,
+    write: false,
+    platform: 'node',
+    target: 'node20',
+    format: 'cjs',
+    sourcemap: 'inline',
+    external: UNBUNDLED,
+    logLevel: 'silent',
+  });
+  mkdirSync(BUNDLES, { recursive: true });
+  const path = join(BUNDLES, `${id}.js`);
+  writeFileAtomically(path, outputFiles[0]!.text);
+  return path;
+}
