@@ -1,16 +1,9 @@
 import { device } from '#platform/device';
+import { attempt } from '../utils/attempt';
 
 const PUBLIC_PREFIX = 'EXPO_PUBLIC_';
 
 let embeddedExtras: Record<string, unknown> | null = null;
-
-function readFirstExtras(): Record<string, unknown> {
-  try {
-    return device.configurationExtras()[0] ?? {};
-  } catch {
-    return {};
-  }
-}
 
 /** AUTO_CHECKIN_DWELL_MS stands under autoCheckinDwellMs. */
 function extraKey(name: string): string {
@@ -19,16 +12,12 @@ function extraKey(name: string): string {
 }
 
 export function readBuildExtra(name: string): unknown {
-  embeddedExtras ??= readFirstExtras();
+  embeddedExtras ??= attempt(() => device.configurationExtras()[0]) ?? {};
   return embeddedExtras[extraKey(name)];
 }
 
 export function readEnvironmentSetting(name: string): string | undefined {
-  try {
-    return device.environment()[PUBLIC_PREFIX + name]?.trim() || undefined;
-  } catch {
-    return undefined;
-  }
+  return attempt(() => device.environment()[PUBLIC_PREFIX + name]?.trim()) || undefined;
 }
 
 /** An empty build extra counts as unset, and keeps the environment from being asked. */

@@ -52,6 +52,8 @@ export function isSecretField(name: string): boolean {
 export function redactedCopy(value: unknown, isHidden: (name: string, value: unknown) => boolean): unknown {
   const enclosing: object[] = [];
   const copy = (current: unknown): unknown => {
+    // Such a number would keep the copy from being written as JSON.
+    if (typeof current === 'bigint') return String(current);
     if (typeof current !== 'object' || current === null || current instanceof Date)
       return redactSecretsInString(current);
     if (enclosing.includes(current)) return CIRCULAR;
