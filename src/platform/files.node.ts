@@ -1,48 +1,54 @@
-import { closeSync, constants, copyFileSync, existsSync, openSync, readSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { access, copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { FileStore } from './files.types';
 import { writeFileAtomically } from './node/atomicWrite';
 import { phonePath } from './node/phoneFolder';
+import { ownStorageFaults } from './node/storageFaults';
 
 export type * from './files.types';
 
-export function createFileStore(documents: () => string): FileStore {
+export function createFileStore(documents: () => string, faults = ownStorageFaults): FileStore {
+  const reading = async (uri: string) => {
+    await faults.strike('files', 'read', uri);
+    return fileURLToPath(uri);
+  };
+  const writing = async (uri: string) => {
+    await faults.strike('files', 'write', uri);
+    return fileURLToPath(uri);
+  };
   return {
     documentsDirectory: () => `${pathToFileURL(documents()).href.replace(/\/+$/, '')}/`,
-    async exists(uri) {
-      return existsSync(fileURLToPath(uri));
-    },
+    exists: async (uri) =>
+      access(await reading(uri)).then(
+        () => true,
+        () => false,
+      ),
     async makeDirectory(uri) {
-      await mkdir(fileURLToPath(uri), { recursive: true });
+      await mkdir(await writing(uri), { recursive: true });
     },
-    list: (uri) => readdir(fileURLToPath(uri)),
-    async size(uri) {
-      return (await stat(fileURLToPath(uri))).size;
-    },
-    readText: (uri) => readFile(fileURLToPath(uri), 'utf8'),
+    list: async (uri) => readdir(await reading(uri)),
+    size: async (uri) => (await stat(await reading(uri))).size,
+    readText: async (uri) => readFile(await reading(uri), 'utf8'),
     async writeText(uri, text) {
-      writeFileAtomically(fileURLToPath(uri), text);
+      writeFileAtomically(await writing(uri), text);
     },
     async readBytes(uri, position = 0, length) {
-      const path = fileURLToPath(uri);
-      const wanted = length ?? Math.max(0, (await stat(path)).size - position);
-      const bytes = new Uint8Array(wanted);
-      const file = openSync(path, 'r');
+      const file = await open(await reading(uri), 'r');
       try {
-        return bytes.subarray(0, readSync(file, bytes, 0, wanted, position));
+        const bytes = new Uint8Array(length ?? Math.max(0, (await file.stat()).size - position));
+        const { bytesRead } = await file.read(bytes, 0, bytes.length, position);
+        return bytes.subarray(0, bytesRead);
       } finally {
-        closeSync(file);
+        await file.close();
       }
     },
     async writeBytes(uri, bytes) {
-      writeFileAtomically(fileURLToPath(uri), bytes);
+      writeFileAtomically(await writing(uri), bytes);
     },
-    move: (from, to) => rename(fileURLToPath(from), fileURLToPath(to)),
-    async copy(from, to) {
-      copyFileSync(fileURLToPath(from), fileURLToPath(to), constants.COPYFILE_FICLONE);
-    },
-    remove: (uri) => rm(fileURLToPath(uri), { recursive: true, force: true }),
+    move: async (from, to) => rename(await writing(from), fileURLToPath(to)),
+    copy: async (from, to) => copyFile(await reading(from), await writing(to), constants.COPYFILE_FICLONE),
+    remove: async (uri) => rm(await writing(uri), { recursive: true, force: true }),
   };
 }
 

@@ -1,26 +1,34 @@
 import type { KeyValueStore } from './keyValue.types';
 import { FolderOfTexts } from './node/folderOfTexts';
 import { phonePath } from './node/phoneFolder';
+import { ownStorageFaults } from './node/storageFaults';
 import { withSerialUpdates } from './serialUpdates';
 
 export type * from './keyValue.types';
 
-export function createKeyValueStore(folder: () => string): KeyValueStore {
+export function createKeyValueStore(folder: () => string, faults = ownStorageFaults): KeyValueStore {
   const texts = new FolderOfTexts(folder);
   return withSerialUpdates({
     async getItem(key) {
+      await faults.strike('keyValue', 'read', key);
       return texts.read(key);
     },
     async setItem(key, value) {
+      await faults.strike('keyValue', 'write', key);
       texts.write(key, value);
     },
     async removeItem(key) {
+      await faults.strike('keyValue', 'write', key);
       texts.remove(key);
     },
     async multiRemove(keys) {
-      for (const key of keys) texts.remove(key);
+      for (const key of keys) {
+        await faults.strike('keyValue', 'write', key);
+        texts.remove(key);
+      }
     },
     async getAllKeys() {
+      await faults.strike('keyValue', 'read', '');
       return texts.keys();
     },
   });

@@ -1,20 +1,24 @@
 import { FolderOfTexts } from './node/folderOfTexts';
 import { phonePath } from './node/phoneFolder';
+import { ownStorageFaults } from './node/storageFaults';
 import type { SecureStore, SecureStoreOptions } from './secureStore.types';
 
 export type * from './secureStore.types';
 
-export function createSecureStore(folder: () => string): SecureStore {
+export function createSecureStore(folder: () => string, faults = ownStorageFaults): SecureStore {
   const texts = new FolderOfTexts(folder);
   const name = (key: string, options?: SecureStoreOptions) => (options?.service ? `${options.service}/${key}` : key);
   return {
     async getItem(key, options) {
+      await faults.strike('secureStore', 'read', key);
       return texts.read(name(key, options));
     },
     async setItem(key, value, options) {
+      await faults.strike('secureStore', 'write', key);
       texts.write(name(key, options), value);
     },
     async deleteItem(key, options) {
+      await faults.strike('secureStore', 'write', key);
       texts.remove(name(key, options));
     },
   };

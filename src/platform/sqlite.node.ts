@@ -2,6 +2,7 @@ import { mkdirSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import sqlcipher from '@journeyapps/sqlcipher';
 import { phonePath } from './node/phoneFolder';
+import { ownStorageFaults, type StorageFaults } from './node/storageFaults';
 import type { SqliteConnection, SqliteEngine, SqlValue } from './sqlite.types';
 
 export type * from './sqlite.types';
@@ -32,16 +33,17 @@ class NodeConnection implements SqliteConnection {
   constructor(
     readonly databasePath: string,
     private readonly database: sqlcipher.Database,
+    private readonly faults: StorageFaults,
   ) {
     database.serialize();
   }
 
-  static open(path: string, existingOnly: boolean): Promise<NodeConnection> {
+  static open(path: string, existingOnly: boolean, faults: StorageFaults): Promise<NodeConnection> {
     const mode = sqlcipher.OPEN_READWRITE | (existingOnly ? 0 : sqlcipher.OPEN_CREATE);
     return new Promise((done, fail) => {
       const database = new sqlcipher.Database(path, mode, (error) => {
         if (error) return fail(error);
-        const connection = new NodeConnection(path, database);
+        const connection = new NodeConnection(path, database, faults);
         connection.identity = fileIdentity(path);
         done(connection);
       });
@@ -49,12 +51,16 @@ class NodeConnection implements SqliteConnection {
   }
 
   exec(sql: string): Promise<void> {
+    const fault = this.faults.strike('databases', 'write', sql);
+    if (fault) return fault;
     return new Promise((done, fail) => {
       this.database.exec(sql, (error) => (error ? fail(error) : done()));
     });
   }
 
   run(sql: string, params: readonly SqlValue[] = []): Promise<{ changes: number; lastInsertRowId: number }> {
+    const fault = this.faults.strike('databases', 'write', sql);
+    if (fault) return fault;
     return new Promise((done, fail) => {
       this.database.run(sql, params, function (error) {
         if (error) fail(error);
@@ -64,12 +70,16 @@ class NodeConnection implements SqliteConnection {
   }
 
   first<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row | null> {
+    const fault = this.faults.strike('databases', 'read', sql);
+    if (fault) return fault;
     return new Promise((done, fail) => {
       this.database.get(sql, params, (error, row) => (error ? fail(error) : done(row ? plainBytes(row as Row) : null)));
     });
   }
 
   all<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row[]> {
+    const fault = this.faults.strike('databases', 'read', sql);
+    if (fault) return fault;
     return new Promise((done, fail) => {
       this.database.all(sql, params, (error, rows) => (error ? fail(error) : done((rows as Row[]).map(plainBytes))));
     });
@@ -108,13 +118,13 @@ class NodeConnection implements SqliteConnection {
   }
 }
 
-export function createSqliteEngine(folder: () => string): SqliteEngine {
+export function createSqliteEngine(folder: () => string, faults = ownStorageFaults): SqliteEngine {
   return {
     defaultDirectory: () => resolve(folder()),
     existingOnlyVersion: 1,
     open(name, { directory = resolve(folder()), existingOnly = false } = {}) {
       mkdirSync(directory, { recursive: true });
-      return NodeConnection.open(join(directory, name), existingOnly);
+      return NodeConnection.open(join(directory, name), existingOnly, faults);
     },
   };
 }

@@ -4,6 +4,7 @@ import { PhoneLink } from '../simulated/phoneLink';
 import { followPhoneTime } from '../simulated/time';
 import { decode, encode } from '../simulated/wire';
 import { phoneFolder } from './phoneFolder';
+import { ownStorageFaults } from './storageFaults';
 
 const KEPT = Symbol.for('orvanta.phone');
 
@@ -40,4 +41,6 @@ export function usePhoneLink(connected: PhoneLink): void {
 function followLink(followed: PhoneLink): void {
   followPhoneTime(followed.state.time);
   followed.onState('time', followPhoneTime);
+  ownStorageFaults.set(followed.state.storageFaults);
+  followed.onState('storageFaults', (faults) => ownStorageFaults.set(faults));
 }
