@@ -12,7 +12,7 @@ function parseRecords(text: string | null): object[] {
 
 /**
  * A list that lives in memory and is stored whole under one key. Storage faults never reach the caller.
- * Records may be added before the stored ones have been read: those are then put in front.
+ * Records may be added before the stored ones have been read, which then take the older end of the list.
  */
 export class StoredRecords<T extends object> {
   records: T[] = [];
@@ -21,9 +21,11 @@ export class StoredRecords<T extends object> {
   private waitingWrite: Promise<void> | null = null;
   private readonly inTurn = createChain();
   private readonly key: string;
+  private readonly newestFirst: boolean;
 
-  constructor(key: string) {
+  constructor(key: string, { newestFirst = false } = {}) {
     this.key = key;
+    this.newestFirst = newestFirst;
   }
 
   readonly load = singleFlight(async () => {
@@ -36,7 +38,8 @@ export class StoredRecords<T extends object> {
       return;
     }
     if (this.isLoaded) return;
-    this.records = [...(parseRecords(stored) as T[]), ...this.records];
+    const earlier = parseRecords(stored) as T[];
+    this.records = this.newestFirst ? [...this.records, ...earlier] : [...earlier, ...this.records];
     this.isLoaded = true;
   });
 
