@@ -2,6 +2,7 @@ import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
+import { trimmedText } from './values';
 
 /** Least time between two retention passes that writes start. */
 const RETENTION_INTERVAL_MS = 15 * 60_000;
@@ -57,11 +58,6 @@ export function requireCompanyId(value: unknown, label: string): string {
   const companyId = trimmedText(value);
   if (!companyId) throw new Error(`${label}_company_scope_required`);
   return companyId;
-}
-
-/** The text without the white space around it; empty for anything that is no text. */
-export function trimmedText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 let idsWithoutRandomness = 0;

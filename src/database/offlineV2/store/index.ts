@@ -1,4 +1,23 @@
+import * as adoption from './adoption';
+import * as checkoutClaims from './checkoutClaims';
+import * as commits from './commits';
 import { createStoreContext, type StoreContext, type StorePartners } from './context';
+import * as convergenceRuns from './convergenceRuns';
+import * as decisionEvidence from './decisionEvidence';
+import * as history from './history';
+import * as interruptions from './interruptions';
+import * as openSessions from './openSessions';
+import * as outboxHealth from './outboxHealth';
+import * as outboxMoves from './outboxMoves';
+import * as outboxReads from './outboxReads';
+import * as outboxRepairs from './outboxRepairs';
+import * as policyViolations from './policyViolations';
+import * as purge from './purge';
+import * as replay from './replay';
+import * as reviewSettlement from './reviewSettlement';
+
+export { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
+export { OFFLINE_V2_STORAGE_FULL_ERROR_CODE, OfflineV2StorageFullError } from './storageFull';
 
 type Operation<Args extends unknown[], Answer> = (context: StoreContext, ...args: Args) => Answer;
 
@@ -16,4 +35,68 @@ export class OfflineV2Store {
   private bind<Args extends unknown[], Answer>(operation: Operation<Args, Answer>): (...args: Args) => Answer {
     return (...args) => operation(this.context, ...args);
   }
+
+  readonly commitCheckIn = this.bind(commits.commitCheckIn);
+  readonly commitCheckOut = this.bind(commits.commitCheckOut);
+  readonly commitSessionInterruption = this.bind(interruptions.commitSessionInterruption);
+
+  readonly hasActiveSessionForWorker = this.bind(openSessions.hasActiveSessionForWorker);
+  readonly getOpenEntryForWorker = this.bind(openSessions.getOpenEntryForWorker);
+  readonly getOpenCanonicalSessionForWorker = this.bind(openSessions.getOpenEntryForWorker);
+  readonly listOpenCanonicalSessions = this.bind(openSessions.listOpenCanonicalSessions);
+  readonly resolveEntryLinkage = this.bind(openSessions.resolveEntryLinkage);
+  readonly getEntryForCheckout = this.bind(openSessions.getEntryForCheckout);
+  readonly findEntryForAttendanceCommit = this.bind(openSessions.findEntryForAttendanceCommit);
+
+  readonly listAttendanceHistory = this.bind(history.listAttendanceHistory);
+  readonly getLatestAttendanceHistoryEntry = this.bind(history.getLatestAttendanceHistoryEntry);
+
+  readonly adoptAuthoritativeLocalSession = this.bind(adoption.adoptAuthoritativeLocalSession);
+  readonly mirrorServerCheckIn = this.bind(adoption.mirrorServerCheckIn);
+
+  readonly persistPolicyViolations = this.bind(policyViolations.persistPolicyViolations);
+  readonly listPolicyViolationsForWorker = this.bind(policyViolations.listPolicyViolationsForWorker);
+
+  readonly listReadyOutbox = this.bind(outboxReads.listReadyOutbox);
+  readonly listReadyOutboxForWorker = this.bind(outboxReads.listReadyOutboxForWorker);
+  readonly getOutboxByOperationId = this.bind(outboxReads.getOutboxByOperationId);
+  readonly getCheckInOutboxForEntry = this.bind(outboxReads.getCheckInOutboxForEntry);
+  readonly backfillOutboxScopeFromPayload = this.bind(outboxRepairs.backfillOutboxScopeFromPayload);
+  readonly repairWorksiteRuntimeProjectIdentity = this.bind(outboxRepairs.repairWorksiteRuntimeProjectIdentity);
+
+  readonly markOutboxProcessing = this.bind(outboxMoves.markOutboxProcessing);
+  readonly markOutboxRetry = this.bind(outboxMoves.markOutboxRetry);
+  readonly markOutboxBlockedAuth = this.bind(outboxMoves.markOutboxBlockedAuth);
+  readonly markOutboxDone = this.bind(outboxMoves.markOutboxDone);
+  readonly moveOutboxToDeadLetter = this.bind(outboxMoves.moveOutboxToDeadLetter);
+  readonly requeueDeadLetterOutbox = this.bind(outboxMoves.requeueDeadLetterOutbox);
+  readonly markOutboxResolvedByReview = this.bind(reviewSettlement.markOutboxResolvedByReview);
+  readonly setServerEntryId = this.bind(outboxMoves.setServerEntryId);
+  readonly getServerEntryId = this.bind(outboxMoves.getServerEntryId);
+
+  readonly listDeadLetterOutbox = this.bind(outboxHealth.listDeadLetterOutbox);
+  readonly listNeedsReviewRecords = this.bind(outboxHealth.listNeedsReviewRecords);
+  readonly getOutboxCounts = this.bind(outboxHealth.getOutboxCounts);
+  readonly getOutboxCountsForWorker = this.bind(outboxHealth.getOutboxCountsForWorker);
+  readonly getForeignWorkerOutboxCounts = this.bind(outboxHealth.getForeignWorkerOutboxCounts);
+  readonly getForeignWorkerOpenEntryCount = this.bind(outboxHealth.getForeignWorkerOpenEntryCount);
+  readonly getNeedsReviewEntryCountForWorker = this.bind(outboxHealth.getNeedsReviewEntryCountForWorker);
+  readonly getOutboxHealth = this.bind(outboxHealth.getOutboxHealth);
+  readonly getOutboxHealthForWorker = this.bind(outboxHealth.getOutboxHealthForWorker);
+
+  readonly getNativeCheckoutClaim = this.bind(checkoutClaims.getNativeCheckoutClaim);
+  readonly acquireNativeCheckoutClaim = this.bind(checkoutClaims.acquireNativeCheckoutClaim);
+  readonly updateNativeCheckoutClaim = this.bind(checkoutClaims.updateNativeCheckoutClaim);
+
+  readonly getActiveAuthorityConvergenceRun = this.bind(convergenceRuns.getActiveAuthorityConvergenceRun);
+  readonly getBlockingAuthorityConvergenceRun = this.bind(convergenceRuns.getBlockingAuthorityConvergenceRun);
+  readonly acquireAuthorityConvergenceRun = this.bind(convergenceRuns.acquireAuthorityConvergenceRun);
+  readonly heartbeatAuthorityConvergenceRun = this.bind(convergenceRuns.heartbeatAuthorityConvergenceRun);
+  readonly finishAuthorityConvergenceRun = this.bind(convergenceRuns.finishAuthorityConvergenceRun);
+
+  readonly listInterruptedOperationCandidates = this.bind(replay.listInterruptedOperationCandidates);
+  readonly replayInterruptedOperations = this.bind(replay.replayInterruptedOperations);
+  readonly listDecisionEvidenceCandidates = this.bind(decisionEvidence.listDecisionEvidenceCandidates);
+  readonly clearAllData = this.bind(purge.clearAllData);
+  readonly purgeWorkers = this.bind(purge.purgeWorkers);
 }

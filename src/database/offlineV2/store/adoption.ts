@@ -1,0 +1,265 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
+import { OperationJournalRepository } from '../journal';
+import type { StoreContext } from './context';
+import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
+import { insertOpenVisit, queueOperation } from './ledgerWrites';
+import { findEntryForAttendanceCommit } from './openSessions';
+import { backfillSessionRuntimeContext, normalizeAttendanceRuntimeContext } from './runtimeContext';
+import { toNumberOrNull, toSessionGeneration, trimmedText } from './values';
+
+export interface AdoptLocalSessionCommand {
+  companyId: string;
+  workerId: string;
+  projectId: string;
+  projectName: string;
+  checkInTs: number;
+  /** Romania day of the check-in. */
+  dateKey: string;
+  sessionId?: string | null;
+  entryId?: string | null;
+  outboxId?: string | null;
+  operationId?: string | null;
+  idempotencyKey?: string | null;
+  sessionGeneration?: number | null;
+  payload?: Record<string, unknown>;
+}
+
+export interface AdoptedSession {
+  sessionId: string;
+  entryId: string;
+  outboxId: string | null;
+  created: boolean;
+}
+
+export interface ServerCheckInMirrorCommand {
+  companyId: string;
+  serverEntryId: string;
+  checkInTs: number;
+  /** Romania day of the check-in. */
+  dateKey: string;
+  workerId?: string | null;
+  projectId?: string | null;
+  projectName?: string | null;
+  operationId?: string | null;
+  idempotencyKey?: string | null;
+}
+
+export interface MirroredCheckIn {
+  sessionId: string;
+  entryId: string;
+  created: boolean;
+}
+
+/** Records a running visit that the phone remembers but the ledger lacks, so that the backend still learns of it. */
+export async function adoptAuthoritativeLocalSession(
+  context: StoreContext,
+  command: AdoptLocalSessionCommand,
+): Promise<AdoptedSession> {
+  const workerId = trimmedText(command.workerId);
+  const projectId = trimmedText(command.projectId);
+  const projectName = trimmedText(command.projectName);
+  const dateKey = trimmedText(command.dateKey);
+  const checkInTs = toNumberOrNull(command.checkInTs);
+  if (!workerId || !projectId || !projectName || !dateKey || checkInTs === null) {
+    throw new Error('OfflineV2Store.adoptAuthoritativeLocalSession invalid input');
+  }
+  const companyId = context.requireCompanyId(command.companyId, 'offline_v2_adopt_session');
+  const runtimeContext = normalizeAttendanceRuntimeContext(command.payload);
+  const database = await context.getDb();
+
+  const known = await findEntryForAttendanceCommit(context, companyId, workerId, projectId, checkInTs);
+  if (known) {
+    const { sessionId, entryId } = known;
+    if (!isAttendanceOperationallyActive(known.checkOutTs, known.operationalState)) {
+      throw new Error('offline_v2_adopt_visit_not_active');
+    }
+    await runQueuedWrite(database, () =>
+      backfillSessionRuntimeContext(database, sessionId, runtimeContext, context.now()),
+    );
+    return { sessionId, entryId, outboxId: null, created: false };
+  }
+
+  const ids = {
+    sessionId: trimmedText(command.sessionId) || context.createId('session'),
+    entryId: trimmedText(command.entryId) || context.createId('entry'),
+    outboxId: trimmedText(command.outboxId) || context.createId('outbox'),
+  };
+  const now = context.now();
+  const given = command.payload ?? {};
+  const sessionGeneration =
+    toSessionGeneration(command.sessionGeneration) ??
+    toSessionGeneration(given.session_generation ?? given.sessionGeneration);
+  const operationId =
+    trimmedText(command.operationId) ||
+    `adopt_local_session_${safeIdText(workerId, 40)}_${safeIdText(projectId, 40)}_${Math.trunc(checkInTs)}`;
+  const idempotencyKey = trimmedText(command.idempotencyKey) || operationId;
+  const operation = { operationId, idempotencyKey, companyId, workerId, projectId, sessionGeneration };
+  const payload = {
+    worker_id: workerId,
+    project_id: projectId,
+    project_name: projectName,
+    check_in: checkInTs,
+    source: 'mobile',
+    ...given,
+    companyId,
+    company_id: companyId,
+    sessionGeneration,
+    session_generation: sessionGeneration,
+  };
+
+  await runAtomicTransaction(database, 'offline_v2_adopt_local_session', async () => {
+    await insertOpenVisit(database, { ...ids, ...operation, projectName, checkInTs, dateKey, runtimeContext }, now);
+    const content = { eventType: 'checkin_create', payloadJson: JSON.stringify(payload) } as const;
+    await queueOperation(database, operation, ids, content, { createdAt: now, updatedAt: now });
+    await new OperationJournalRepository(database).append({
+      operationId,
+      aggregateType: 'session',
+      aggregateId: ids.sessionId,
+      stage: 'authoritative_local_session_adopted',
+      outcome: 'success',
+      metadata: { entryId: ids.entryId, outboxId: ids.outboxId, workerId, projectId },
+    });
+  });
+  context.maybeRunRetention(database);
+  return { ...ids, created: true };
+}
+
+/** Records a visit that the backend reported: it is known there, so nothing is queued for it. */
+export async function mirrorServerCheckIn(
+  context: StoreContext,
+  command: ServerCheckInMirrorCommand,
+): Promise<MirroredCheckIn> {
+  const workerId = trimmedText(command.workerId);
+  const projectId = trimmedText(command.projectId);
+  const projectName = trimmedText(command.projectName);
+  const serverEntryId = trimmedText(command.serverEntryId);
+  const dateKey = trimmedText(command.dateKey);
+  const checkInTs = toNumberOrNull(command.checkInTs);
+  const companyId = context.requireCompanyId(command.companyId, 'offline_v2_mirror_server_checkin');
+  if (!serverEntryId || !dateKey || checkInTs === null) {
+    throw new Error('OfflineV2Store.mirrorServerCheckIn invalid input');
+  }
+  const database = await context.getDb();
+
+  const mirrored = await findByServerId(database, companyId, serverEntryId);
+  if (mirrored) return mirrored;
+  if (workerId && projectId) {
+    const linked = await linkByTime(context, database, [companyId, workerId, projectId, checkInTs], {
+      serverEntryId,
+      projectName,
+    });
+    if (linked) return linked;
+  }
+  if (!workerId || !projectId || !projectName) {
+    throw new Error('OfflineV2Store.mirrorServerCheckIn invalid input');
+  }
+
+  const sessionId = context.createId('session');
+  const entryId = context.createId('entry');
+  const now = context.now();
+  const derivedId = `mirror_server_checkin_${safeIdText(serverEntryId, 80)}`;
+  const operationId = trimmedText(command.operationId) || derivedId;
+  const visit = {
+    sessionId,
+    entryId,
+    companyId,
+    workerId,
+    projectId,
+    projectName,
+    checkInTs,
+    dateKey,
+    operationId,
+    idempotencyKey: trimmedText(command.idempotencyKey) || derivedId,
+    runtimeContext: normalizeAttendanceRuntimeContext(null),
+    serverEntryId,
+  };
+  try {
+    await runAtomicTransaction(database, 'offline_v2_mirror_server_checkin', async () => {
+      await insertOpenVisit(database, visit, now);
+      await new OperationJournalRepository(database).append({
+        operationId,
+        aggregateType: 'session',
+        aggregateId: sessionId,
+        stage: 'server_checkin_mirrored_local',
+        outcome: 'info',
+        metadata: { entryId, serverEntryId, workerId, projectId },
+      });
+    });
+  } catch (error) {
+    // Another mirror of the same entry may have come first.
+    const winner = await findByServerId(database, companyId, serverEntryId);
+    if (winner) return winner;
+    throw error;
+  }
+  context.maybeRunRetention(database);
+  return { sessionId, entryId, created: true };
+}
+
+interface KnownEntry {
+  entryId: string;
+  sessionId: string;
+  projectName: string | null;
+  checkOutTs: number | null;
+  operationalState: string | null;
+}
+
+const KNOWN_ENTRY = `SELECT entry_id AS entryId, session_id AS sessionId, project_name AS projectName,
+    check_out_ts AS checkOutTs, operational_state AS operationalState FROM time_entries_v2`;
+
+function requireActive(entry: KnownEntry): void {
+  if (!isAttendanceOperationallyActive(entry.checkOutTs, entry.operationalState)) {
+    throw new Error('offline_v2_mirror_visit_not_active');
+  }
+}
+
+async function findByServerId(
+  database: SqliteConnection,
+  companyId: string,
+  serverEntryId: string,
+): Promise<MirroredCheckIn | null> {
+  const entry = await database.first<KnownEntry>(
+    `${KNOWN_ENTRY} WHERE company_id = ? AND server_entry_id = ? ORDER BY created_at DESC LIMIT 1`,
+    [companyId, serverEntryId],
+  );
+  if (!entry) return null;
+  requireActive(entry);
+  return { sessionId: entry.sessionId, entryId: entry.entryId, created: false };
+}
+
+async function linkByTime(
+  { now }: StoreContext,
+  database: SqliteConnection,
+  visit: [companyId: string, workerId: string, projectId: string, checkInTs: number],
+  server: { serverEntryId: string; projectName: string },
+): Promise<MirroredCheckIn | null> {
+  const entry = await database.first<KnownEntry>(
+    `${KNOWN_ENTRY} WHERE company_id = ? AND worker_id = ? AND project_id = ? AND check_in_ts = ?
+      ORDER BY updated_at DESC LIMIT 1`,
+    visit,
+  );
+  if (!entry) return null;
+  requireActive(entry);
+  const { entryId, sessionId } = entry;
+  const at = now();
+  const projectName = server.projectName || entry.projectName;
+  await runQueuedWrite(database, async () => {
+    await database.run(
+      `UPDATE time_entries_v2 SET server_entry_id = COALESCE(NULLIF(server_entry_id, ''), ?),
+          sync_state = CASE sync_state WHEN 'pending' THEN 'synced' ELSE sync_state END, updated_at = ?
+        WHERE entry_id = ?`,
+      [server.serverEntryId, at, entryId],
+    );
+    if (!projectName) return;
+    await database.run(
+      `UPDATE sessions SET project_name = COALESCE(NULLIF(project_name, ''), ?), updated_at = ? WHERE session_id = ?`,
+      [projectName, at, sessionId],
+    );
+  });
+  return { sessionId, entryId, created: false };
+}
+
+/** Ids of other makers may hold anything; an operation id holds only what every part of the road accepts. */
+function safeIdText(id: string, longest: number): string {
+  return id.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, longest);
+}
