@@ -1,1 +1,3 @@
-import 'expo-router/entry';
+import '@expo/metro-runtime';
+import 'expo';
+import './src/startup/entry';

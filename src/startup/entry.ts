@@ -1,0 +1,3 @@
+import { runStage0Bootstrap } from './stage0';
+
+runStage0Bootstrap();

@@ -1,0 +1,70 @@
+import type { BackgroundTask, BackgroundTasksPort } from '#platform/backgroundTasks';
+import type { DevicePort } from '#platform/device';
+import { BACKGROUND_WORK_STAGE } from '../services/startupCrashLogger/storedRuns';
+import type { StartupLogger } from './stage1a';
+import { describeGlobalConstructor } from './urlGlobals';
+
+export interface Stage1bOptions {
+  startupLogger?: Pick<StartupLogger, 'logStartupStage' | 'logStartupError'>;
+  initSentry?: () => void;
+  platform?: { os: DevicePort['os']; registerTask: BackgroundTasksPort['register'] };
+  attendanceCoreSyncTaskName?: string;
+  runAttendanceCoreSyncHeadlessTask?: BackgroundTask;
+  importRouterEntry?: () => void;
+}
+
+function describeUrlGlobals() {
+  return { URL: describeGlobalConstructor('URL'), URLSearchParams: describeGlobalConstructor('URLSearchParams') };
+}
+
+function loadPlatform(): NonNullable<Stage1bOptions['platform']> {
+  const { device } = require('#platform/device') as typeof import('#platform/device');
+  const { backgroundTasks } = require('#platform/backgroundTasks') as typeof import('#platform/backgroundTasks');
+  return { os: () => device.os(), registerTask: (name, task) => backgroundTasks.register(name, task) };
+}
+
+function loadRouterEntry(): void {
+  (require('#platform/screens') as typeof import('#platform/screens')).screens.register();
+}
+
+export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
+  const logger = options.startupLogger ?? (require('../services/startupCrashLogger') as StartupLogger);
+  let stage1bStep = 'module_loaded';
+  try {
+    logger.logStartupStage('stage1b_module_loaded');
+
+    stage1bStep = 'resolve_sentry';
+    const initSentry =
+      options.initSentry ?? (require('../config/sentry') as typeof import('../config/sentry')).initSentry;
+    logger.logStartupStage('sentry_init_start');
+    stage1bStep = 'init_sentry';
+    initSentry();
+    logger.logStartupStage('sentry_init_done');
+    logger.logStartupStage('stage1b_global_url_snapshot_after_sentry', describeUrlGlobals());
+
+    stage1bStep = 'load_platform';
+    const platform = options.platform ?? loadPlatform();
+    const { attendanceCoreSyncTaskName: taskName, runAttendanceCoreSyncHeadlessTask: runTask } = options;
+    if (platform.os().name === 'android' && taskName && runTask) {
+      stage1bStep = 'attendance_core_headless_register';
+      logger.logStartupStage('attendance_core_headless_register_start');
+      platform.registerTask(taskName, (data) => {
+        logger.logStartupStage(BACKGROUND_WORK_STAGE);
+        return runTask(data);
+      });
+      logger.logStartupStage('attendance_core_headless_register_done');
+    }
+
+    stage1bStep = 'router_entry_import';
+    logger.logStartupStage('router_entry_import_start');
+    (options.importRouterEntry ?? loadRouterEntry)();
+    logger.logStartupStage('router_entry_import_done');
+  } catch (error) {
+    logger.logStartupError('stage1b_bootstrap_failed', error, {
+      bootstrapPhase: 'stage1b',
+      stage1bStep,
+      ...describeUrlGlobals(),
+    });
+    throw error;
+  }
+}
