@@ -1,0 +1,92 @@
+import type { ReactNode } from 'react';
+import { Pressable, type PressableProps, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { FONTS } from '../theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '../theme/ink';
+import { spacing } from '../theme/spacing';
+import { FontScaleText } from './text';
+
+export type ButtonVariant = 'primary' | 'secondary' | 'outline' | 'ghost' | 'danger';
+export type ButtonSize = 'sm' | 'md' | 'lg';
+
+export interface ButtonProps extends Omit<PressableProps, 'children' | 'disabled' | 'style'> {
+  label?: string;
+  variant?: ButtonVariant;
+  size?: ButtonSize;
+  isDisabled?: boolean;
+  /** An icon or a spinner before the label. */
+  children?: ReactNode;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** The button of the screens. Its label wraps instead of being cut, at any font size of the phone. */
+export function Button({
+  label,
+  variant = 'primary',
+  size = 'md',
+  isDisabled = false,
+  children,
+  style,
+  ...props
+}: ButtonProps) {
+  const look = looks[variant];
+  return (
+    <Pressable
+      accessibilityLabel={label}
+      hitSlop={size === 'sm' ? 4 : undefined}
+      {...props}
+      accessibilityRole="button"
+      accessibilityState={{ ...props.accessibilityState, disabled: isDisabled }}
+      disabled={isDisabled}
+      style={({ pressed }) => [
+        styles.button,
+        styles[size],
+        { backgroundColor: look.fill, borderColor: look.border },
+        pressed && styles.pressed,
+        isDisabled && styles.disabled,
+        style,
+      ]}
+    >
+      {children}
+      {!!label && (
+        <FontScaleText style={[styles.label, size === 'sm' && styles.smallLabel, { color: look.text }]}>
+          {label}
+        </FontScaleText>
+      )}
+    </Pressable>
+  );
+}
+
+export default Button;
+
+const looks: Readonly<Record<ButtonVariant, { fill: string; border: string; text: string }>> = {
+  primary: { fill: GN_ACCENTS.lime, border: GN_ACCENTS.lime, text: GN_ACCENTS.onLime },
+  secondary: { fill: INK_SURFACES.surfaceRaised, border: INK_SURFACES.surfaceHair, text: INK_SURFACES.text },
+  outline: { fill: 'transparent', border: INK_SURFACES.surfaceHair, text: INK_SURFACES.text },
+  ghost: { fill: 'transparent', border: 'transparent', text: INK_SURFACES.text },
+  danger: { fill: TONES.red.base, border: TONES.red.base, text: INK_SURFACES.pageBg },
+};
+
+const styles = StyleSheet.create({
+  button: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 8,
+    borderWidth: 1,
+    borderRadius: 16,
+  },
+  sm: { minHeight: spacing[11], paddingHorizontal: 16 },
+  md: { minHeight: 52, paddingHorizontal: 20, paddingVertical: 10 },
+  lg: { minHeight: 60, paddingHorizontal: 24, paddingVertical: 12 },
+  label: {
+    flexShrink: 1,
+    fontFamily: FONTS.semibold,
+    fontWeight: '600',
+    fontSize: 16,
+    lineHeight: 22,
+    textAlign: 'center',
+  },
+  smallLabel: { fontSize: 14, lineHeight: 20 },
+  pressed: { opacity: 0.8 },
+  disabled: { opacity: 0.45 },
+});

@@ -1,0 +1,162 @@
+import { type ReactNode, useEffect } from 'react';
+import {
+  Animated,
+  KeyboardAvoidingView,
+  Modal,
+  Pressable,
+  ScrollView,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+} from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useReducedMotion } from '../hooks/useReducedMotion';
+import { useMobileCopy } from '../i18n';
+import { FONTS } from '../theme/fonts';
+import { INK_SURFACES, RADII, withOpacity } from '../theme/ink';
+import { decorative, Icon } from './Icon';
+import { onUiThread, useAnimatedValue } from './motion';
+import { FontScaleText } from './text';
+import { useDownwardSwipe } from './useDownwardSwipe';
+
+interface WorkerSheetProps {
+  visible: boolean;
+  title: string;
+  onClose: () => void;
+  children?: ReactNode;
+  /** A slightly stronger drag handle. */
+  dark?: boolean;
+  /** A fixed height with a scrolling body, in place of a sheet as high as its content. */
+  scrollable?: boolean;
+}
+
+/** The sheet from the bottom edge in which screens show details and small forms. */
+export function WorkerSheet({ visible, ...sheet }: WorkerSheetProps) {
+  if (!visible) return null;
+  return (
+    <Modal visible transparent statusBarTranslucent navigationBarTranslucent onRequestClose={sheet.onClose}>
+      <OpenSheet {...sheet} />
+    </Modal>
+  );
+}
+
+function OpenSheet({ title, onClose, children, dark = false, scrollable = false }: Omit<WorkerSheetProps, 'visible'>) {
+  const { copy } = useMobileCopy();
+  const reducedMotion = useReducedMotion();
+  const insets = useSafeAreaInsets();
+  const { height } = useWindowDimensions();
+  const tallest = Math.max(1, Math.min(height * 0.8, height - insets.top - 24));
+
+  // From 0, below the edge, to 1, open.
+  const opening = useAnimatedValue(0);
+  useEffect(() => {
+    if (reducedMotion) opening.setValue(1);
+    else Animated.spring(opening, { toValue: 1, damping: 26, stiffness: 240, mass: 1, ...onUiThread }).start();
+  }, [reducedMotion, opening]);
+
+  const swipe = useDownwardSwipe({ isEnabled: true, onSwipedAway: slideOut });
+
+  function slideOut(): void {
+    if (reducedMotion) {
+      onClose();
+      return;
+    }
+    Animated.timing(opening, { toValue: 0, duration: 200, ...onUiThread }).start(({ finished }) => {
+      if (!finished) return;
+      onClose();
+      // An owner that keeps the sheet, to ask about unsaved work for example, gets it back in place.
+      swipe.offset.setValue(0);
+      opening.setValue(1);
+    });
+  }
+
+  const slide = opening.interpolate({ inputRange: [0, 1], outputRange: [height, 0] });
+  const clearance = { paddingBottom: Math.max(16, insets.bottom) + 8 };
+
+  return (
+    <View style={styles.window}>
+      <Animated.View style={[StyleSheet.absoluteFill, { opacity: opening }]}>
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={copy('Închide')}
+          accessibilityHint={copy('Închide fereastra.')}
+          onPress={slideOut}
+          style={styles.backdrop}
+        />
+      </Animated.View>
+      <KeyboardAvoidingView behavior="padding" pointerEvents="box-none" style={styles.layer}>
+        <Animated.View
+          {...swipe.panHandlers}
+          accessibilityViewIsModal
+          style={[
+            styles.sheet,
+            scrollable ? { height: tallest, flexShrink: 1 } : { maxHeight: height - insets.top - 24 },
+            { transform: [{ translateY: Animated.add(slide, swipe.offset) }] },
+          ]}
+        >
+          <View
+            {...decorative}
+            style={[styles.handle, { backgroundColor: withOpacity(INK_SURFACES.text, dark ? 0.18 : 0.15) }]}
+          />
+          <View style={styles.header}>
+            <FontScaleText accessibilityRole="header" style={styles.title}>
+              {title}
+            </FontScaleText>
+            <Pressable
+              accessibilityRole="button"
+              accessibilityLabel={copy('Închide')}
+              hitSlop={8}
+              onPress={onClose}
+              style={({ pressed }) => [styles.close, pressed && styles.pressed]}
+            >
+              <Icon name="close" size={24} color={INK_SURFACES.textMuted} />
+            </Pressable>
+          </View>
+          <ScrollView
+            {...swipe.scrollProps}
+            bounces={false}
+            keyboardShouldPersistTaps="handled"
+            showsVerticalScrollIndicator={false}
+            style={scrollable ? styles.fill : styles.fit}
+            contentContainerStyle={[styles.body, clearance]}
+          >
+            {children}
+          </ScrollView>
+        </Animated.View>
+      </KeyboardAvoidingView>
+    </View>
+  );
+}
+
+export default WorkerSheet;
+
+const styles = StyleSheet.create({
+  window: { flex: 1 },
+  backdrop: { flex: 1, backgroundColor: INK_SURFACES.pageBg, opacity: 0.45 },
+  layer: { flex: 1, justifyContent: 'flex-end' },
+  sheet: {
+    width: '100%',
+    maxWidth: 640,
+    alignSelf: 'center',
+    borderTopLeftRadius: RADII.sheet,
+    borderTopRightRadius: RADII.sheet,
+    backgroundColor: INK_SURFACES.surface,
+    overflow: 'hidden',
+  },
+  handle: { width: 40, height: 4, borderRadius: 2, alignSelf: 'center', marginTop: 10 },
+  header: { flexDirection: 'row', alignItems: 'center', gap: 12, paddingLeft: 20, paddingRight: 8, paddingTop: 6 },
+  title: {
+    flex: 1,
+    fontFamily: FONTS.bold,
+    fontWeight: '700',
+    fontSize: 20,
+    lineHeight: 27,
+    color: INK_SURFACES.text,
+    paddingVertical: 8,
+  },
+  close: { width: 48, height: 48, alignItems: 'center', justifyContent: 'center' },
+  pressed: { opacity: 0.7 },
+  fill: { flex: 1 },
+  fit: { flexGrow: 0, flexShrink: 1 },
+  body: { paddingHorizontal: 20, paddingTop: 8 },
+});

@@ -1,0 +1,67 @@
+import { useState } from 'react';
+import {
+  Animated,
+  type GestureResponderHandlers,
+  type NativeScrollEvent,
+  type NativeSyntheticEvent,
+  PanResponder,
+  type PanResponderGestureState,
+} from 'react-native';
+import { useLatest } from '../hooks/useLatest';
+import { onUiThread, useAnimatedValue } from './motion';
+
+const CLAIM_AFTER = 10;
+const CLOSE_DISTANCE = 100;
+/** Points a millisecond. */
+const CLOSE_SPEED = 0.5;
+
+interface DownwardSwipe {
+  /** How far the sheet was pulled down. */
+  offset: Animated.Value;
+  panHandlers: GestureResponderHandlers;
+  /** For the scrolling content: while it is scrolled down, a swipe belongs to it. */
+  scrollProps: {
+    onScroll: (event: NativeSyntheticEvent<NativeScrollEvent>) => void;
+    scrollEventThrottle: number;
+  };
+}
+
+/** Lets a sheet be pulled down, without taking touches away from the buttons on it. */
+export function useDownwardSwipe({
+  isEnabled,
+  onSwipedAway,
+}: {
+  isEnabled: boolean;
+  onSwipedAway: () => void;
+}): DownwardSwipe {
+  const offset = useAnimatedValue(0);
+  const latest = useLatest({ isEnabled, onSwipedAway });
+
+  const [gesture] = useState(() => {
+    let scrolledBy = 0;
+    const release = (swipe?: PanResponderGestureState) => {
+      const isAway = !!swipe && (swipe.dy > CLOSE_DISTANCE || swipe.vy > CLOSE_SPEED);
+      if (isAway && latest.current.isEnabled) latest.current.onSwipedAway();
+      else Animated.spring(offset, { toValue: 0, ...onUiThread }).start();
+    };
+    return {
+      panHandlers: PanResponder.create({
+        onMoveShouldSetPanResponder: (_event, { dy }) =>
+          latest.current.isEnabled && dy > CLAIM_AFTER && scrolledBy <= 0,
+        onPanResponderMove: (_event, { dy }) => {
+          if (dy > 0) offset.setValue(dy);
+        },
+        onPanResponderRelease: (_event, swipe) => release(swipe),
+        onPanResponderTerminate: () => release(),
+      }).panHandlers,
+      scrollProps: {
+        onScroll: ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
+          scrolledBy = nativeEvent.contentOffset.y;
+        },
+        scrollEventThrottle: 16,
+      },
+    };
+  });
+
+  return { offset, ...gesture };
+}
