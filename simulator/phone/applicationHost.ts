@@ -16,6 +16,14 @@ export interface ApplicationProcess {
   end(): Promise<void> | void;
 }
 
+/** What the phone gives to one process. */
+export interface ApplicationSurroundings {
+  services: PhoneServices;
+  state: PhoneState;
+  /** Takes back what the process held, however it ended. */
+  release(): Promise<void>;
+}
+
 export interface ApplicationSession {
   state: PhoneState;
   receive(message: MessageToPhone): void;
@@ -25,7 +33,7 @@ export interface ApplicationSession {
 
 interface Running {
   process: ApplicationProcess;
-  services: PhoneServices;
+  surroundings: ApplicationSurroundings;
   questions: Map<number, { done(value: unknown): void; fail(error: Error): void }>;
 }
 
@@ -33,18 +41,19 @@ interface Running {
 export class ApplicationHost {
   private running: Running | null = null;
   private lastQuestion = 0;
-  private readonly endListeners = new Set<() => void>();
+  private released: Promise<void> = Promise.resolve();
 
   get isRunning(): boolean {
     return this.running !== null;
   }
 
-  attach(process: ApplicationProcess, services: PhoneServices, state: PhoneState): ApplicationSession {
+  /** Ends the earlier process; whoever must not meet its remains awaits `end` before. */
+  attach(process: ApplicationProcess, surroundings: ApplicationSurroundings): ApplicationSession {
     void this.end();
-    const running: Running = { process, services, questions: new Map() };
+    const running: Running = { process, surroundings, questions: new Map() };
     this.running = running;
     return {
-      state,
+      state: surroundings.state,
       receive: (message) => {
         if (this.running !== running) return;
         if ('answer' in message) {
@@ -65,9 +74,11 @@ export class ApplicationHost {
   /** Kills the running application, as the phone does when it needs the memory. */
   async end(): Promise<void> {
     const running = this.running;
-    if (!running) return;
-    this.forget(running);
-    await running.process.end();
+    if (running) {
+      this.forget(running);
+      await running.process.end();
+    }
+    await this.released;
   }
 
   push(state: Partial<PhoneState>): void {
@@ -91,20 +102,19 @@ export class ApplicationHost {
     });
   }
 
-  onEnd(listener: () => void): void {
-    this.endListeners.add(listener);
-  }
-
   private forget(running: Running): void {
     this.running = null;
     for (const question of running.questions.values()) question.fail(new Error('The application has ended'));
-    for (const listener of this.endListeners) listener();
+    this.released = Promise.all([this.released, running.surroundings.release()]).then(() => undefined);
   }
 
   private async serve(running: Running, message: Extract<MessageToPhone, { call: number }>): Promise<void> {
     const { call, service, operation, args } = message;
     try {
-      const services = running.services as unknown as Record<string, Record<string, (...args: unknown[]) => unknown>>;
+      const services = running.surroundings.services as unknown as Record<
+        string,
+        Record<string, (...args: unknown[]) => unknown>
+      >;
       const found = Object.hasOwn(services, service) && Object.hasOwn(services[service]!, operation);
       if (!found) throw new Error(`The phone has no operation ${service}.${operation}`);
       const value = await services[service]![operation]!(...args);

@@ -1,8 +1,10 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import applicationConfig from '../../app.json';
 import type { AppStateName } from '../../src/platform/appState.types';
 import type { CrashEvent } from '../../src/platform/crashReporting.types';
 import type { NetworkState } from '../../src/platform/network.types';
+import { StorageFaults } from '../../src/platform/node/storageFaults';
 import type { HapticEntry, PhoneServices, PhoneState } from '../../src/platform/simulated/protocol';
 import type { StorageFault } from '../../src/platform/simulated/storageFault.types';
 import { ApplicationHost, type ApplicationProcess, type ApplicationSession } from './applicationHost';
@@ -11,6 +13,7 @@ import { createNotifications } from './notifications';
 import type { Keep } from './parts';
 import { createPermissions } from './permissions';
 import { createPosition } from './position';
+import { openStorage } from './storage';
 import { SimulatedTime, type SimulatedTimeState } from './time';
 
 const KEPT_RUNS = 5;
@@ -26,10 +29,14 @@ export interface PhoneOptions {
 export type Phone = ReturnType<typeof createPhone>;
 
 /** A phone without a screen: what Android and its services do for the application. */
-export function createPhone({ folder }: PhoneOptions) {
+export function createPhone(options: PhoneOptions) {
+  const folder = resolve(options.folder);
+  const documentsAddress = `${pathToFileURL(join(folder, 'documents')).href}/`;
   const keep: Keep = (name, initial) => new Kept(join(folder, 'phone', `${name}.json`), initial);
   const time = new SimulatedTime(keep<SimulatedTimeState>('time', { aheadMs: 0, wallErrorMs: 0 }));
   const host = new ApplicationHost();
+  let plannedFaults: StorageFault[] = [];
+  const storageFaults = new StorageFaults(() => void host.end());
 
   let appState: AppStateName = 'active';
   const setAppState = (next: AppStateName) => {
@@ -76,7 +83,6 @@ export function createPhone({ folder }: PhoneOptions) {
   const pushTasks = keep<string[]>('pushTasks', []);
   let launchLink: string | null = null;
   let settingsPage: { action: string; data?: string } | null = null;
-  let storageFaults: StorageFault[] = [];
 
   const openSettings = async (action: string, data?: string) => {
     if (!action.startsWith('android.settings.')) throw new Error(`No activity answers to "${action}"`);
@@ -139,16 +145,24 @@ export function createPhone({ folder }: PhoneOptions) {
     appState,
     network: network.value,
     device: device.value,
-    folders: { databases: join(folder, 'databases'), documents: join(folder, 'documents') },
+    folders: { databases: join(folder, 'databases'), documents: documentsAddress },
     startupTrail: trail.value,
-    storageFaults,
+    storageFaults: plannedFaults,
   });
   time.onChange(() => host.push({ time: time.state }));
 
   return {
     attach(process: ApplicationProcess): ApplicationSession {
       appState = process.hasScreen ? 'active' : 'background';
-      return host.attach(process, services as unknown as PhoneServices, state());
+      const storage = openStorage(folder, storageFaults);
+      return host.attach(process, {
+        services: { ...services, ...storage.services },
+        state: state(),
+        async release() {
+          position.endWatches();
+          await storage.end();
+        },
+      });
     },
 
     /** What a worker, the surroundings or a tester do to the phone. */
@@ -208,8 +222,9 @@ export function createPhone({ folder }: PhoneOptions) {
       },
       storage: {
         setFaults(faults: StorageFault[]) {
-          storageFaults = faults;
-          host.push({ storageFaults });
+          plannedFaults = faults;
+          storageFaults.set(faults);
+          host.push({ storageFaults: faults });
         },
       },
     },

@@ -47,10 +47,6 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
   const watches = new Map<number, { stop(): void }>();
   let lastWatch = 0;
   let walk: object | null = null;
-  host.onEnd(() => {
-    for (const watch of watches.values()) watch.stop();
-    watches.clear();
-  });
 
   const measure = (speed: number | null = 0): Position | null => {
     const { place } = kept.value;
@@ -133,6 +129,10 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
 
   return {
     service,
+    endWatches() {
+      for (const watch of watches.values()) watch.stop();
+      watches.clear();
+    },
     /** Null while the phone finds no satellites. */
     measure,
     onMove(listener: (position: Position) => void) {

@@ -84,6 +84,8 @@ export interface PrivacySensingPermission {
   companyId?: string | null;
   workerId?: string | null;
   allowed?: boolean;
+  /** Why not; "no_active_session" while the core only waits for an arrival. */
+  reason?: string | null;
   projectId?: string | null;
   policyRevision?: string | null;
   /** Begins with company, "|", worker, "|", session generation, "|". */
@@ -413,7 +415,15 @@ export interface AttendanceCoreUiProjection {
   state?: string | null;
   closeGuard?: NativeCloseGuard | null;
   privacySensingPermission?: PrivacySensingPermission | null;
-  lastEvaluatedFix?: { latitude?: number | null; longitude?: number | null; ageMs?: number | null } | null;
+  automationLifecycleKind?: string | null;
+  lastEvaluatedFix?: {
+    latitude?: number | null;
+    longitude?: number | null;
+    /** Its age when the sensing permission was evaluated. */
+    ageMs?: number | null;
+    accuracyM?: number | null;
+    speedMps?: number | null;
+  } | null;
   pendingOperationCount?: number | null;
   pendingOperationIds?: string[];
 }
@@ -712,6 +722,8 @@ export interface NativeDiagnosticsExport {
   projection: AttendanceCoreUiProjection;
   configSnapshot: Record<string, unknown>;
   siteCount: number;
+  siteCache?: Record<string, unknown>[];
+  sites?: WorkSite[];
   pendingAttendanceOutbox: NativeAttendanceOutboxRow[];
   recentDiagnostics: Record<string, unknown>[];
   diagnosticsContext: Record<string, unknown>;

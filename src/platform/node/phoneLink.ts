@@ -1,7 +1,8 @@
-import type { Phone } from '../../../simulator/phone';
-import { createPhone } from '../../../simulator/phone';
+import { WebSocket as NodeWebSocket } from 'ws';
+import { createPhone, type Phone } from '../../../simulator/phone';
+import { followPhone } from '../simulated/followPhone';
 import { PhoneLink } from '../simulated/phoneLink';
-import { followPhoneTime } from '../simulated/time';
+import { openPhoneLink } from '../simulated/socketLink';
 import { decode, encode } from '../simulated/wire';
 import { phoneFolder } from './phoneFolder';
 import { ownStorageFaults } from './storageFaults';
@@ -17,30 +18,32 @@ export function phoneOfThisProcess(): Phone {
   return kept[KEPT];
 }
 
-/** The phone of this process, unless the process was connected to another one before the application started. */
+/** The phone of this process, unless the process was linked to another one before the application started. */
 export function phoneLink(): PhoneLink {
   if (!link) {
-    const phone = phoneOfThisProcess();
     // Text in both directions, so that neither side can change what belongs to the other.
-    const session = phone.attach({
+    const session = phoneOfThisProcess().attach({
       hasScreen: true,
       send: (message) => link?.receive(decode(encode(message))),
-      end() {},
+      end() {
+        link = null;
+      },
     });
-    link = new PhoneLink((message) => session.receive(decode(encode(message))), decode(encode(session.state)));
-    followLink(link);
+    use(new PhoneLink((message) => session.receive(decode(encode(message))), decode(encode(session.state))));
   }
-  return link;
+  return link!;
 }
 
-export function usePhoneLink(connected: PhoneLink): void {
-  link = connected;
-  followLink(connected);
+/** Makes this process the application of a phone that runs elsewhere. It dies when that phone ends it. */
+export async function linkToPhone(address: string): Promise<void> {
+  const socket = new NodeWebSocket(address);
+  use(await openPhoneLink(socket as unknown as WebSocket));
+  socket.once('close', () => process.kill(process.pid, 'SIGKILL'));
 }
 
-function followLink(followed: PhoneLink): void {
-  followPhoneTime(followed.state.time);
-  followed.onState('time', followPhoneTime);
-  ownStorageFaults.set(followed.state.storageFaults);
-  followed.onState('storageFaults', (faults) => ownStorageFaults.set(faults));
+function use(next: PhoneLink): void {
+  link = next;
+  followPhone(next);
+  ownStorageFaults.set(next.state.storageFaults);
+  next.onState('storageFaults', (faults) => ownStorageFaults.set(faults));
 }

@@ -1,25 +1,30 @@
-import type { LocationPort } from '../location.types';
+import type { LocationPort, Position } from '../location.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedLocation = (link: () => PhoneLink): LocationPort => ({
   current: (options) => link().services.location.current(options),
   lastKnown: () => link().services.location.lastKnown(),
   async watch(options, listener) {
-    const { services, on } = { services: link().services.location, on: link().on.bind(link()) };
-    let watch: number | null = null;
-    const early: { watch: number }[] = [];
-    const stop = on('position', (event) => {
-      if (watch === null) early.push(event);
-      else if (event.watch === watch) listener(event.position);
-    });
-    watch = await services.watch(options).catch((error: unknown) => {
+    const { location } = link().services;
+    let own: number | null = null;
+    const early: { watch: number; position: Position }[] = [];
+    const hear = (event: { watch: number; position: Position }) => {
+      if (own === null) early.push(event);
+      else if (event.watch === own) listener(event.position);
+    };
+    const stop = link().on('position', hear);
+    try {
+      own = await location.watch(options);
+    } catch (error) {
       stop();
       throw error;
-    });
+    }
+    const watch = own;
+    early.forEach(hear);
     return {
       remove() {
         stop();
-        services.unwatch(watch as number).catch(() => undefined);
+        location.unwatch(watch).catch(() => undefined);
       },
     };
   },

@@ -73,6 +73,8 @@ export class PhoneLink {
   }
 
   private call(service: string, operation: string, args: unknown[]): Promise<unknown> {
+    // An absent last argument must not arrive as null.
+    while (args.length > 0 && args.at(-1) === undefined) args.pop();
     return new Promise((done, fail) => {
       this.lastCall += 1;
       this.calls.set(this.lastCall, { done, fail });

@@ -1,0 +1,112 @@
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { MessageToPhone } from '../../src/platform/simulated/protocol';
+import { decode, encode } from '../../src/platform/simulated/wire';
+import { createChain } from '../../src/utils/async';
+import { createPhone, type Phone, type PhoneOptions } from './index';
+import { servePanel } from './panelLink';
+
+export interface PhoneServerOptions extends PhoneOptions {
+  /** Serves the phone on a server that exists, at its paths below "/phone"; else a server of its own is opened. */
+  server?: Server;
+  /** Of the own server; any free one when absent. */
+  port?: number;
+  /** Pages of other origins that may drive the phone, e.g. a development server's. */
+  pageOrigins?: readonly string[];
+}
+
+export interface PhoneServer {
+  phone: Phone;
+  /** For ORVANTA_PHONE_URL and for the page. */
+  applicationAddress: string;
+  panelAddress: string;
+  close(): Promise<void>;
+}
+
+const LOOPBACK = '127.0.0.1';
+const LOOPBACK_NAMES = new Set([LOOPBACK, 'localhost', '[::1]']);
+const APPLICATION_PATH = '/phone';
+const PANEL_PATH = '/phone/panel';
+const END_LIMIT_MS = 1_000;
+
+/** Programs of this machine send no origin; a page does, and must be one of ours under a name of this machine. */
+export function isOwnPage({ headers }: Pick<IncomingMessage, 'headers'>, pageOrigins: readonly string[]): boolean {
+  if (!LOOPBACK_NAMES.has((headers.host ?? '').replace(/:\d+$/, ''))) return false;
+  const { origin } = headers;
+  return origin === undefined || origin === `http://${headers.host}` || pageOrigins.includes(origin);
+}
+
+function ended(socket: WebSocket): Promise<void> {
+  return new Promise((done) => {
+    const limit = setTimeout(() => socket.terminate(), END_LIMIT_MS);
+    socket.once('close', () => {
+      clearTimeout(limit);
+      done();
+    });
+    socket.close();
+  });
+}
+
+/** Starts a simulated phone that a browser, a headless application and a panel can reach, all on this machine. */
+export async function createPhoneServer(options: PhoneServerOptions): Promise<PhoneServer> {
+  const { server = createServer(), pageOrigins = [] } = options;
+  const phone = createPhone(options);
+  const sockets = new WebSocketServer({ noServer: true });
+  const oneAfterTheOther = createChain();
+
+  const startApplication = (socket: WebSocket, hasScreen: boolean) =>
+    oneAfterTheOther(async () => {
+      await phone.control.application.kill();
+      if (socket.readyState !== socket.OPEN) return;
+      const session = phone.attach({
+        hasScreen,
+        send: (message) => socket.send(encode(message)),
+        end: () => ended(socket),
+      });
+      socket.on('message', (text) => session.receive(decode<MessageToPhone>(String(text))));
+      socket.on('close', () => session.closed());
+      socket.send(encode({ welcome: session.state }));
+    });
+
+  const onUpgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://phone');
+    if (pathname !== APPLICATION_PATH && pathname !== PANEL_PATH) {
+      if (!options.server) stream.destroy();
+      return;
+    }
+    if (!isOwnPage(request, pageOrigins)) {
+      stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      return;
+    }
+    sockets.handleUpgrade(request, stream, head, (socket) => {
+      if (pathname === PANEL_PATH) servePanel(phone, socket);
+      else void startApplication(socket, searchParams.get('screen') !== 'no');
+    });
+  };
+  server.on('upgrade', onUpgrade);
+  if (!options.server) {
+    await new Promise<void>((listening, fail) => {
+      server.once('error', fail);
+      server.listen(options.port ?? 0, LOOPBACK, listening);
+    });
+  }
+  const address = () => `ws://${LOOPBACK}:${(server.address() as AddressInfo).port}`;
+
+  return {
+    phone,
+    get applicationAddress() {
+      return address() + APPLICATION_PATH;
+    },
+    get panelAddress() {
+      return address() + PANEL_PATH;
+    },
+    async close() {
+      await phone.control.application.kill();
+      server.off('upgrade', onUpgrade);
+      for (const socket of sockets.clients) socket.terminate();
+      if (!options.server) await new Promise((closed) => server.close(closed));
+    },
+  };
+}

@@ -1,0 +1,2 @@
+export type * from './clock.types';
+export { simulatedClock as clock } from './simulated/time';

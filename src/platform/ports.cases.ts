@@ -1,0 +1,355 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { WebSocketServer } from 'ws';
+import type { Phone } from '../../simulator/phone';
+import type { NotificationRequest } from './notifications.types';
+
+interface Ports {
+  appState: typeof import('./appState.node').appState;
+  backgroundTasks: typeof import('./backgroundTasks.node').backgroundTasks;
+  clock: typeof import('./clock.node').clock;
+  crashReporting: typeof import('./crashReporting.node').crashReporting;
+  crypto: typeof import('./crypto.node').crypto;
+  device: typeof import('./device.node').device;
+  files: typeof import('./files.node').files;
+  haptics: typeof import('./haptics.node').haptics;
+  http: typeof import('./http.node').http;
+  keyValue: typeof import('./keyValue.node').keyValue;
+  links: typeof import('./links.node').links;
+  location: typeof import('./location.node').location;
+  network: typeof import('./network.node').network;
+  notifications: typeof import('./notifications.node').notifications;
+  permissions: typeof import('./permissions.node').permissions;
+  phoneSettings: typeof import('./phoneSettings.node').phoneSettings;
+  secureStore: typeof import('./secureStore.node').secureStore;
+  sqlite: typeof import('./sqlite.node').sqlite;
+  startupTrail: typeof import('./startupTrail.node').startupTrail;
+  updates: typeof import('./updates.node').updates;
+  webSocket: typeof import('./webSocket.node').webSocket;
+}
+type Control = Phone['control'];
+
+export const portsOf = (place: 'node' | 'web') =>
+  new Proxy({} as Ports, { get: (_, name: string) => require(`./${name}.${place}`)[name] });
+
+/** Long enough for a message between browser and phone. */
+const settle = () => new Promise((done) => setTimeout(done, 30));
+
+const KEY = 'ab'.repeat(32);
+const BUCHAREST = { latitude: 44.43, longitude: 26.1 };
+const notice = (title: string, trigger: NotificationRequest['trigger'], identifier?: string): NotificationRequest => ({
+  identifier,
+  content: { title, body: 'text', data: { type: 'shift' } },
+  trigger,
+});
+
+/** What every implementation of the ports must do, on a phone that this process controls. */
+export const portCases: Record<string, (ports: Ports, phone: Control) => Promise<void>> = {
+  async 'the key-value store keeps texts, tells absence from failure and updates a key in turn'({ keyValue }, phone) {
+    expect(await keyValue.getItem('@absent/key')).toBeNull();
+    await Promise.all([keyValue.setItem('@a/b', 'first'), keyValue.setItem('@a/b', 'ș "second"')]);
+    expect(await keyValue.getItem('@a/b')).toBe('ș "second"');
+    await Promise.all(Array.from({ length: 5 }, () => keyValue.update('n', (n) => String(Number(n ?? 0) + 1))));
+    expect(await keyValue.getItem('n')).toBe('5');
+    await keyValue.multiRemove(['@a/b', '@absent/key']);
+    expect(await keyValue.getAllKeys()).toEqual(['n']);
+
+    phone.storage.setFaults([
+      { store: 'keyValue', operation: 'write', matching: 'n', after: 1, times: 1, effect: 'full' },
+      { store: 'keyValue', operation: 'read', matching: 'held', effect: 'hang' },
+    ]);
+    await settle();
+    await keyValue.setItem('n', '6');
+    await expect(keyValue.setItem('n', '7')).rejects.toThrow('database or disk is full');
+    await keyValue.setItem('n', '8');
+    expect(await Promise.race([keyValue.getItem('held'), settle().then(() => 'still reading')])).toBe('still reading');
+    phone.storage.setFaults([]);
+    await settle();
+    expect(await keyValue.getItem('n')).toBe('8');
+  },
+
+  async 'the secure store keeps the keys of each service apart'({ secureStore }) {
+    await secureStore.setItem('db_key', 'one', { service: 'attendance' });
+    expect(await secureStore.getItem('db_key')).toBeNull();
+    expect(await secureStore.getItem('db_key', { service: 'attendance' })).toBe('one');
+    await secureStore.deleteItem('db_key', { service: 'attendance' });
+    expect(await secureStore.getItem('db_key', { service: 'attendance' })).toBeNull();
+  },
+
+  async 'files are written whole, read in parts, moved and removed'({ files }) {
+    const folder = `${files.documentsDirectory()}proofs/2026/`;
+    expect(folder).toMatch(/^file:\/\/\//);
+    await files.makeDirectory(folder);
+    await files.makeDirectory(folder);
+    await files.writeText(`${folder}note.txt`, 'încă');
+    expect(await files.readText(`${folder}note.txt`)).toBe('încă');
+    await files.writeBytes(`${folder}photo`, new Uint8Array([0, 1, 254, 255]));
+    expect(await files.readBytes(`${folder}photo`, 1, 2)).toEqual(new Uint8Array([1, 254]));
+    expect(await files.readBytes(`${folder}photo`, 3, 9)).toEqual(new Uint8Array([255]));
+    await files.move(`${folder}photo`, `${folder}kept`);
+    await files.copy(`${folder}kept`, `${folder}copy`);
+    expect((await files.list(folder)).sort()).toEqual(['copy', 'kept', 'note.txt']);
+    expect(await files.size(`${folder}copy`)).toBe(4);
+    await files.remove(`${folder}kept`);
+    await files.remove(`${folder}kept`);
+    expect(await files.exists(`${folder}kept`)).toBe(false);
+    await expect(files.readText(`${folder}kept`)).rejects.toThrow();
+  },
+
+  async 'encrypted databases keep numbers, bytes and the words of their engine'({ sqlite }) {
+    const database = await sqlite.open('wages.db');
+    await database.applyKey(KEY);
+    await database.exec('CREATE TABLE hours (day TEXT UNIQUE, at INTEGER, proof BLOB)');
+    const change = await database.run('INSERT INTO hours VALUES (?, ?, ?)', ['mon', 2 ** 53 - 1, new Uint8Array([7])]);
+    expect(change.changes).toBe(1);
+    await expect(database.run('INSERT INTO hours VALUES (?, ?, ?)', ['mon', null, null])).rejects.toThrow(
+      'UNIQUE constraint failed: hours.day',
+    );
+    await database.assertFileIdentity?.();
+    expect(await database.all('SELECT * FROM hours')).toEqual([
+      { day: 'mon', at: 2 ** 53 - 1, proof: new Uint8Array([7]) },
+    ]);
+    expect(await database.first('SELECT * FROM hours WHERE day = ?', ['tue'])).toBeNull();
+
+    const second = await sqlite.open('wages.db', { existingOnly: true });
+    await second.exec('PRAGMA busy_timeout = 0');
+    await second.applyKey(KEY);
+    await database.exec('BEGIN IMMEDIATE');
+    await expect(second.exec('BEGIN IMMEDIATE')).rejects.toThrow('database is locked');
+    await database.exec('ROLLBACK');
+    await second.close();
+    await database.close();
+    await expect(database.exec('SELECT 1')).rejects.toThrow();
+    await expect(sqlite.open('absent.db', { existingOnly: true })).rejects.toThrow();
+  },
+
+  async 'ids, digests and random bytes have their form'({ crypto }) {
+    expect(crypto.randomUuid()).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+    expect(crypto.randomUuid()).not.toBe(crypto.randomUuid());
+    expect(crypto.randomBytes(32)).toHaveLength(32);
+    expect(await crypto.sha256('ș')).toBe(await crypto.sha256(new Uint8Array([0xc8, 0x99])));
+    expect(await crypto.sha256('')).toBe('e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855');
+  },
+
+  async 'the clock follows the simulated time and the phone’s wrong clock, and due timers fire'({ clock }, phone) {
+    const [wall, monotonic] = [clock.now(), clock.monotonic()];
+    const fired = jest.fn();
+    const cleared = jest.fn();
+    clock.setTimeout(fired, 3_600_000);
+    clock.clearTimeout(clock.setTimeout(cleared, 3_600_000));
+    phone.time.advance(3_600_000);
+    phone.time.setWallError(-86_400_000);
+    await settle();
+    expect(fired).toHaveBeenCalledTimes(1);
+    expect(cleared).not.toHaveBeenCalled();
+    expect(clock.now() - wall).toBeGreaterThanOrEqual(3_600_000 - 86_400_000);
+    expect(clock.now() - wall).toBeLessThan(3_600_000 - 86_400_000 + 5_000);
+    expect(clock.monotonic() - monotonic).toBeGreaterThanOrEqual(3_600_000);
+    phone.time.setWallError(0);
+    await settle();
+  },
+
+  async 'a phone without a network cuts requests and sockets'({ http, webSocket, network }, phone) {
+    const web = createServer((request, response) => {
+      if (request.url === '/held') return;
+      response.setHeader('Date', 'Thu, 01 Jan 2026 00:00:00 GMT');
+      response.end('salut');
+    });
+    new WebSocketServer({ server: web });
+    await new Promise<void>((listening) => web.listen(0, '127.0.0.1', listening));
+    const address = `127.0.0.1:${(web.address() as AddressInfo).port}`;
+    const get = (path: string, timeoutMs?: number) =>
+      http.request({ method: 'GET', url: `http://${address}${path}`, timeoutMs });
+    const reports: unknown[] = [];
+    const stop = network.subscribe(({ isConnected, type }) => reports.push([isConnected, type]));
+
+    expect(await get('/')).toMatchObject({ ok: true, status: 200, text: 'salut', headers: { date: /2026/ } });
+    await expect(get('/held', 20)).rejects.toThrow('Request timeout');
+    const socket = new webSocket(`ws://${address}`);
+    const closed = new Promise((done) => socket.addEventListener('close', done));
+    await new Promise((open) => socket.addEventListener('open', open));
+    const held = get('/held');
+    phone.network.disconnect();
+    await expect(held).rejects.toThrow('Network request failed');
+    await closed;
+    await expect(get('/')).rejects.toThrow('Network request failed');
+    expect(await network.fetch()).toEqual({ isConnected: false, isInternetReachable: false, type: 'none' });
+    phone.network.connect();
+    await settle();
+    expect((await get('/')).text).toBe('salut');
+    expect(reports).toEqual([
+      [true, 'wifi'],
+      [false, 'none'],
+      [true, 'wifi'],
+    ]);
+    stop();
+    web.closeAllConnections();
+    web.close();
+  },
+
+  async 'permissions are asked for twice at the most, and background location only after the foreground one'(
+    { permissions },
+    phone,
+  ) {
+    expect(await permissions.get('locationForeground')).toMatchObject({ status: 'undetermined', canAskAgain: true });
+    expect((await permissions.request('locationBackground')).status).toBe('undetermined');
+    expect(await permissions.request('locationForeground')).toMatchObject({ status: 'granted', accuracy: 'fine' });
+    expect((await permissions.request('locationBackground')).status).toBe('granted');
+    phone.permissions.answerRequestsWith('denied');
+    expect(await permissions.request('camera')).toMatchObject({ status: 'denied', canAskAgain: true });
+    expect(await permissions.request('camera')).toMatchObject({ status: 'denied', canAskAgain: false });
+    phone.permissions.answerRequestsWith('granted');
+    expect((await permissions.request('camera')).status).toBe('denied');
+    phone.permissions.setLocationServices(false);
+    expect(await permissions.locationServicesEnabled()).toBe(false);
+    phone.permissions.setLocationServices(true);
+  },
+
+  async 'positions follow the worker as exactly as he allowed'({ location }, phone) {
+    phone.permissions.set('locationForeground', 'denied');
+    await expect(location.current()).rejects.toThrow('Not authorized');
+    phone.permissions.set('locationForeground', 'granted');
+    phone.position.place(null);
+    const found = location.current();
+    phone.position.place(BUCHAREST);
+    expect(await found).toMatchObject(BUCHAREST);
+
+    const seen: number[] = [];
+    const watch = await location.watch({ distanceMeters: 50 }, ({ latitude }) => seen.push(latitude));
+    phone.position.place({ ...BUCHAREST, latitude: 44.4301 });
+    phone.position.place({ ...BUCHAREST, latitude: 44.44 });
+    await settle();
+    watch.remove();
+    await settle();
+    phone.position.place({ ...BUCHAREST, latitude: 44.5 });
+    await settle();
+    expect(seen).toEqual([44.43, 44.44]);
+
+    phone.permissions.setExactLocation(false);
+    expect((await location.current()).accuracy).toBeGreaterThanOrEqual(1_000);
+    phone.permissions.setExactLocation(true);
+  },
+
+  async 'notices arrive when they are due, once, and can be tapped'({ notifications, clock }, phone) {
+    const service = notifications.service()!;
+    const titles = async () => (await service.shown()).map((shown) => shown.content.title);
+    phone.permissions.set('notifications', 'denied');
+    await service.post(notice('unseen', { type: 'now' }));
+    expect(await titles()).toEqual([]);
+    phone.permissions.set('notifications', 'granted');
+
+    phone.application.setState('background');
+    await settle();
+    await service.post(notice('break', { type: 'date', at: clock.now() + 600_000 }, 'break'));
+    await service.post(notice('longer break', { type: 'date', at: clock.now() + 900_000 }, 'break'));
+    await service.post(notice('hourly', { type: 'interval', seconds: 3_600, repeats: true }, 'hourly'));
+    phone.time.advance(900_000);
+    await settle();
+    expect(await titles()).toEqual(['longer break']);
+    phone.time.advance(7_200_000);
+    await settle();
+    expect(await titles()).toEqual(['longer break', 'hourly']);
+    expect((await service.scheduled()).map(({ identifier }) => identifier)).toEqual(['hourly']);
+    await service.cancel('hourly');
+
+    const taps: unknown[] = [];
+    service.onTapped((tap) => taps.push([tap.notification.content.data, tap.actionIdentifier]));
+    phone.notifications.tap('break', 'confirm');
+    await settle();
+    expect(taps).toEqual([[{ type: 'shift' }, 'confirm']]);
+    await service.dismiss('hourly');
+    expect(await titles()).toEqual([]);
+  },
+
+  async 'in front, the application decides whether a notice is shown'({ notifications }, phone) {
+    const service = notifications.service()!;
+    phone.application.setState('active');
+    await settle();
+    service.setForegroundRule(async ({ content }) => {
+      const isWanted = content.title === 'wanted';
+      return { banner: isWanted, list: isWanted, sound: false, badge: false };
+    });
+    const received: string[] = [];
+    const stop = service.onReceived(({ content }) => received.push(content.title));
+    await service.post(notice('unwanted', { type: 'now' }));
+    await service.post(notice('wanted', { type: 'now' }));
+    await settle();
+    stop();
+    expect((await service.shown()).map(({ content }) => content.title)).toEqual(['wanted']);
+    expect(received).toEqual(['unwanted', 'wanted']);
+  },
+
+  async 'a settings page takes the application’s place until the worker leaves it'({ phoneSettings, appState }, phone) {
+    const states: string[] = [];
+    const stop = appState.subscribe((state) => states.push(state));
+    await phoneSettings.openActivity('android.settings.LOCATION_SOURCE_SETTINGS');
+    expect(appState.current()).toBe('background');
+    expect(phone.settings.page()).toEqual({ action: 'android.settings.LOCATION_SOURCE_SETTINGS' });
+    phone.settings.leave();
+    await settle();
+    expect(states).toEqual(['background', 'active']);
+    stop();
+    await expect(phoneSettings.openActivity('no.such.PAGE')).rejects.toThrow();
+  },
+
+  async 'links reach the application, and other applications'({ links }, phone) {
+    const opened: string[] = [];
+    const stop = links.subscribe((url) => opened.push(url));
+    phone.application.openLink('kestrane://login?token=x');
+    await settle();
+    stop();
+    expect(opened).toEqual(['kestrane://login?token=x']);
+    expect(await links.canOpen('tel:112')).toBe(true);
+    await links.open('tel:112');
+    await expect(links.open('unknown:x')).rejects.toThrow();
+    expect(phone.records.openedLinks()).toEqual(['tel:112']);
+  },
+
+  async 'background work runs by its name, also when it is registered a moment later'({ backgroundTasks }, phone) {
+    backgroundTasks.register('Other', async () => null);
+    const work = phone.application.wake('Sync', { workId: 'w1' });
+    await settle();
+    backgroundTasks.register('Sync', async ({ workId }) => `${workId} done`);
+    expect(await work).toBe('w1 done');
+    backgroundTasks.register('Failing', async () => {
+      throw new Error('no session');
+    });
+    await expect(phone.application.wake('Failing')).rejects.toThrow('no session');
+  },
+
+  async 'crash reports leave cleaned, and only with an address'({ crashReporting }, phone) {
+    crashReporting.captureMessage('too early');
+    crashReporting.init({
+      dsn: 'https://key@crash.example/1',
+      beforeSend: (event) => ({ ...event, extra: 'cleaned' }),
+      beforeBreadcrumb: (breadcrumb) => ({ ...breadcrumb, message: 'cleaned' }),
+    });
+    crashReporting.setUser({ id: 'w1' });
+    crashReporting.setTag('area', 'sync');
+    crashReporting.addBreadcrumb({ message: 'token=secret' });
+    crashReporting.captureException(new TypeError('lost'), { extra: { token: 'secret' } });
+    await settle();
+    expect(phone.records.crashReports()).toMatchObject([
+      {
+        exception: { values: [{ type: 'TypeError', value: 'lost' }] },
+        user: { id: 'w1' },
+        tags: { area: 'sync' },
+        extra: 'cleaned',
+        breadcrumbs: [{ message: 'cleaned' }],
+      },
+    ]);
+  },
+
+  async 'the phone tells what it is'({ device, updates, haptics }, phone) {
+    expect(device.os()).toEqual({ name: 'android', version: '14', apiLevel: 34 });
+    expect(device.build().applicationId).toBe('ro.orvanta.worker');
+    expect(updates.isEnabled()).toBe(false);
+    haptics.notification('success');
+    haptics.vibrate([0, 200]);
+    await settle();
+    expect(phone.records.haptics()).toEqual([
+      { kind: 'notification', notice: 'success' },
+      { kind: 'vibrate', pattern: [0, 200] },
+    ]);
+  },
+};

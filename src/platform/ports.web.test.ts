@@ -1,0 +1,16 @@
+import { WebSocket as NodeWebSocket } from 'ws';
+import { createPhoneServer, type PhoneServer } from '../../simulator/phone/server';
+import { newTemporaryPhoneFolder } from './node/phoneFolder';
+import { portCases, portsOf } from './ports.cases';
+import { linkToPhone } from './web/phoneLink';
+
+let server: PhoneServer;
+
+beforeAll(async () => {
+  globalThis.WebSocket ??= NodeWebSocket as unknown as typeof WebSocket;
+  server = await createPhoneServer({ folder: newTemporaryPhoneFolder() });
+  await linkToPhone(new WebSocket(server.applicationAddress));
+});
+afterAll(() => server.close());
+
+test.each(Object.entries(portCases))('%s', (_, run) => run(portsOf('web'), server.phone.control));

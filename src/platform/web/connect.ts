@@ -1,0 +1,17 @@
+import { linkToPhone } from './phoneLink';
+
+/** Offers to open the application again. */
+const CLOSED_PAGE = '/closed.html';
+
+/**
+ * Connects this page to the simulated phone. The entry module awaits it before it loads the application.
+ * The page is the application's process: when the phone ends it, the page goes away with all that runs in it.
+ */
+export async function connectToPhone(address: string): Promise<void> {
+  const socket = new WebSocket(address);
+  const { services } = await linkToPhone(socket);
+  socket.addEventListener('close', () => location.replace(CLOSED_PAGE));
+  const tellVisibility = () => void services.application.setVisible(!document.hidden);
+  document.addEventListener('visibilitychange', tellVisibility);
+  if (document.hidden) tellVisibility();
+}
