@@ -1,6 +1,7 @@
 import { ConvexClient } from 'convex/browser';
 import { makeFunctionReference } from 'convex/server';
 import type { Value } from 'convex/values';
+import { webSocket } from '#platform/webSocket';
 import { resolveConvexUrl } from '../config/convexRuntime';
 
 export type BackendArguments = Record<string, unknown>;
@@ -39,9 +40,13 @@ export function createBackendClient(connect: () => ConvexClient): BackendClient 
   };
 }
 
-/** Unsent work waits on the phone, so that no browser needs to warn before it closes. */
 export const convex = createBackendClient(
-  () => new ConvexClient(resolveConvexUrl().convexUrl, { unsavedChangesWarning: false }),
+  () =>
+    new ConvexClient(resolveConvexUrl().convexUrl, {
+      webSocketConstructor: webSocket,
+      // Unsent work waits on the phone: nobody needs to be warned before a page closes.
+      unsavedChangesWarning: false,
+    }),
 );
 
 export { convex as convexClient };
