@@ -86,6 +86,8 @@ export interface AttendanceCoreSynchronousMembers {
   readonly decisionEvidenceQueueCursorVersion: number;
   readonly diagnosticQueueCursorVersion: number;
   readonly locationProofCursorVersion: number;
+  /** Above 0 when this build's core can live with an encrypted attendance ledger. */
+  readonly offlineV2EncryptionMigrationEpoch: number;
   /** 0 when the core keeps a privacy clock but has no trusted time now. */
   getPrivacyClockNow(): number;
   getRawRetentionClock(): unknown;
