@@ -164,6 +164,15 @@ export class MobileAgentV1EncryptedDatabaseOpener {
     }
   }
 
+  /** The key to attach a file of this profile with, wherever it was moved: empty for a plaintext one. */
+  async keyForFile(path: string): Promise<string> {
+    const { fileSystem, secureStore } = this.requireDependencies();
+    if (await hasPlaintextHeader(fileSystem, path)) return '';
+    const key = await readStoredKey(secureStore, this.profile);
+    if (key === null || !isValidKey(key)) fail('key_unavailable', 'Existing encrypted database key is unavailable');
+    return key;
+  }
+
   private requireDependencies(): EncryptedStorageDependencies {
     let found: Partial<EncryptedStorageDependencies> = {};
     let cause: unknown;
