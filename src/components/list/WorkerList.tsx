@@ -1,0 +1,237 @@
+import { router } from 'expo-router';
+import type { ReactNode } from 'react';
+import { Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { useMobileCopy } from '../../i18n';
+import { FONTS } from '../../theme/fonts';
+import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
+import { AuroraRule } from '../Aurora';
+import { Icon, type IconName } from '../Icon';
+import { InkGlow } from '../InkGlow';
+import { FontScaleText } from '../text';
+
+function goBack(): void {
+  if (router.canGoBack()) router.back();
+  else router.replace('/(tabs)');
+}
+
+interface WorkerListHeaderProps {
+  title: string;
+  subtitle: string;
+  /** At the right of the back button. */
+  action?: ReactNode;
+  onBack?: () => void;
+}
+
+export function WorkerListHeader({ title, subtitle, action, onBack = goBack }: WorkerListHeaderProps) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={styles.clip}>
+      <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.3} radius={0.85} />
+      <View style={styles.header}>
+        <View style={styles.topRow}>
+          <Pressable
+            accessibilityRole="button"
+            accessibilityLabel={copy('Înapoi')}
+            onPress={onBack}
+            style={({ pressed }) => [styles.back, pressed && styles.pressed]}
+          >
+            <Icon name="arrow-back" size={23} color={INK_SURFACES.text} />
+          </Pressable>
+          {action}
+        </View>
+        <FontScaleText accessibilityRole="header" style={styles.title}>
+          {title}
+        </FontScaleText>
+        <FontScaleText style={styles.subtitle}>{subtitle}</FontScaleText>
+      </View>
+      <AuroraRule />
+    </View>
+  );
+}
+
+interface WorkerSearchFieldProps {
+  value: string;
+  onChangeText: (text: string) => void;
+  placeholder: string;
+}
+
+export function WorkerSearchField({ value, onChangeText, placeholder }: WorkerSearchFieldProps) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={styles.search}>
+      <Icon name="search-outline" size={20} color={INK_SURFACES.textFaint} />
+      <TextInput
+        accessibilityLabel={placeholder}
+        autoCapitalize="none"
+        autoCorrect={false}
+        onChangeText={onChangeText}
+        placeholder={placeholder}
+        placeholderTextColor={INK_SURFACES.textFaint}
+        returnKeyType="search"
+        selectionColor={GN_ACCENTS.steel}
+        style={styles.searchInput}
+        value={value}
+      />
+      {value !== '' && (
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={copy('Șterge căutarea')}
+          onPress={() => onChangeText('')}
+          style={styles.clear}
+        >
+          <Icon name="close-circle" size={19} color={INK_SURFACES.textMuted} />
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+interface WorkerListFiltersProps<Key extends string> {
+  items: readonly { key: Key; label: string }[];
+  selected: Key;
+  onSelect: (key: Key) => void;
+}
+
+export function WorkerListFilters<Key extends string>({ items, selected, onSelect }: WorkerListFiltersProps<Key>) {
+  return (
+    <ScrollView
+      horizontal
+      keyboardShouldPersistTaps="handled"
+      showsHorizontalScrollIndicator={false}
+      style={styles.filters}
+      contentContainerStyle={styles.filterRow}
+    >
+      {items.map(({ key, label }) => {
+        const isSelected = key === selected;
+        return (
+          <Pressable
+            key={key}
+            accessibilityRole="button"
+            accessibilityState={{ selected: isSelected }}
+            onPress={() => onSelect(key)}
+            style={({ pressed }) => [styles.pill, isSelected && styles.selectedPill, pressed && styles.pressed]}
+          >
+            <FontScaleText style={[styles.pillLabel, isSelected && styles.selectedPillLabel]}>{label}</FontScaleText>
+          </Pressable>
+        );
+      })}
+    </ScrollView>
+  );
+}
+
+interface WorkerListEmptyProps {
+  icon: IconName;
+  title: string;
+  body: string;
+  /** Both or none. */
+  actionLabel?: string;
+  onAction?: () => void;
+}
+
+export function WorkerListEmpty({ icon, title, body, actionLabel, onAction }: WorkerListEmptyProps) {
+  return (
+    <View style={styles.empty}>
+      <View style={styles.emptyTile}>
+        <Icon name={icon} size={26} color={GN_ACCENTS.steel} />
+      </View>
+      <FontScaleText accessibilityRole="header" style={styles.emptyTitle}>
+        {title}
+      </FontScaleText>
+      <FontScaleText style={styles.emptyBody}>{body}</FontScaleText>
+      {!!actionLabel && !!onAction && (
+        <Pressable
+          accessibilityRole="button"
+          onPress={onAction}
+          style={({ pressed }) => [styles.action, pressed && styles.pressed]}
+        >
+          <FontScaleText style={styles.actionLabel}>{actionLabel}</FontScaleText>
+          <Icon name="arrow-forward" size={17} color={INK_SURFACES.text} />
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  clip: { overflow: 'hidden' },
+  header: { paddingHorizontal: 20, paddingBottom: 20 },
+  topRow: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', minHeight: 56 },
+  back: { minWidth: 48, minHeight: 48, marginLeft: -12, alignItems: 'center', justifyContent: 'center' },
+  pressed: { opacity: 0.7 },
+  title: {
+    fontFamily: FONTS.medium,
+    fontWeight: '500',
+    fontSize: 30,
+    lineHeight: 38,
+    letterSpacing: -0.8,
+    color: INK_SURFACES.text,
+    marginTop: 4,
+  },
+  subtitle: {
+    fontFamily: FONTS.regular,
+    fontSize: 14,
+    lineHeight: 21,
+    color: INK_SURFACES.textMuted,
+    marginTop: 6,
+  },
+  search: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    paddingLeft: 16,
+    borderRadius: 16,
+    borderWidth: 1,
+    borderColor: INK_SURFACES.surfaceHair,
+    backgroundColor: INK_SURFACES.surface,
+  },
+  searchInput: {
+    flex: 1,
+    minHeight: 50,
+    minWidth: 0,
+    paddingHorizontal: 12,
+    fontFamily: FONTS.regular,
+    fontSize: 14,
+    color: INK_SURFACES.text,
+  },
+  clear: { minWidth: 48, minHeight: 48, alignItems: 'center', justifyContent: 'center' },
+  filters: { flexGrow: 0 },
+  filterRow: { gap: 8 },
+  pill: {
+    minHeight: 48,
+    justifyContent: 'center',
+    paddingHorizontal: 18,
+    borderRadius: 24,
+    borderWidth: 1,
+    borderColor: INK_SURFACES.surfaceHair,
+  },
+  selectedPill: { backgroundColor: INK_SURFACES.text, borderColor: INK_SURFACES.text },
+  pillLabel: { fontFamily: FONTS.medium, fontWeight: '500', fontSize: 13, color: INK_SURFACES.textMuted },
+  selectedPillLabel: { color: INK_SURFACES.pageBg },
+  empty: { alignItems: 'flex-start' },
+  emptyTile: {
+    width: 52,
+    height: 52,
+    borderRadius: 18,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: INK_SURFACES.surfaceRaised,
+    marginBottom: 18,
+  },
+  emptyTitle: { fontFamily: FONTS.medium, fontWeight: '500', fontSize: 22, lineHeight: 29, color: INK_SURFACES.text },
+  emptyBody: {
+    fontFamily: FONTS.regular,
+    fontSize: 15,
+    lineHeight: 23,
+    color: INK_SURFACES.textMuted,
+    marginTop: 6,
+  },
+  action: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 8,
+    minHeight: 48,
+    marginTop: 12,
+    borderBottomWidth: 1,
+    borderBottomColor: INK_SURFACES.surfaceHair,
+  },
+  actionLabel: { fontFamily: FONTS.semibold, fontWeight: '600', fontSize: 14, color: INK_SURFACES.text },
+});
