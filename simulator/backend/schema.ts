@@ -138,9 +138,8 @@ export interface Tables {
   };
 
   sessions: OfWorker & {
-    tokenHash: string;
-    /** The answer that carried the newest token may have been lost: the one before it still counts. */
-    previousTokenHash: string | null;
+    /** Newest first. Earlier ones still count: the answer that carried the newest may have been lost. */
+    tokenHashes: string[];
     tokenIssuedAt: number;
     deviceId: string | null;
     expiresAt: number;

@@ -85,16 +85,14 @@ export class Store {
     const writer: Writer = {
       ...reader,
       insert: (table, fields, id = randomId()) => {
-        const document = asStored({ _id: id, _creationTime: this.now(), ...fields });
-        put(table, id, document);
-        return document as Document<typeof table>;
+        put(table, id, asStored({ _id: id, _creationTime: this.now(), ...fields }));
+        return reader.get(table, id)!;
       },
       patch: (table, id, fields) => {
         const current = reader.get(table, id);
         if (!current) throw new Error(`There is no ${id} in ${table}`);
-        const document = asStored({ ...current, ...fields });
-        put(table, id, document);
-        return document as Document<typeof table>;
+        put(table, id, asStored({ ...current, ...fields }));
+        return reader.get(table, id)!;
       },
       remove: (table, id) => put(table, id, null),
     };

@@ -1,0 +1,505 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ConvexClient } from 'convex/browser';
+import { anyApi } from 'convex/server';
+import { ConvexError, v } from 'convex/values';
+import { WebSocket } from 'ws';
+import { romaniaWallTimeToInstant } from '../../src/utils/romaniaDay';
+import { action } from './define';
+import { type Backend, type BackendOptions, createBackend, DEMONSTRATION } from './index';
+
+const { company, sites, workers } = DEMONSTRATION;
+const MINUTE = 60_000;
+const MONDAY_MORNING = romaniaWallTimeToInstant('2026-03-02', 8, 0);
+
+let folder: string;
+let backend: Backend;
+let now: number;
+const clients: ConvexClient[] = [];
+
+async function start(options: Partial<BackendOptions> = {}) {
+  backend = await createBackend({ folder, clock: { now: () => now }, ...options });
+}
+
+beforeEach(async () => {
+  now = MONDAY_MORNING;
+  folder = mkdtempSync(join(tmpdir(), 'backend-'));
+  await start();
+});
+
+afterEach(async () => {
+  await Promise.all(clients.splice(0).map((client) => client.close()));
+  await backend.close();
+  rmSync(folder, { recursive: true });
+});
+
+function connect(): ConvexClient {
+  const client = new ConvexClient(backend.address, {
+    webSocketConstructor: WebSocket as never,
+    unsavedChangesWarning: false,
+    logger: false,
+  });
+  clients.push(client);
+  return client;
+}
+
+async function http(path: string, init: { method?: string; token?: string; body?: unknown; headers?: object } = {}) {
+  const { method = 'POST', token, body, headers } = init;
+  const response = await fetch(`${backend.address}${path}`, {
+    method,
+    headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }), ...headers },
+    body: method === 'POST' ? JSON.stringify(body ?? {}) : undefined,
+  });
+  const text = await response.text();
+  return { status: response.status, headers: response.headers, body: text.startsWith('{') ? JSON.parse(text) : text };
+}
+
+async function signIn(workerId: string, deviceId = `phone of ${workerId}`): Promise<string> {
+  const token = backend.controls.createSignInLink({ workerId });
+  const { body } = await http('/auth/worker/login', { body: { token, deviceInfo: { deviceId } } });
+  expect(body).toMatchObject({ success: true, worker: { _id: workerId, companyId: company } });
+  return body.sessionToken;
+}
+
+/** The answers of a watched query, as they come. */
+function watch(client: ConvexClient, name: string, args: object) {
+  const answers: unknown[] = [];
+  const waiting = new Set<() => void>();
+  const [namespace, member] = name.split(':');
+  client.onUpdate(anyApi[namespace][member] as never, args as never, (answer) => {
+    answers.push(answer);
+    for (const check of waiting) check();
+  });
+  return {
+    answers,
+    until: (isAwaited: (answer: never) => boolean) =>
+      new Promise<void>((resolve) => {
+        const check = () => {
+          if (!answers.some((answer) => isAwaited(answer as never))) return;
+          waiting.delete(check);
+          resolve();
+        };
+        waiting.add(check);
+        check();
+      }),
+  };
+}
+
+function operation(eventType: string, workerId: string, payload: Record<string, unknown>, changes: object = {}) {
+  return {
+    operationId: `op_${eventType}`,
+    idempotencyKey: `key_${eventType}`,
+    companyId: company,
+    workerId,
+    projectId: sites.aviatiei,
+    eventType,
+    mobileSessionId: 'visit_1',
+    mobileSegmentId: 'entry_1',
+    transitionSeq: 1,
+    payloadHash: `fnv1a32:${eventType}`,
+    payload,
+    ...changes,
+  };
+}
+
+const checkIn = (workerId: string, changes: object = {}) =>
+  operation('checkin_create', workerId, { check_in: now, source: 'manual' }, changes);
+
+async function ingest(client: ConvexClient, sessionToken: string, ...operations: object[]) {
+  const args = { sessionToken, companyId: company, operations };
+  const { results } = await client.mutation(anyApi.attendanceMobileIngest.ingestBatch, args);
+  return results;
+}
+
+const entriesSince = (start: number) => backend.controls.listEntries().filter((entry) => entry.checkIn >= start);
+
+test('a watched bootstrap follows a check-in, and names the sections that the phone already holds', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const args = { sessionToken, recentEntryLimit: 50, projectLimit: 100 };
+  const bootstrap = watch(client, 'mobileSessionBootstrap:getMobileSessionBootstrapV2', args);
+  await bootstrap.until(({ status, todayEntry }: Record<string, unknown>) => status === 'ok' && todayEntry === null);
+
+  const [receipt] = await ingest(client, sessionToken, checkIn(workers.ion));
+  expect(receipt).toMatchObject({ status: 'applied', serverEntryId: expect.any(String) });
+  await bootstrap.until(
+    ({ todayEntry }: { todayEntry?: { _id: string } }) => todayEntry?._id === receipt.serverEntryId,
+  );
+
+  const { sectionRevisions } = bootstrap.answers.at(-1) as { sectionRevisions: Record<string, string> };
+  const again = await client.query(anyApi.mobileSessionBootstrap.getMobileSessionBootstrapV2, {
+    ...args,
+    knownRevisions: { ...sectionRevisions, scheduleRev: 'older' },
+  });
+  expect(again.recentEntries).toEqual({ unchanged: true, revision: sectionRevisions.todayEntryRev });
+  expect(again.schedule.datedPlan.days).toHaveLength(14);
+});
+
+test('an answer that is lost after the change, and the repeat of the request, give one entry', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  backend.controls.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'drop' }, times: 1 });
+  const unanswered = jest.fn();
+  ingest(client, sessionToken, checkIn(workers.ion)).then(unanswered);
+  await ingest(client, sessionToken, checkIn(workers.ion)).then(([receipt]) => {
+    expect(receipt.status).toBe('duplicate');
+  });
+  expect(unanswered).not.toHaveBeenCalled();
+
+  // The client itself sends its open request again when it is back.
+  backend.controls.disconnect();
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(unanswered).toHaveBeenCalledWith([expect.objectContaining({ status: 'applied' })]);
+  expect(entriesSince(now)).toHaveLength(1);
+});
+
+test('what cannot be applied waits for a person, whose decision the phone can read', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const elsewhere = {
+    operationId: 'op_2',
+    idempotencyKey: 'key_2',
+    mobileSessionId: 'visit_2',
+    projectId: sites.titan,
+  };
+  const results = await ingest(
+    client,
+    sessionToken,
+    checkIn(workers.ion),
+    checkIn(workers.ion, { payloadHash: 'fnv1a32:another' }),
+    checkIn(workers.ion, elsewhere),
+    operation('checkout_update', workers.ion, { check_out: now - MINUTE }),
+    checkIn(workers.andrei),
+  );
+  expect(results.map(({ status, errorCode }: Record<string, string>) => [status, errorCode])).toEqual([
+    ['applied', undefined],
+    ['needs_review', 'payload_hash_mismatch'],
+    ['needs_review', 'open_entry_conflict'],
+    ['needs_review', 'checkout_before_checkin'],
+    ['rejected_permanent', 'tenant_scope_mismatch'],
+  ]);
+  expect(entriesSince(now)).toHaveLength(1);
+
+  const review = backend.controls.listReviews().find(({ errorCode }) => errorCode === 'open_entry_conflict')!;
+  backend.controls.resolveReview({ receiptId: review._id, decision: 'adopt_phone' });
+  const lookup = await client.query(anyApi.attendanceMobileIngest.lookupExactReceipts, {
+    sessionToken,
+    companyId: company,
+    operations: [checkIn(workers.ion, elsewhere), checkIn(workers.ion, { operationId: 'op_never_sent' })],
+    protocolVersion: 2,
+  });
+  expect(lookup.results).toEqual([
+    expect.objectContaining({
+      status: 'needs_review',
+      receiptId: review._id,
+      reviewResolutionV1: expect.objectContaining({
+        decision: 'adopt_phone',
+        operationApplied: true,
+        originalOperationFingerprint: lookup.results[0].operationFingerprint,
+      }),
+    }),
+    expect.objectContaining({ status: 'retry_later', errorCode: 'receipt_not_found' }),
+  ]);
+  expect(entriesSince(now).map((entry) => entry.projectId)).toContain(sites.titan);
+});
+
+test('a refusal brings its data, and a backend without the function says so by name', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const args = { workerId: workers.ion, projectId: sites.aviatiei, source: 'manual', sessionToken };
+  const first = await client.mutation(anyApi.timeEntries.checkIn, { ...args, operationId: 'op_1' });
+  const error = await client.mutation(anyApi.timeEntries.checkIn, { ...args, operationId: 'op_2' }).catch((e) => e);
+  expect(error).toBeInstanceOf(ConvexError);
+  expect(error.data).toMatchObject({
+    code: 'checkin_already_active_same_project',
+    activeEntryId: first.entryId,
+    activeCheckInTs: now,
+  });
+
+  const checkOut = { id: first.entryId, sessionToken, operationId: 'op_3', checkOutTime: now + 60 * MINUTE };
+  await client.mutation(anyApi.timeEntries.checkOut, checkOut);
+  await client.mutation(anyApi.timeEntries.checkOut, { ...checkOut, checkOutTime: now + 90 * MINUTE });
+  expect(entriesSince(now)).toEqual([expect.objectContaining({ hoursWorked: 1, operationalState: 'closed' })]);
+
+  await expect(client.mutation(anyApi.timeEntries.checkIn, { ...args, operationid: 'op_4' })).rejects.toThrow(
+    'ArgumentValidationError',
+  );
+  backend.controls.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'hide' } });
+  await expect(ingest(client, sessionToken, checkIn(workers.ion))).rejects.toThrow(
+    /attendanceMobileIngest.*Could not find/,
+  );
+});
+
+test('nobody sees or changes the attendance of another worker', async () => {
+  const client = connect();
+  const [ion, andrei, elena] = [await signIn(workers.ion), await signIn(workers.andrei), await signIn(workers.elena)];
+  const [{ serverEntryId }] = await ingest(client, ion, checkIn(workers.ion));
+
+  const seenBy = async (sessionToken: string) =>
+    (await client.query(anyApi.timeEntries.listTodayForSession, { sessionToken })).length;
+  expect([await seenBy(ion), await seenBy(andrei), await seenBy(elena)]).toEqual([1, 0, 1]);
+  const statsOfIon = (sessionToken?: string) =>
+    client.query(anyApi.secureTimeEntries.getStatsByWorkerId, { workerId: workers.ion, sessionToken });
+  expect([await statsOfIon(ion), await statsOfIon(andrei), await statsOfIon()]).toEqual([
+    expect.objectContaining({ isCheckedIn: true }),
+    null,
+    null,
+  ]);
+  await expect(
+    client.mutation(anyApi.timeEntries.checkOut, { id: serverEntryId, sessionToken: andrei, operationId: 'op_x' }),
+  ).rejects.toThrow('Entry not found');
+  expect(entriesSince(now)[0].checkOut).toBeUndefined();
+});
+
+test('a session ends for every kind of call at once, and a lost new token locks nobody out', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const refresh = (token: string, deviceId = `phone of ${workers.ion}`) =>
+    http('/auth/worker/refresh', { token, body: { deviceInfo: { deviceId } } });
+  expect((await refresh(sessionToken, 'another phone')).body.error).toBe('session_device_mismatch');
+
+  backend.controls.rotateToken({ workerId: workers.ion });
+  backend.controls.addFault({ target: '/auth/worker/refresh', fault: { do: 'drop' }, times: 1 });
+  await expect(refresh(sessionToken)).rejects.toThrow('fetch failed');
+  const renewed = (await refresh(sessionToken)).body;
+  expect(renewed).toMatchObject({ success: true, sessionToken: expect.not.stringMatching(sessionToken) });
+
+  const bootstrap = watch(client, 'mobileSessionBootstrap:getMobileSessionBootstrapV2', {
+    sessionToken: renewed.sessionToken,
+    recentEntryLimit: 50,
+    projectLimit: 100,
+  });
+  await bootstrap.until(({ status }: { status: string }) => status === 'ok');
+  const newer = await signIn(workers.ion);
+  await bootstrap.until(({ status }: { status: string }) => status === 'superseded');
+  expect((await refresh(sessionToken)).body.error).toBe('session_superseded');
+
+  backend.controls.revokeSession({ workerId: workers.ion });
+  const disputes = client.query(anyApi.disputes.listForSession, { sessionToken: newer });
+  await expect(disputes).rejects.toMatchObject({ data: { code: 'invalid_session', sessionCode: 'session_revoked' } });
+  await expect(ingest(client, newer, checkIn(workers.ion))).rejects.toMatchObject({
+    data: { code: 'invalid_worker_session' },
+  });
+  expect((await http('/auth/worker/session', { method: 'GET', token: newer })).body).toEqual({
+    valid: false,
+    error: 'session_revoked',
+  });
+});
+
+test('a link signs in once, an office password leads to one, and guessing is slowed down', async () => {
+  const login = (token: string) => http('/auth/worker/login', { body: { token, deviceInfo: {} } });
+  const late = backend.controls.createSignInLink({ workerId: workers.ion, livesMs: MINUTE });
+  const once = backend.controls.createSignInLink({ workerId: workers.ion });
+  now += 2 * MINUTE;
+  expect((await login(late)).body.error).toBe('token_expired');
+  expect((await login(once)).body.success).toBe(true);
+  expect((await login(once)).body.error).toBe('token_already_used');
+
+  const email = 'elena.stanciu@casa-temeinica.example';
+  const password = backend.controls.resetOfficePassword({ workerId: workers.elena, email });
+  const reviewLogin = (given: string) => http('/auth/worker/review-login', { body: { email, password: given } });
+  const { body } = await reviewLogin(password);
+  expect((await login(body.token)).body.worker._id).toBe(workers.elena);
+  for (let attempt = 0; attempt < 5; attempt += 1) expect((await reviewLogin('guess')).body.success).toBe(false);
+  expect((await reviewLogin(password)).body.error).toBe('rate_limited');
+  expect(JSON.stringify(backend.controls.readJournal())).not.toContain(password);
+});
+
+test('the notice is acknowledged with its own text, and consent follows the choice', async () => {
+  const token = await signIn(workers.ion);
+  const consent = async () => (await http('/consent/worker/check', { token })).body;
+  expect(await consent()).toMatchObject({ requiresConsent: true, notice: { state: 'needs_acknowledgment' } });
+
+  const { notice } = (await http('/consent/worker/notice', { token })).body;
+  const signature = '<svg xmlns="http://www.w3.org/2000/svg"><path d="M1 1L2 2"/></svg>';
+  const acknowledge = (changes: object) =>
+    http('/consent/worker/notice/acknowledge', {
+      token,
+      body: {
+        noticeId: notice.noticeId,
+        textSha256: notice.textSha256,
+        choice: 'personal_phone',
+        phoneAccessConsent: true,
+        signatureSvg: signature,
+        ...changes,
+      },
+    });
+  expect((await acknowledge({ textSha256: 'of another text' })).body.error).toBe('notice_text_mismatch');
+  expect((await acknowledge({})).body.status).toMatchObject({ state: 'acknowledged', sensingAllowed: true });
+  expect(await consent()).toMatchObject({ hasConsent: true, trackingAccepted: true, consentVersion: '1.0' });
+  const { acknowledged } = (await http('/consent/worker/notice', { token })).body;
+  expect(await (await fetch(acknowledged.signatureUrl)).text()).toBe(signature);
+
+  const withdrawn = await connect().mutation(anyApi.consent.withdrawWorkerTrackingConsent, { sessionToken: token });
+  expect(withdrawn).toEqual({ success: true });
+  expect(await consent()).toMatchObject({ hasConsent: false, notice: { sensingAllowed: false } });
+});
+
+test('the phone may sense during the published shift and a confirmed continuation', async () => {
+  const token = await signIn(workers.ion);
+  const policy = async () => {
+    const { body } = await http('/api/mobile/bootstrap', { method: 'GET', token });
+    expect(body).toMatchObject({
+      success: true,
+      config: { pontajMode: 'full_auto' },
+      siteSnapshot: [{ role: 'worksite' }],
+    });
+    return body.runtimePolicy.privacyPolicy;
+  };
+  const { intervals, continuationRules, ...published } = await policy();
+  expect(published).toMatchObject({
+    version: 1,
+    purpose: 'attendance_only',
+    companyId: company,
+    workerId: workers.ion,
+  });
+  const today = intervals.find(({ startTsUtc }: { startTsUtc: number }) => startTsUtc === now - 60 * MINUTE);
+  expect(today).toMatchObject({ endTsUtc: now + (9 * 60 + 30) * MINUTE, source: 'published_schedule' });
+  const rule = continuationRules.find(({ baseIntervalId }: { baseIntervalId: string }) => baseIntervalId === today.id);
+  for (const one of continuationRules) expect(one.maxEndTsUtc).toBeLessThanOrEqual(published.validUntil);
+
+  const { baseEndTsUtc, earliestConfirmationTsUtc, ...named } = rule;
+  now = baseEndTsUtc + MINUTE;
+  const confirmation = {
+    ...named,
+    sessionToken: token,
+    companyId: company,
+    workerId: workers.ion,
+    confirmedAt: baseEndTsUtc - MINUTE,
+    operationId: 'duty-continue:1',
+    idempotencyKey: 'duty-continuation:duty-continue:1',
+  };
+  const client = connect();
+  const confirm = (changes: object = {}) =>
+    client.mutation(anyApi.workers.confirmDutyContinuation, { ...confirmation, ...changes });
+  await expect(confirm({ maxEndTsUtc: rule.maxEndTsUtc + MINUTE })).rejects.toThrow('continuation_not_allowed');
+  const accepted = await confirm();
+  expect(accepted).toMatchObject({
+    status: 'accepted',
+    grant: { startTsUtc: baseEndTsUtc, endTsUtc: rule.maxEndTsUtc },
+  });
+  expect(await confirm()).toEqual({ ...accepted, status: 'duplicate' });
+  expect((await policy()).intervals).toContainEqual(
+    expect.objectContaining({ source: 'authorized_extension', continuationOperationId: 'duty-continue:1' }),
+  );
+
+  const day = await http('/api/mobile/config?captureDayKey=2026-03-02', { method: 'GET', token });
+  expect(day.body.capturePrivacyPolicy).toMatchObject({ historicalOnly: true, dayKey: '2026-03-02' });
+  expect(day.body.capturePrivacyPolicy.intervals).toHaveLength(2);
+});
+
+test('the official record is read page by page, and later tells only what changed', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const read = (page: object) =>
+    client.query(anyApi.officialAttendanceChanges.getOfficialAttendanceChangesForSession, {
+      sessionToken,
+      protocolVersion: 2,
+      limit: 4,
+      ...page,
+    });
+  let page = await read({ referenceEntryIds: [] });
+  expect(page).toMatchObject({ rows: [], complete: false });
+  const seen: string[] = [];
+  while (!page.complete) {
+    page = await read({ checkpoint: page.nextCheckpoint });
+    expect(page.rows.length).toBeLessThanOrEqual(4);
+    seen.push(...page.rows.map((row: { entryId: string }) => row.entryId));
+  }
+  const own = backend.controls.listEntries({ workerId: workers.ion }).map((entry) => entry._id);
+  expect([...seen].sort()).toEqual([...own].sort());
+
+  backend.controls.correctEntry({ entryId: own[3], checkOut: now });
+  backend.controls.withdrawEntry({ entryId: own[5], replacementEntryId: own[3] });
+  const { rows } = await read({ checkpoint: page.nextCheckpoint });
+  expect(rows).toEqual([
+    expect.objectContaining({ entryId: own[3], kind: 'row' }),
+    expect.objectContaining({ entryId: own[5], kind: 'withdrawal', replacementEntryId: own[3] }),
+  ]);
+});
+
+test('a restart keeps everything, and clients that stayed connected go on', async () => {
+  const sessionToken = await signIn(workers.ion);
+  const client = connect();
+  const [receipt] = await ingest(client, sessionToken, checkIn(workers.ion));
+  const today = watch(client, 'timeEntries:listTodayForSession', { sessionToken });
+  await today.until((entries: unknown[]) => entries.length === 1);
+  const entries = backend.controls.listEntries();
+
+  const port = Number(new URL(backend.address).port);
+  await backend.close();
+  await start({ port });
+  expect(backend.controls.listEntries()).toEqual(entries);
+  const [repeated] = await ingest(client, sessionToken, checkIn(workers.ion));
+  expect(repeated).toEqual({ ...receipt, status: 'duplicate' });
+  await ingest(client, sessionToken, operation('checkout_update', workers.ion, { check_out: now }));
+  await today.until((rows: { checkOut?: number }[]) => rows[0]?.checkOut === now);
+});
+
+test('a page of a watched list keeps its end while rows are added', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const write = (workDescription: string) => {
+    now += MINUTE;
+    const log = { sessionToken, projectId: sites.aviatiei, date: now, workDescription };
+    return client.mutation(anyApi.dailyLogs.create, log);
+  };
+  for (const description of ['first', 'second', 'third']) await write(description);
+  const list = 'dailyLogs:listWorkerContributionsForSession';
+  const args = { sessionToken, projectId: sites.aviatiei };
+  const newest = watch(client, list, { ...args, paginationOpts: { numItems: 2, cursor: null } });
+  await newest.until(({ page }: { page: unknown[] }) => page.length === 2);
+  await write('fourth');
+  await newest.until(({ page }: { page: unknown[] }) => page.length === 3);
+  const { continueCursor } = newest.answers.at(-1) as { continueCursor: string };
+  const next = watch(client, list, { ...args, paginationOpts: { numItems: 2, cursor: continueCursor } });
+  await next.until(({ page, isDone }: { page: { workDescription: string }[]; isDone: boolean }) =>
+    Boolean(isDone && page.length === 1 && page[0].workDescription === 'first'),
+  );
+});
+
+test('answers can be held and changed, of functions as of paths', async () => {
+  await backend.close();
+  const echo = action({ args: { text: v.string() }, run: async (_, { text }) => text });
+  await start({ functions: { 'probe:echo': echo } });
+  const client = connect();
+  const token = await signIn(workers.ion);
+  expect(await client.action(anyApi.probe.echo, { text: 'Salut' })).toBe('Salut');
+
+  const id = backend.controls.addFault({ target: 'projects:listForSession', fault: { do: 'hold' } });
+  const held = watch(client, 'projects:listForSession', { sessionToken: token });
+  const others = watch(client, 'disputes:listForSession', { sessionToken: token });
+  await others.until((rows: unknown[]) => rows.length === 0);
+  expect(held.answers).toEqual([]);
+  backend.controls.liftFault({ id });
+  await held.until(({ rows }: { rows: unknown[] }) => rows.length === 1);
+
+  const disabled = { status: 'disabled' };
+  backend.controls.addFault({ target: '/api/mobile/bootstrap', fault: { do: 'answer', body: disabled }, times: 1 });
+  expect((await http('/api/mobile/bootstrap', { method: 'GET', token })).body).toEqual(disabled);
+  expect((await http('/api/mobile/bootstrap', { method: 'GET', token })).body.success).toBe(true);
+});
+
+test('only pages of this machine that were named may talk to the backend or steer it', async () => {
+  await backend.close();
+  const page = 'http://localhost:8081';
+  await start({ pageOrigins: [page] });
+  const asked = await http('/auth/worker/login', {
+    method: 'OPTIONS',
+    headers: { Origin: page, 'Access-Control-Request-Headers': 'authorization' },
+  });
+  expect(asked.status).toBe(204);
+  expect(asked.headers.get('access-control-allow-origin')).toBe(page);
+  expect(asked.headers.get('access-control-expose-headers')).toBe('Date');
+  expect(Date.parse(asked.headers.get('date')!)).toBe(now);
+
+  const steer = (headers: object) => http('/control/createSignInLink', { body: { workerId: workers.ion }, headers });
+  expect((await steer({ Origin: page })).body.value).toEqual(expect.any(String));
+  expect((await steer({ Origin: 'https://elsewhere.example' })).status).toBe(403);
+  expect((await steer({ 'Content-Type': 'text/plain' })).status).toBe(405);
+  const foreign = new WebSocket(`${backend.address.replace('http', 'ws')}/api/1.0.0/sync`, {
+    origin: 'https://elsewhere.example',
+  });
+  await expect(new Promise((_, reject) => foreign.on('error', reject))).rejects.toThrow();
+});

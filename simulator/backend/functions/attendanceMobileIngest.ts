@@ -1,0 +1,65 @@
+import { type Infer, v } from 'convex/values';
+import { mutation, query, refusal } from '../define';
+import { lookUpOperation, receiveOperation } from '../rules/receipts';
+import { findSession, type SignedIn } from '../rules/sessions';
+import type { Reader } from '../store';
+
+const LARGEST_BATCH = 25;
+const LARGEST_LOOKUP = 50;
+
+const operation = v.object({
+  operationId: v.string(),
+  idempotencyKey: v.string(),
+  companyId: v.string(),
+  workerId: v.string(),
+  projectId: v.optional(v.string()),
+  eventType: v.string(),
+  mobileSessionId: v.string(),
+  mobileSegmentId: v.optional(v.string()),
+  sessionGeneration: v.optional(v.number()),
+  transitionSeq: v.number(),
+  payloadHash: v.string(),
+  payload: v.record(v.string(), v.any()),
+  serverEntryId: v.optional(v.string()),
+});
+
+export const ingestBatch = mutation({
+  args: { sessionToken: v.string(), companyId: v.string(), operations: v.array(operation) },
+  run: (context, args) => {
+    const signedIn = ownerOf(context, args, LARGEST_BATCH);
+    return { results: args.operations.map((one) => receiveOperation(context.db, signedIn, one, context.now)) };
+  },
+});
+
+export const lookupExactReceipts = query({
+  args: {
+    sessionToken: v.string(),
+    companyId: v.string(),
+    operations: v.array(operation),
+    protocolVersion: v.optional(v.literal(2)),
+  },
+  run: (context, args) => {
+    const signedIn = ownerOf(context, args, LARGEST_LOOKUP);
+    const results = args.operations.map((one) => lookUpOperation(context.db, signedIn, one));
+    if (args.protocolVersion === 2) return { results };
+    return {
+      results: results.map((one) => ({ ...one, operationFingerprint: undefined, reviewResolutionV1: undefined })),
+    };
+  },
+});
+
+interface Batch {
+  sessionToken: string;
+  companyId: string;
+  operations: Infer<typeof operation>[];
+}
+
+function ownerOf({ db, now }: { db: Reader; now: number }, batch: Batch, limit: number): SignedIn {
+  const found = findSession(db, batch.sessionToken, now);
+  if (typeof found === 'string') {
+    throw refusal('invalid_worker_session', 'Worker session is invalid', { sessionCode: found });
+  }
+  if (found.company._id !== batch.companyId) throw refusal('tenant_scope_mismatch', 'Another company was named');
+  if (batch.operations.length > limit) throw refusal('batch_too_large', `At most ${limit} operations at once`);
+  return found;
+}

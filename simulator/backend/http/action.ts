@@ -1,0 +1,31 @@
+import type { IncomingHttpHeaders } from 'node:http';
+import { isRecord } from '../define';
+import type { Writer } from '../store';
+
+export interface HttpRequest {
+  db: Writer;
+  now: number;
+  /** The backend's own address, for links to itself. */
+  address: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  body: Record<string, unknown>;
+}
+
+export interface HttpAnswer {
+  status?: number;
+  /** A record is sent as JSON. */
+  body: unknown;
+  contentType?: string;
+}
+
+export type HttpAction = (request: HttpRequest) => HttpAnswer;
+
+export function bearerToken(request: HttpRequest): string {
+  return /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1]?.trim() ?? '';
+}
+
+export function textOf(record: unknown, field: string): string {
+  const value = isRecord(record) ? record[field] : undefined;
+  return typeof value === 'string' ? value.trim() : '';
+}

@@ -1,0 +1,116 @@
+import { timingSafeEqual } from 'node:crypto';
+import { createSignInLink, hashPassword } from '../rules/accounts';
+import { bindDevice, findSession, hashOf, renewSession, startSession } from '../rules/sessions';
+import type { Document } from '../store';
+import { bearerToken, type HttpAction, type HttpAnswer, textOf } from './action';
+
+const FAILURE_WINDOW = 5 * 60_000;
+const MOST_FAILURES = 5;
+const REVIEW_LINK_LIFE = 5 * 60_000;
+
+/** Exchanges a one-time link token for a session. */
+const login: HttpAction = ({ db, now, body }) => {
+  const refused = (error: string): HttpAnswer => ({ status: 401, body: { success: false, error } });
+  const token = textOf(body, 'token');
+  if (!token) return refused('missing_token');
+  const hash = hashOf(token);
+  const link = db.first('signInLinks', (one) => one.tokenHash === hash);
+  if (!link) return refused('invalid_token');
+  if (link.usedAt !== null) return refused('token_already_used');
+  if (link.expiresAt <= now) return refused('token_expired');
+  const worker = db.get('workers', link.workerId);
+  if (!worker) return refused('worker_not_found');
+  if (!worker.isActive) return refused('worker_inactive');
+  const company = db.get('companies', worker.companyId);
+  if (!company) return refused('company_not_found');
+
+  db.patch('signInLinks', link._id, { usedAt: now });
+  const started = startSession(db, worker, textOf(body.deviceInfo, 'deviceId') || null, now);
+  return {
+    body: {
+      success: true,
+      sessionToken: started.token,
+      ...whoIs(worker, company),
+      workerEmail: worker.email,
+      expiresAt: started.session.expiresAt,
+      ...company.versionGate,
+    },
+  };
+};
+
+/** Exchanges an office account's e-mail and password for a one-time link token. */
+const reviewLogin: HttpAction = ({ db, now, body }) => {
+  const email = textOf(body, 'email').toLowerCase();
+  const account = db.first('officeAccounts', (one) => one.email === email);
+  if (!account) return { body: { success: false } };
+  const failures = account.recentFailures.filter((at) => now - at < FAILURE_WINDOW);
+  if (failures.length >= MOST_FAILURES) return { status: 429, body: { success: false, error: 'rate_limited' } };
+  const given = hashPassword(typeof body.password === 'string' ? body.password : '', account.passwordSalt);
+  if (!timingSafeEqual(Buffer.from(given), Buffer.from(account.passwordHash))) {
+    db.patch('officeAccounts', account._id, { recentFailures: [...failures, now] });
+    return { body: { success: false } };
+  }
+  db.patch('officeAccounts', account._id, { recentFailures: [] });
+  return { body: { success: true, token: createSignInLink(db, account.workerId, now + REVIEW_LINK_LIFE) } };
+};
+
+const refresh: HttpAction = (request) => {
+  const { db, now, body } = request;
+  const token = bearerToken(request);
+  const refused = (error: string): HttpAnswer => ({ status: 401, body: { success: false, error } });
+  const found = findSession(db, token, now);
+  if (typeof found === 'string') return refused(found);
+  const { session, worker, company } = found;
+  if (!bindDevice(db, session, textOf(body.deviceInfo, 'deviceId'))) return refused('session_device_mismatch');
+  const { expiresAt, newToken } = renewSession(db, session, token, now);
+  return {
+    body: {
+      success: true,
+      ...(newToken && { sessionToken: newToken }),
+      expiresAt,
+      ...whoIs(worker, company),
+      ...company.versionGate,
+    },
+  };
+};
+
+const checkSession: HttpAction = (request) => {
+  const { db, now, headers } = request;
+  const refused = (error: string): HttpAnswer => ({ status: 401, body: { valid: false, error } });
+  const found = findSession(db, bearerToken(request), now);
+  if (typeof found === 'string') return refused(found);
+  const { session, worker, company } = found;
+  const deviceBindingStatus = bindDevice(db, session, String(headers['x-worker-device-id'] ?? '').trim());
+  if (!deviceBindingStatus) return refused('session_device_mismatch');
+  return {
+    body: {
+      valid: true,
+      ...whoIs(worker, company),
+      expiresAt: session.expiresAt,
+      deviceBindingStatus,
+      ...company.versionGate,
+    },
+  };
+};
+
+const logout: HttpAction = (request) => {
+  const found = findSession(request.db, bearerToken(request), request.now);
+  if (typeof found !== 'string') request.db.patch('sessions', found.session._id, { state: 'revoked' });
+  return { body: { success: true } };
+};
+
+function whoIs(worker: Document<'workers'>, company: Document<'companies'>) {
+  const { _id, name, companyId, email, role, phone } = worker;
+  return {
+    worker: { _id, name, companyId, email, role, phone },
+    company: { _id: company._id, name: company.name },
+  };
+}
+
+export const authActions: Record<string, HttpAction> = {
+  'POST /auth/worker/login': login,
+  'POST /auth/worker/review-login': reviewLogin,
+  'POST /auth/worker/refresh': refresh,
+  'GET /auth/worker/session': checkSession,
+  'POST /auth/worker/logout': logout,
+};

@@ -1,0 +1,181 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Controls } from './controls';
+import { isRecord } from './define';
+import type { Fault, Faults } from './faults';
+import type { HttpAction, HttpAnswer } from './http/action';
+import type { Journal, JournalEntry } from './journal';
+import type { Store } from './store';
+import type { SyncServer } from './sync';
+
+interface Parts {
+  store: Store;
+  faults: Faults;
+  journal: Journal;
+  sync: SyncServer;
+  controls: Controls;
+  actions: Readonly<Record<string, HttpAction>>;
+  pageOrigins: readonly string[];
+  now(): number;
+}
+
+const LOOPBACK = '127.0.0.1';
+const LOOPBACK_NAMES = new Set([LOOPBACK, 'localhost', '[::1]']);
+const LARGEST_BODY = 16 * 1024 * 1024;
+const CONTROL_PATH = '/control/';
+
+/** Serves the client's socket, the HTTP actions and the controls at one address of this machine. */
+export class BackendHttpServer {
+  private readonly server: Server;
+
+  constructor(private readonly parts: Parts) {
+    this.server = createServer((request, response) => void this.serve(request, response));
+    this.server.on('upgrade', (request, socket, head) => {
+      const isSync = /^\/api\/[^/]+\/sync$/.test(request.url ?? '');
+      if (isSync && this.isWelcome(request)) parts.sync.accept(request, socket, head);
+      else socket.destroy();
+    });
+  }
+
+  listen(port: number): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.server.once('error', reject);
+      this.server.listen(port, LOOPBACK, () => resolve());
+    });
+  }
+
+  get address(): string {
+    return `http://${LOOPBACK}:${(this.server.address() as AddressInfo).port}`;
+  }
+
+  close(): Promise<void> {
+    return new Promise((resolve) => {
+      this.server.close(() => resolve());
+      this.server.closeAllConnections();
+    });
+  }
+
+  private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    response.setHeader('Date', new Date(this.parts.now()).toUTCString());
+    response.setHeader('X-Content-Type-Options', 'nosniff');
+    if (!this.isWelcome(request)) return send(response, { status: 403, body: { error: 'foreign_origin' } });
+    this.allowPage(request, response);
+    if (request.method === 'OPTIONS') return send(response, { status: 204, body: '' });
+
+    const url = new URL(request.url ?? '/', this.address);
+    const body = await readBody(request);
+    if (body === null) return send(response, { status: 400, body: { error: 'unreadable_body' } });
+    if (url.pathname.startsWith(CONTROL_PATH)) return send(response, this.control(request, url, body));
+    this.act(request, response, url, body);
+  }
+
+  private act(request: IncomingMessage, response: ServerResponse, url: URL, body: Record<string, unknown>): void {
+    const { fault, answer } = this.parts.faults.meet(url.pathname);
+    const name = `${request.method} ${url.pathname}`;
+    const note = this.parts.journal.note('http', name, body);
+    const isLost = fault?.do === 'drop' && fault.lost === 'request';
+    const result = isLost ? null : (insteadOfRunning(fault) ?? this.run(name, request, url, body, note));
+    if (fault) note.outcome = `fault: ${fault.do}`;
+    if (fault?.do === 'drop') request.socket.destroy();
+    if (result) answer(() => send(response, result));
+  }
+
+  private run(
+    name: string,
+    { headers }: IncomingMessage,
+    url: URL,
+    body: Record<string, unknown>,
+    note: JournalEntry,
+  ): HttpAnswer {
+    const { actions, store, now } = this.parts;
+    const action = Object.hasOwn(actions, name) ? actions[name] : undefined;
+    if (!action) return { status: 404, body: { error: 'no_such_action' } };
+    try {
+      const { address } = this;
+      const result = store.transact((db) =>
+        action({ db, now: now(), address, query: url.searchParams, headers, body }),
+      );
+      const code = isRecord(result.body) ? result.body.error : undefined;
+      if (code) note.outcome = `refused: ${code}`;
+      return result;
+    } catch (error) {
+      note.outcome = `crashed: ${error instanceof Error ? error.stack : error}`;
+      return { status: 500, body: { error: 'server_error' } };
+    }
+  }
+
+  /** The panel's operations, under their names in `Controls`. */
+  private control(request: IncomingMessage, url: URL, body: Record<string, unknown>): HttpAnswer {
+    const name = url.pathname.slice(CONTROL_PATH.length);
+    const { controls } = this.parts;
+    // A foreign page cannot send this content type without asking first, and is then refused.
+    const isDeliberate = request.method === 'POST' && request.headers['content-type']?.startsWith('application/json');
+    if (!isDeliberate) return { status: 405, body: { error: 'POST JSON to the controls' } };
+    if (!Object.hasOwn(controls, name)) return { status: 404, body: { error: 'no_such_control' } };
+    try {
+      const operation = controls[name as keyof Controls] as (argument: unknown) => unknown;
+      return { body: { value: operation(body) ?? null } };
+    } catch (error) {
+      return { status: 400, body: { error: error instanceof Error ? error.message : String(error) } };
+    }
+  }
+
+  /** Requests from this machine, by its own name, and from no page but ours. */
+  private isWelcome(request: IncomingMessage): boolean {
+    const host = request.headers.host ?? '';
+    const { origin } = request.headers;
+    const isLocal = LOOPBACK_NAMES.has(host.replace(/:\d+$/, ''));
+    return isLocal && (!origin || origin === `http://${host}` || this.parts.pageOrigins.includes(origin));
+  }
+
+  private allowPage(request: IncomingMessage, response: ServerResponse): void {
+    const { origin } = request.headers;
+    if (!origin) return;
+    response.setHeader('Access-Control-Allow-Origin', origin);
+    response.setHeader('Vary', 'Origin');
+    response.setHeader('Access-Control-Expose-Headers', 'Date');
+    response.setHeader('Access-Control-Allow-Methods', 'GET, POST');
+    response.setHeader('Access-Control-Max-Age', '600');
+    const asked = request.headers['access-control-request-headers'];
+    if (asked) response.setHeader('Access-Control-Allow-Headers', asked);
+  }
+}
+
+function insteadOfRunning(fault: Fault | null): HttpAnswer | null {
+  switch (fault?.do) {
+    case 'answer':
+      return { status: fault.status ?? 200, body: fault.body };
+    case 'fail':
+      return { status: 500, body: fault.data ?? { error: fault.message ?? 'server_error' } };
+    case 'hide':
+      return { status: 404, body: { error: 'no_such_action' } };
+    default:
+      return null;
+  }
+}
+
+function send(response: ServerResponse, { status = 200, body, contentType }: HttpAnswer): void {
+  const isText = typeof body === 'string';
+  response.setHeader('Content-Type', contentType ?? (isText ? 'text/plain; charset=utf-8' : 'application/json'));
+  // A worker's drawing is opened from here: whatever it holds must not run.
+  response.setHeader('Content-Security-Policy', "default-src 'none'; sandbox");
+  response.writeHead(status).end(isText ? body : JSON.stringify(body));
+}
+
+/** The JSON record that was sent, an empty one when nothing was, or null. */
+async function readBody(request: IncomingMessage): Promise<Record<string, unknown> | null> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of request as AsyncIterable<Buffer>) {
+      size += chunk.length;
+      if (size > LARGEST_BODY) return null;
+      chunks.push(chunk);
+    }
+    const text = Buffer.concat(chunks).toString('utf8');
+    const body: unknown = text ? JSON.parse(text) : {};
+    return isRecord(body) ? body : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,93 @@
+import { getRomaniaDayStart, toRomaniaDateKey } from '../../../src/utils/romaniaDay';
+import type { TimeEntry } from '../schema';
+import type { Document, Reader, Writer } from '../store';
+
+type Entry = Document<'timeEntries'>;
+
+export interface CheckIn {
+  worker: Document<'workers'>;
+  project: Document<'projects'>;
+  at: number;
+  source: string;
+  operationId: string;
+  location?: string;
+  notes?: string;
+  mobileSessionId?: string;
+  mobileSegmentId?: string;
+}
+
+export interface CheckOut {
+  at: number;
+  operationId: string;
+  location?: string;
+  notes?: string;
+}
+
+/** Newest check-in first, without what the office took back. */
+export function entriesOf(db: Reader, workerIds: ReadonlySet<string>): Entry[] {
+  return db
+    .all('timeEntries', (entry) => workerIds.has(entry.workerId) && !entry.withdrawn)
+    .sort((a, b) => b.checkIn - a.checkIn);
+}
+
+/** An interrupted visit is not open: it waits for its true end. */
+export function openEntryOf(db: Reader, workerId: string): Entry | null {
+  return db.first(
+    'timeEntries',
+    (entry) => entry.workerId === workerId && entry.operationalState === 'active' && !entry.withdrawn,
+  );
+}
+
+/** Today's entries, and what is still open from the day before. */
+export function todaysEntries(db: Reader, workerIds: ReadonlySet<string>, now: number): Entry[] {
+  const today = getRomaniaDayStart(toRomaniaDateKey(now));
+  return entriesOf(db, workerIds).filter((entry) => entry.date === today || entry.operationalState === 'active');
+}
+
+export function openEntry(db: Writer, checkIn: CheckIn): Entry {
+  const { worker, project, at, source, operationId, location, notes, mobileSessionId, mobileSegmentId } = checkIn;
+  return db.insert('timeEntries', {
+    companyId: worker.companyId,
+    workerId: worker._id,
+    projectId: project._id,
+    projectName: project.name,
+    date: getRomaniaDayStart(toRomaniaDateKey(at)),
+    checkIn: at,
+    operationalState: 'active',
+    status: 'active',
+    source,
+    location,
+    notes,
+    checkInOperationId: operationId,
+    mobileSessionId,
+    mobileSegmentId,
+    payrollStatus: 'none',
+    officialAttendanceChangeSeq: nextChange(db),
+  });
+}
+
+export function closeEntry(db: Writer, entry: Entry, { at, operationId, location, notes }: CheckOut): Entry {
+  return changeEntry(db, entry, {
+    checkOut: at,
+    hoursWorked: hoursBetween(entry.checkIn, at),
+    operationalState: 'closed',
+    status: 'completed',
+    payrollStatus: 'eligible',
+    locationCheckOut: location,
+    checkOutOperationId: operationId,
+    notes: notes ?? entry.notes,
+  });
+}
+
+/** Every change of an entry goes through here: the phone's official record follows the change numbers. */
+export function changeEntry(db: Writer, entry: Entry, changes: Partial<TimeEntry>): Entry {
+  return db.patch('timeEntries', entry._id, { ...changes, officialAttendanceChangeSeq: nextChange(db) });
+}
+
+export function hoursBetween(checkIn: number, checkOut: number): number {
+  return Math.round((checkOut - checkIn) / 36_000) / 100;
+}
+
+function nextChange(db: Reader): number {
+  return 1 + Math.max(0, ...db.all('timeEntries').map((entry) => entry.officialAttendanceChangeSeq));
+}

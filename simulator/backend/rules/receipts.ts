@@ -1,0 +1,301 @@
+import type { AttendanceOperation, ReviewDecision } from '../schema';
+import type { Document, Reader, Writer } from '../store';
+import { changeEntry, closeEntry, hoursBetween, openEntry, openEntryOf } from './entries';
+import { fingerprintOf } from './fingerprint';
+import type { SignedIn } from './sessions';
+
+type Receipt = Document<'attendanceReceipts'>;
+type Entry = Document<'timeEntries'>;
+
+/** What becomes of an operation that was not seen before. */
+type Verdict =
+  | { status: 'applied'; serverEntryId: string }
+  | { status: 'needs_review' | 'retry_later' | 'rejected_permanent'; errorCode: string; errorMessage: string };
+
+const MINUTE = 60_000;
+const CLOCK_TOLERANCE = 5 * MINUTE;
+const OLDEST_CHECK_IN = 30 * 24 * 60 * MINUTE;
+
+/** Applies an operation once; its repeat, whatever became of the first answer, changes nothing. */
+export function receiveOperation(
+  db: Writer,
+  { worker, company }: SignedIn,
+  operation: AttendanceOperation,
+  now: number,
+) {
+  if (operation.workerId !== worker._id || operation.companyId !== company._id) {
+    const message = 'The operation belongs to another worker or company';
+    return unrecorded(operation, {
+      status: 'rejected_permanent',
+      errorCode: 'tenant_scope_mismatch',
+      errorMessage: message,
+    });
+  }
+  const known = findReceipt(db, operation);
+  if (known) return answerOf(known, known.status === 'applied' ? 'duplicate' : known.status);
+
+  const verdict = isReusedIdentity(db, operation)
+    ? review('payload_hash_mismatch', 'This operation was received before with another content')
+    : judge(db, worker, operation, now);
+  if (verdict.status === 'retry_later' || verdict.status === 'rejected_permanent')
+    return unrecorded(operation, verdict);
+  const receipt = db.insert('attendanceReceipts', {
+    companyId: company._id,
+    workerId: worker._id,
+    operation,
+    operationFingerprint: fingerprintOf({ ...operation, serverEntryId: undefined }),
+    acceptedAt: now,
+    ...verdict,
+    status: verdict.status,
+  });
+  return answerOf(receipt, receipt.status);
+}
+
+/** One answer for each operation, also for those never received; applies nothing. */
+export function lookUpOperation(db: Reader, { worker }: SignedIn, operation: AttendanceOperation) {
+  const known = operation.workerId === worker._id ? findReceipt(db, operation) : null;
+  if (known) return answerOf(known, known.status);
+  const errorMessage = 'This operation was not received';
+  return unrecorded(operation, { status: 'retry_later', errorCode: 'receipt_not_found', errorMessage });
+}
+
+/** A person's decision on an operation that could not be applied by rule. */
+export function resolveReview(
+  db: Writer,
+  receipt: Receipt,
+  decision: ReviewDecision,
+  reviewer: { actorId: string; reason: string },
+  now: number,
+): Receipt {
+  const operationApplied = decision === 'adopt_phone' || decision === 'integrity_review';
+  const serverEntryId = operationApplied ? adopt(db, receipt.operation) : receipt.serverEntryId;
+  const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
+  return db.patch('attendanceReceipts', receipt._id, {
+    serverEntryId,
+    reviewResolution: {
+      schemaVersion: 1,
+      status: 'resolved_by_review',
+      revision,
+      resolvedAt: now,
+      originalOperationFingerprint: receipt.operationFingerprint,
+      operationApplied,
+      commandReceiptId: `${receipt._id}:${revision}`,
+      targetFingerprint: fingerprintOf(db.get('timeEntries', serverEntryId) ?? receipt._id),
+      decision,
+      ...reviewer,
+    },
+  });
+}
+
+function judge(db: Writer, worker: Document<'workers'>, operation: AttendanceOperation, now: number): Verdict {
+  switch (operation.eventType) {
+    case 'checkin_create':
+      return judgeCheckIn(db, worker, operation, now);
+    case 'checkout_update':
+      return judgeCheckOut(db, operation, now);
+    case 'session_interrupted':
+      return judgeInterruption(db, operation);
+    default:
+      return review('unsupported_receipt_event_type', `Unknown event type ${operation.eventType}`);
+  }
+}
+
+function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: AttendanceOperation, now: number): Verdict {
+  const at = checkInTimeOf(operation);
+  if (at === null) return review('checkin_time_missing', 'The check-in has no time');
+  if (at > now + CLOCK_TOLERANCE) return review('checkin_in_future', 'The check-in lies in the future');
+  if (at < now - OLDEST_CHECK_IN) return review('checkin_too_old', 'The check-in is too old');
+  const project = projectOf(db, operation);
+  if (!project) return review('invalid_project', 'The firm has no such site');
+
+  const byDirectRoad = db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation));
+  if (byDirectRoad) return applied(byDirectRoad);
+  const open = openEntryOf(db, worker._id);
+  if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
+  return applied(openEntry(db, { worker, project, at, ...detailsOf(operation) }));
+}
+
+function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {
+  const entry = entryOfVisit(db, operation);
+  if (!entry) return withoutEntry(db, operation);
+  const at = numberIn(operation.payload, ['check_out', 'checkOut', 'checkOutTs']);
+  if (at === null) return review('checkout_time_missing', 'The check-out has no time');
+  if (at > now + CLOCK_TOLERANCE) return review('checkout_in_future', 'The check-out lies in the future');
+  if (at < entry.checkIn) return review('checkout_before_checkin', 'The check-out lies before the check-in');
+  if (entry.operationalState === 'closed') {
+    if (entry.checkOutOperationId === operation.operationId) return applied(entry);
+    return review('entry_already_closed', 'The visit was already closed');
+  }
+  const { resolvesInterruptionOperationId } = operation.payload;
+  if (entry.operationalState === 'interrupted' && resolvesInterruptionOperationId !== entry.interruptionOperationId) {
+    return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
+  }
+  return applied(closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) }));
+}
+
+function judgeInterruption(db: Writer, operation: AttendanceOperation): Verdict {
+  const entry = entryOfVisit(db, operation);
+  if (!entry) return withoutEntry(db, operation);
+  if (entry.operationalState === 'closed') return review('entry_already_closed', 'The visit was already closed');
+  if (entry.operationalState === 'interrupted') return applied(entry);
+  return applied(interrupt(db, entry, operation));
+}
+
+/** The check-in may still be on its way, or wait for a person itself. */
+function withoutEntry(db: Reader, operation: AttendanceOperation): Verdict {
+  const checkIn = db.first(
+    'attendanceReceipts',
+    ({ workerId, operation: other }) =>
+      workerId === operation.workerId &&
+      other.eventType === 'checkin_create' &&
+      other.mobileSessionId === operation.mobileSessionId,
+  );
+  if (checkIn) return review('checkin_needs_review', 'The check-in of this visit waits for a decision');
+  return {
+    status: 'retry_later',
+    errorCode: 'checkin_not_received',
+    errorMessage: 'The check-in was not received yet',
+  };
+}
+
+/** Books what the phone recorded, over whatever the official record holds of this visit. */
+function adopt(db: Writer, operation: AttendanceOperation): string {
+  const worker = db.get('workers', operation.workerId);
+  const project = projectOf(db, operation);
+  const checkIn = checkInTimeOf(operation);
+  const current = entryOfVisit(db, operation) ?? db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation));
+  if (!current) {
+    if (!worker || !project || checkIn === null)
+      throw new Error('The phone does not say where or when the visit began');
+    const opened = openEntry(db, { worker, project, at: checkIn, ...detailsOf(operation) });
+    return operation.eventType === 'checkin_create' ? opened._id : adopt(db, operation);
+  }
+  if (operation.eventType === 'session_interrupted') return interrupt(db, current, operation)._id;
+  const checkOut = numberIn(operation.payload, ['check_out', 'checkOut', 'checkOutTs']);
+  if (operation.eventType === 'checkout_update' && checkOut !== null) {
+    return closeEntry(db, current, { at: checkOut, ...checkOutDetailsOf(operation) })._id;
+  }
+  return changeEntry(db, current, {
+    ...(checkIn !== null && {
+      checkIn,
+      hoursWorked: current.checkOut === undefined ? undefined : hoursBetween(checkIn, current.checkOut),
+    }),
+    ...(project && { projectId: project._id, projectName: project.name }),
+  })._id;
+}
+
+function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
+  return changeEntry(db, entry, {
+    operationalState: 'interrupted',
+    interruptionOperationId: operationId,
+    interruptedAt: numberIn(payload, ['interruptedAt']) ?? undefined,
+    interruptionReason: textIn(payload, 'interruptionReason'),
+  });
+}
+
+function findReceipt(db: Reader, operation: AttendanceOperation): Receipt | null {
+  return db.first(
+    'attendanceReceipts',
+    ({ workerId, operation: known }) =>
+      workerId === operation.workerId &&
+      known.idempotencyKey === operation.idempotencyKey &&
+      known.operationId === operation.operationId &&
+      known.eventType === operation.eventType &&
+      known.payloadHash === operation.payloadHash,
+  );
+}
+
+function isReusedIdentity(db: Reader, { workerId, idempotencyKey, operationId }: AttendanceOperation): boolean {
+  const reused = db.first(
+    'attendanceReceipts',
+    (known) =>
+      known.workerId === workerId &&
+      (known.operation.idempotencyKey === idempotencyKey || known.operation.operationId === operationId),
+  );
+  return reused !== null;
+}
+
+function entryOfVisit(db: Reader, operation: AttendanceOperation): Entry | null {
+  const { workerId, serverEntryId, mobileSessionId, mobileSegmentId } = operation;
+  const own = (entry: Entry) => entry.workerId === workerId && !entry.withdrawn;
+  if (serverEntryId) {
+    const named = db.get('timeEntries', serverEntryId);
+    return named && own(named) ? named : null;
+  }
+  return db.first(
+    'timeEntries',
+    (entry) =>
+      own(entry) &&
+      entry.mobileSessionId === mobileSessionId &&
+      (!mobileSegmentId || !entry.mobileSegmentId || entry.mobileSegmentId === mobileSegmentId),
+  );
+}
+
+function isEntryOfCheckIn(entry: Entry, { workerId, operationId }: AttendanceOperation): boolean {
+  return entry.workerId === workerId && entry.checkInOperationId === operationId;
+}
+
+function projectOf(db: Reader, { projectId, companyId }: AttendanceOperation): Document<'projects'> | null {
+  const project = db.get('projects', projectId);
+  return project?.companyId === companyId ? project : null;
+}
+
+function checkInTimeOf({ payload }: AttendanceOperation): number | null {
+  return numberIn(payload, ['check_in', 'checkIn', 'checkInTs']);
+}
+
+function detailsOf({ operationId, mobileSessionId, mobileSegmentId, payload }: AttendanceOperation) {
+  return {
+    operationId,
+    mobileSessionId,
+    mobileSegmentId,
+    source: textIn(payload, 'source') ?? 'mobile',
+    location: textIn(payload, 'location'),
+    notes: textIn(payload, 'notes'),
+  };
+}
+
+function checkOutDetailsOf({ operationId, payload }: AttendanceOperation) {
+  return { operationId, location: textIn(payload, 'location_check_out'), notes: textIn(payload, 'notes') };
+}
+
+function numberIn(payload: Record<string, unknown>, names: string[]): number | null {
+  const found = names.map((name) => payload[name]).find((value) => typeof value === 'number' && value > 0);
+  return typeof found === 'number' ? found : null;
+}
+
+function textIn(payload: Record<string, unknown>, name: string): string | undefined {
+  const value = payload[name];
+  return typeof value === 'string' && value.trim() ? value : undefined;
+}
+
+function applied(entry: Entry): Verdict {
+  return { status: 'applied', serverEntryId: entry._id };
+}
+
+function review(errorCode: string, errorMessage: string): Verdict {
+  return { status: 'needs_review', errorCode, errorMessage };
+}
+
+function answerOf(receipt: Receipt, status: 'applied' | 'duplicate' | 'needs_review') {
+  const { operation, acceptedAt, serverEntryId, errorCode, errorMessage } = receipt;
+  return {
+    ...identityOf(operation),
+    status,
+    receiptId: receipt._id,
+    acceptedAt,
+    serverEntryId,
+    errorCode,
+    errorMessage,
+    operationFingerprint: receipt.operationFingerprint,
+    reviewResolutionV1: receipt.reviewResolution,
+  };
+}
+
+function unrecorded(operation: AttendanceOperation, verdict: Verdict) {
+  return { ...identityOf(operation), ...verdict };
+}
+
+function identityOf({ operationId, idempotencyKey, eventType, payloadHash }: AttendanceOperation) {
+  return { operationId, idempotencyKey, eventType, payloadHash };
+}
