@@ -17,7 +17,8 @@ export interface RetentionPolicy {
 
 export interface StorePartners {
   getDb(): Promise<SqliteConnection>;
-  retention: RetentionPolicy;
+  /** Without a policy every row stays. */
+  retention?: RetentionPolicy;
   now?(): number;
 }
 
@@ -29,13 +30,14 @@ export interface StoreContext {
   requireCompanyId(value: unknown, label: string): string;
   /** Called after a write. Starts a retention pass when one is due; never waits for it and never fails. */
   maybeRunRetention(connection: SqliteConnection): void;
-  retention: RetentionPolicy;
+  retention: RetentionPolicy | undefined;
 }
 
 export function createStoreContext({ getDb, retention, now = () => clock.now() }: StorePartners): StoreContext {
   let lastRetentionRunAt = 0;
 
   async function runRetention(connection: SqliteConnection, at: number): Promise<void> {
+    if (!retention) return;
     await runAtomicTransaction(connection, 'offline_v2_retention', () => retention.run(connection, at));
   }
 

@@ -1,3 +1,4 @@
+import { offlineV2SqliteClient } from '../client';
 import * as adoption from './adoption';
 import * as checkoutClaims from './checkoutClaims';
 import * as commits from './commits';
@@ -16,7 +17,30 @@ import * as purge from './purge';
 import * as replay from './replay';
 import * as reviewSettlement from './reviewSettlement';
 
+export type * from './adoption';
+export type * from './checkoutClaims';
+export { updateNativeCheckoutClaimTx } from './checkoutClaims';
+export type * from './commits';
+export { commitCheckInTx, commitCheckOutTx } from './commits';
+export type { RetentionPolicy, StorePartners } from './context';
+export type * from './convergenceRuns';
+export type * from './decisionEvidence';
+export type * from './history';
+export type * from './interruptions';
+export { commitSessionInterruptionTx } from './interruptions';
 export { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
+export type * from './openSessions';
+export type * from './outboxHealth';
+export type * from './outboxMoves';
+export { hasConsistentDeadLetterCapture, markOutboxDoneTx } from './outboxMoves';
+export type * from './outboxReads';
+export type * from './outboxRepairs';
+export type * from './policyViolations';
+export type * from './purge';
+export type * from './replay';
+export type * from './reviewSettlement';
+export { markOutboxResolvedByReviewTx, setCaptureReceiptOperation } from './reviewSettlement';
+export { normalizeAttendanceRuntimeContext } from './runtimeContext';
 export { OFFLINE_V2_STORAGE_FULL_ERROR_CODE, OfflineV2StorageFullError } from './storageFull';
 
 type Operation<Args extends unknown[], Answer> = (context: StoreContext, ...args: Args) => Answer;
@@ -100,3 +124,5 @@ export class OfflineV2Store {
   readonly clearAllData = this.bind(purge.clearAllData);
   readonly purgeWorkers = this.bind(purge.purgeWorkers);
 }
+
+export const offlineV2Store = new OfflineV2Store({ getDb: () => offlineV2SqliteClient.getDb() });

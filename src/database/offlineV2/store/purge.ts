@@ -68,11 +68,13 @@ export async function purgeWorkers(
   };
   const ofSameOwner = 'other.company_id = doomed.company_id AND other.worker_id = doomed.worker_id';
   await runAtomicTransaction(database, 'offline_v2_purge_workers', async () => {
-    result.sampleRowsDeleted = await purge(
-      'location_activity_samples_v2',
-      `synced_location = 1 AND synced_activity = 1 AND archive_state = 'verified'
-        AND (${context.retention.readableRawSql('doomed')})`,
-    );
+    if (context.retention) {
+      result.sampleRowsDeleted = await purge(
+        'location_activity_samples_v2',
+        `synced_location = 1 AND synced_activity = 1 AND archive_state = 'verified'
+          AND (${context.retention.readableRawSql('doomed')})`,
+      );
+    }
     result.policyViolationRowsDeleted = await purge(
       'policy_violations_v2',
       `EXISTS (SELECT 1 FROM outbox_v2 other

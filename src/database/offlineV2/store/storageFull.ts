@@ -32,7 +32,7 @@ export async function runCommitWithDiskFullRetry<T>(
   } catch (error) {
     if (!isDiskFullError(error)) throw error;
   }
-  await runQueuedWrite(connection, () => retention.run(connection, now())).catch(() => undefined);
+  await runQueuedWrite(connection, async () => retention?.run(connection, now())).catch(() => undefined);
   try {
     return await commit();
   } catch (error) {

@@ -1,0 +1,87 @@
+import type { ServerCheckInMirrorCommand } from './adoption';
+import { checkIn, checkOut, HOUR, NINE, openTestStore } from './testing';
+
+const { operationId: _, idempotencyKey: __, sessionGeneration: ___, ...REMEMBERED } = checkIn('x');
+
+test('a remembered visit that the ledger lacks is recorded and sent', async () => {
+  const { store, sessions, entries, outbox, journalStages } = await openTestStore();
+  const adopted = await store.adoptAuthoritativeLocalSession({
+    ...REMEMBERED,
+    workerId: 'w 1',
+    projectId: 'p/2',
+    checkInTs: NINE + 0.7,
+    sessionGeneration: 0,
+    payload: { session_generation: 7.9, company_id: 'another', candidateRole: 'worksite' },
+  });
+  expect(adopted.created).toBe(true);
+  expect(await sessions()).toMatchObject([{ status: 'active_local', candidate_role: 'worksite' }]);
+  expect(await entries()).toMatchObject([{ entry_id: adopted.entryId, sync_state: 'pending', fallback_step: 'A' }]);
+  const [row] = await outbox();
+  const operationId = `adopt_local_session_w_1_p_2_${NINE}`;
+  expect(row).toMatchObject({ operation_id: operationId, idempotency_key: operationId, session_generation: 7 });
+  expect(JSON.parse(row!.payload_json as string)).toMatchObject({
+    worker_id: 'w 1',
+    source: 'mobile',
+    company_id: 'company',
+    session_generation: 7,
+    sessionGeneration: 7,
+  });
+  expect(await journalStages()).toEqual(['authoritative_local_session_adopted']);
+});
+
+test('a remembered visit that the ledger has only fills what is missing there', async () => {
+  const { store, sessions, outbox } = await openTestStore();
+  const visit = await store.commitCheckIn(checkIn('in', { payload: { siteName: 'Yard' } }));
+  const payload = { siteName: 'Other', candidateRole: 'worksite' };
+  const remembered = { ...REMEMBERED, checkInTs: NINE + 600, payload };
+  expect(await store.adoptAuthoritativeLocalSession(remembered)).toEqual({
+    sessionId: visit.sessionId,
+    entryId: visit.entryId,
+    outboxId: null,
+    created: false,
+  });
+  expect(await sessions()).toMatchObject([{ runtime_site_name: 'Yard', candidate_role: 'worksite' }]);
+  expect(await outbox()).toHaveLength(1);
+
+  const elsewhere = { ...REMEMBERED, projectId: 'other', checkInTs: NINE + HOUR };
+  await expect(store.adoptAuthoritativeLocalSession(elsewhere)).rejects.toThrow('offline_v2_adopt_local_session');
+  await store.commitCheckOut(checkOut(visit, 'out'));
+  await expect(store.adoptAuthoritativeLocalSession(remembered)).rejects.toThrow('offline_v2_adopt_visit_not_active');
+});
+
+const ON_SERVER: ServerCheckInMirrorCommand = { ...REMEMBERED, serverEntryId: 'k57a|b' };
+
+test('a visit that the server reports is recorded once and not sent back', async () => {
+  const { store, entries, outbox, database } = await openTestStore();
+  const answers = await Promise.all([store.mirrorServerCheckIn(ON_SERVER), store.mirrorServerCheckIn(ON_SERVER)]);
+  expect(answers.map(({ created }) => created)).toEqual([true, false]);
+  expect(answers[0]!.entryId).toBe(answers[1]!.entryId);
+  expect(await entries()).toMatchObject([
+    { status: 'synced', sync_state: 'synced', operation_id: 'mirror_server_checkin_k57a_b' },
+  ]);
+  expect(await outbox()).toEqual([]);
+
+  await database.run('UPDATE time_entries_v2 SET check_out_ts = ?', [NINE + 1]);
+  await expect(store.mirrorServerCheckIn(ON_SERVER)).rejects.toThrow('offline_v2_mirror_visit_not_active');
+});
+
+test('a visit that both sides know by its time is linked', async () => {
+  const { store, entries } = await openTestStore();
+  const visit = await store.commitCheckIn(checkIn('in'));
+  const linked = { sessionId: visit.sessionId, entryId: visit.entryId, created: false };
+  expect(await store.mirrorServerCheckIn(ON_SERVER)).toEqual(linked);
+  expect(await store.mirrorServerCheckIn({ ...ON_SERVER, serverEntryId: 'later' })).toEqual(linked);
+  expect(await entries()).toMatchObject([{ server_entry_id: 'k57a|b', sync_state: 'synced' }]);
+});
+
+test('a visit without what it takes to record it is refused', async () => {
+  const { store } = await openTestStore();
+  const mirror = (change: Partial<ServerCheckInMirrorCommand>) =>
+    store.mirrorServerCheckIn({ ...ON_SERVER, ...change });
+  await expect(mirror({ companyId: '', serverEntryId: '' })).rejects.toThrow('company_scope_required');
+  await expect(mirror({ dateKey: ' ' })).rejects.toThrow('OfflineV2Store.mirrorServerCheckIn invalid input');
+  await expect(mirror({ projectName: null })).rejects.toThrow('OfflineV2Store.mirrorServerCheckIn invalid input');
+  await expect(store.adoptAuthoritativeLocalSession({ ...REMEMBERED, projectName: '' })).rejects.toThrow(
+    'OfflineV2Store.adoptAuthoritativeLocalSession invalid input',
+  );
+});
