@@ -1,0 +1,21 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { crypto } from '../crypto.node';
+import { createFileStore } from '../files.node';
+import { createSecureStore } from '../secureStore.node';
+import { createSqliteEngine } from '../sqlite.node';
+
+/** The storage of a phone other than this process's own, to prepare it or to look into it. */
+export function storageOf(phoneFolder: string) {
+  const part = (name: string) => () => {
+    const folder = join(phoneFolder, name);
+    mkdirSync(folder, { recursive: true });
+    return folder;
+  };
+  return {
+    sqlite: createSqliteEngine(part('databases')),
+    fileSystem: createFileStore(part('documents')),
+    secureStore: createSecureStore(part('secure')),
+    crypto,
+  };
+}
