@@ -140,17 +140,13 @@ test('an answer that is lost after the change, and the repeat of the request, gi
   const client = connect();
   const sessionToken = await signIn(workers.ion);
   backend.controls.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'drop' }, times: 1 });
-  const unanswered = jest.fn();
-  ingest(client, sessionToken, checkIn(workers.ion)).then(unanswered);
-  await ingest(client, sessionToken, checkIn(workers.ion)).then(([receipt]) => {
-    expect(receipt.status).toBe('duplicate');
-  });
-  expect(unanswered).not.toHaveBeenCalled();
+  const lost = ingest(client, sessionToken, checkIn(workers.ion));
+  const repeated = await ingest(client, sessionToken, checkIn(workers.ion));
+  expect(repeated).toEqual([expect.objectContaining({ status: 'duplicate' })]);
 
-  // The client itself sends its open request again when it is back.
+  // The client sends what was never answered again when it is back.
   backend.controls.disconnect();
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  expect(unanswered).toHaveBeenCalledWith([expect.objectContaining({ status: 'applied' })]);
+  expect(await lost).toEqual([expect.objectContaining({ status: 'applied' })]);
   expect(entriesSince(now)).toHaveLength(1);
 });
 
@@ -217,10 +213,14 @@ test('a refusal brings its data, and a backend without the function says so by n
     activeCheckInTs: now,
   });
 
-  const checkOut = { id: first.entryId, sessionToken, operationId: 'op_3', checkOutTime: now + 60 * MINUTE };
+  now += 60 * MINUTE;
+  const checkOut = { id: first.entryId, sessionToken, operationId: 'op_3' };
   await client.mutation(anyApi.timeEntries.checkOut, checkOut);
-  await client.mutation(anyApi.timeEntries.checkOut, { ...checkOut, checkOutTime: now + 90 * MINUTE });
-  expect(entriesSince(now)).toEqual([expect.objectContaining({ hoursWorked: 1, operationalState: 'closed' })]);
+  now += 30 * MINUTE;
+  await client.mutation(anyApi.timeEntries.checkOut, checkOut);
+  expect(entriesSince(MONDAY_MORNING)).toEqual([
+    expect.objectContaining({ hoursWorked: 1, operationalState: 'closed' }),
+  ]);
 
   await expect(client.mutation(anyApi.timeEntries.checkIn, { ...args, operationid: 'op_4' })).rejects.toThrow(
     'ArgumentValidationError',
@@ -498,8 +498,10 @@ test('only pages of this machine that were named may talk to the backend or stee
   expect((await steer({ Origin: page })).body.value).toEqual(expect.any(String));
   expect((await steer({ Origin: 'https://elsewhere.example' })).status).toBe(403);
   expect((await steer({ 'Content-Type': 'text/plain' })).status).toBe(405);
-  const foreign = new WebSocket(`${backend.address.replace('http', 'ws')}/api/1.0.0/sync`, {
-    origin: 'https://elsewhere.example',
-  });
-  await expect(new Promise((_, reject) => foreign.on('error', reject))).rejects.toThrow();
+  const socketAddress = `${backend.address.replace('http', 'ws')}/api/1.0.0/sync`;
+  const foreign = [{ origin: 'https://elsewhere.example' }, { headers: { Host: 'elsewhere.example' } }];
+  for (const options of foreign) {
+    const socket = new WebSocket(socketAddress, options);
+    await expect(new Promise((_, reject) => socket.on('error', reject))).rejects.toThrow('socket hang up');
+  }
 });

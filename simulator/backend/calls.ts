@@ -91,10 +91,10 @@ export class Calls {
 
   private prepare<K extends BackendFunction['kind']>(kind: K, name: string, args: JSONValue) {
     const found = Object.hasOwn(this.functions, name) ? this.functions[name] : undefined;
-    if (found?.kind !== kind) throw new ClientMistake(`Could not find public function for '${name}'`);
+    if (found?.kind !== kind) throw new PlainFailure(`Could not find public function for '${name}'`);
     const values = jsonToConvex(args);
     const problem = problemWithFields(found.args, values, 'arguments');
-    if (problem) throw new ClientMistake(`ArgumentValidationError: ${problem}`);
+    if (problem) throw new PlainFailure(`ArgumentValidationError: ${problem}`);
     return { run: (found as FunctionOf<K>).run, values: values as never };
   }
 
@@ -102,8 +102,12 @@ export class Calls {
     if (fault) note.outcome = `fault: ${fault.do}`;
     if (fault?.do === 'answer') return { success: true, value: convexToJson(fault.body as Value) };
     try {
-      if (fault?.do === 'hide') throw new ClientMistake(`Could not find public function for '${note.name}'`);
-      if (fault?.do === 'fail') throw new ConvexError(fault.data ?? fault.message ?? 'Failed on demand');
+      if (fault?.do === 'hide') throw new PlainFailure(`Could not find public function for '${note.name}'`);
+      if (fault?.do === 'fail') {
+        throw fault.data === undefined
+          ? new PlainFailure(fault.message ?? 'Server Error')
+          : new ConvexError(fault.data);
+      }
       return { success: true, value: convexToJson((run() ?? null) as Value) };
     } catch (error) {
       return failure(error, note);
@@ -119,7 +123,8 @@ export class Calls {
   }
 }
 
-class ClientMistake extends Error {}
+/** Its text reaches the client; that of any other error does not. */
+class PlainFailure extends Error {}
 
 function failure(error: unknown, note: JournalEntry): Outcome {
   if (error instanceof ConvexError) {
@@ -128,7 +133,7 @@ function failure(error: unknown, note: JournalEntry): Outcome {
     note.outcome = `refused: ${code}`;
     return { success: false, message: `Uncaught ConvexError: ${JSON.stringify(data)}`, data };
   }
-  if (error instanceof ClientMistake) {
+  if (error instanceof PlainFailure) {
     note.outcome = error.message;
     return { success: false, message: error.message };
   }

@@ -6,7 +6,7 @@ export type Fault =
   | { do: 'delay'; ms: number }
   /** No answer ever comes. The change was made, unless the request itself is lost. */
   | { do: 'drop'; lost?: 'answer' | 'request' }
-  /** Nothing is run. A function fails with this error data, a path with a status of 500. */
+  /** Nothing is run. A function fails with this data or text, a path with a status of 500. */
   | { do: 'fail'; message?: string; data?: Value }
   /** Nothing is run. `status` counts for paths only. */
   | { do: 'answer'; body: unknown; status?: number }

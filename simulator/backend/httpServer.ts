@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, isIP } from 'node:net';
 import type { Controls } from './controls';
 import { isRecord } from './define';
 import type { Fault, Faults } from './faults';
@@ -20,7 +20,6 @@ interface Parts {
 }
 
 const LOOPBACK = '127.0.0.1';
-const LOOPBACK_NAMES = new Set([LOOPBACK, 'localhost', '[::1]']);
 const LARGEST_BODY = 16 * 1024 * 1024;
 const CONTROL_PATH = '/control/';
 
@@ -120,12 +119,14 @@ export class BackendHttpServer {
     }
   }
 
-  /** Requests from this machine, by its own name, and from no page but ours. */
-  private isWelcome(request: IncomingMessage): boolean {
-    const host = request.headers.host ?? '';
-    const { origin } = request.headers;
-    const isLocal = LOOPBACK_NAMES.has(host.replace(/:\d+$/, ''));
-    return isLocal && (!origin || origin === `http://${host}` || this.parts.pageOrigins.includes(origin));
+  /**
+   * From no page but ours. A page can give its own name this machine's address and would then count as ours,
+   * so only "localhost" and bare addresses are served (an emulator knows this machine by another one).
+   */
+  private isWelcome({ headers: { host = '', origin } }: IncomingMessage): boolean {
+    const name = host.replace(/:\d+$/, '');
+    if (name !== 'localhost' && !isIP(name)) return false;
+    return !origin || origin === `http://${host}` || this.parts.pageOrigins.includes(origin);
   }
 
   private allowPage(request: IncomingMessage, response: ServerResponse): void {

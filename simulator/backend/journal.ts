@@ -11,6 +11,8 @@ export interface JournalEntry {
 }
 
 const LONGEST = 1000;
+const LONGEST_TEXT = 500;
+const LONGEST_LIST = 25;
 const SECRET_FIELD = /token|password|authorization|signature|secret/i;
 
 /** What was asked of the backend, and how it went, without the secrets that came along. */
@@ -34,8 +36,10 @@ export class Journal {
   }
 }
 
+/** Uploads carry thousands of rows: a few tell enough. */
 function withoutSecrets(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withoutSecrets);
+  if (typeof value === 'string' && value.length > LONGEST_TEXT) return `${value.slice(0, LONGEST_TEXT)}…`;
+  if (Array.isArray(value)) return value.slice(0, LONGEST_LIST).map(withoutSecrets);
   if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => [

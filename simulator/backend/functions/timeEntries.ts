@@ -1,7 +1,7 @@
 import { type Infer, v } from 'convex/values';
 import { type MutationContext, mutation, query, refusal } from '../define';
 import { workersSeenBy } from '../rules/access';
-import { closeEntry, openEntry, openEntryOf, todaysEntries } from '../rules/entries';
+import { checkInProblem, checkOutProblem, closeEntry, openEntry, openEntryOf, todaysEntries } from '../rules/entries';
 import { requireSession, type SignedIn } from '../rules/sessions';
 
 const visit = {
@@ -35,7 +35,10 @@ export const checkIn = mutation({
           activeCheckInTs: open.checkIn,
         });
       }
-      const entry = openEntry(db, { ...args, worker, project, at: args.checkInTime ?? now });
+      const at = args.checkInTime ?? now;
+      const problem = checkInProblem(at, now);
+      if (problem) throw refusal(problem.code, problem.message);
+      const entry = openEntry(db, { ...args, worker, project, at });
       return { entryId: entry._id, success: true, complianceAlerts: [] };
     });
   },
@@ -51,7 +54,8 @@ export const checkOut = mutation({
       if (entry?.workerId !== worker._id || entry.withdrawn) throw refusal('entry_not_found', 'Entry not found');
       if (entry.operationalState === 'closed') throw refusal('already_checked_out', 'Already checked out');
       const at = args.checkOutTime ?? now;
-      if (at < entry.checkIn) throw refusal('checkout_before_checkin', 'The check-out lies before the check-in');
+      const problem = checkOutProblem(entry, at, now);
+      if (problem) throw refusal(problem.code, problem.message);
       closeEntry(db, entry, { ...args, at });
       return { entryId: entry._id, success: true };
     });

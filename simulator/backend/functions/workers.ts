@@ -5,6 +5,8 @@ import { continuationRuleOf } from '../rules/privacyPolicy';
 import { shiftsOfDay } from '../rules/schedule';
 import { requireSession } from '../rules/sessions';
 
+const RULE_FIELDS = ['ruleRevision', 'dutyId', 'projectId', 'baseIntervalId', 'maxEndTsUtc'] as const;
+
 /** An empty list would tell the phone that its worker was removed. */
 export const list = query({
   args: {},
@@ -47,14 +49,10 @@ export const confirmDutyContinuation = mutation({
       .flatMap((dayKey) => shiftsOfDay(db, worker._id, dayKey))
       .map(continuationRuleOf)
       .find((one) => one.ruleReceiptId === args.ruleReceiptId);
-    const isAllowed =
-      rule &&
-      [...(['ruleRevision', 'dutyId', 'projectId', 'baseIntervalId', 'maxEndTsUtc'] as const)].every(
-        (field) => rule[field] === args[field],
-      ) &&
-      args.confirmedAt >= rule.earliestConfirmationTsUtc &&
-      args.confirmedAt < rule.maxEndTsUtc;
-    if (!isAllowed) throw refusal('continuation_not_allowed', 'No rule of the firm allows this continuation');
+    const isSameRule = rule && RULE_FIELDS.every((field) => rule[field] === args[field]);
+    const isInTime = rule && args.confirmedAt >= rule.earliestConfirmationTsUtc && args.confirmedAt < rule.maxEndTsUtc;
+    if (!isSameRule || !isInTime)
+      throw refusal('continuation_not_allowed', 'No rule of the firm allows this continuation');
 
     const granted = db.insert('dutyContinuations', {
       companyId: company._id,

@@ -4,6 +4,9 @@ import type { Document, Reader, Writer } from '../store';
 
 type Entry = Document<'timeEntries'>;
 
+const CLOCK_TOLERANCE = 5 * 60_000;
+const OLDEST_CHECK_IN = 30 * 86_400_000;
+
 export interface CheckIn {
   worker: Document<'workers'>;
   project: Document<'projects'>;
@@ -42,6 +45,22 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
 export function todaysEntries(db: Reader, workerIds: ReadonlySet<string>, now: number): Entry[] {
   const today = getRomaniaDayStart(toRomaniaDateKey(now));
   return entriesOf(db, workerIds).filter((entry) => entry.date === today || entry.operationalState === 'active');
+}
+
+/** Why no visit can begin at this time, if so. */
+export function checkInProblem(at: number, now: number): { code: string; message: string } | null {
+  if (at > now + CLOCK_TOLERANCE) return { code: 'checkin_in_future', message: 'Ora de check-in este în viitor' };
+  if (at < now - OLDEST_CHECK_IN) return { code: 'checkin_too_old', message: 'Ora de check-in este prea veche' };
+  return null;
+}
+
+/** Why this visit cannot end at this time, if so. */
+export function checkOutProblem(entry: Entry, at: number, now: number): { code: string; message: string } | null {
+  if (at > now + CLOCK_TOLERANCE) return { code: 'checkout_in_future', message: 'Ora de check-out este în viitor' };
+  if (at < entry.checkIn) {
+    return { code: 'checkout_before_checkin', message: 'Ora de check-out este înainte de check-in' };
+  }
+  return null;
 }
 
 export function openEntry(db: Writer, checkIn: CheckIn): Entry {

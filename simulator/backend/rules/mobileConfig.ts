@@ -31,7 +31,6 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
     ...assignmentScope,
     iosAutoAttendance: null,
     iosManualAttendance: null,
-    autoMockLocationGateEnabled: true,
     runtimePolicy: {
       legacy: { pontajMode: attendanceMode, gpsRequired: false },
       attendanceProfile: {

@@ -1,6 +1,14 @@
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
-import { changeEntry, closeEntry, hoursBetween, openEntry, openEntryOf } from './entries';
+import {
+  changeEntry,
+  checkInProblem,
+  checkOutProblem,
+  closeEntry,
+  hoursBetween,
+  openEntry,
+  openEntryOf,
+} from './entries';
 import { fingerprintOf } from './fingerprint';
 import type { SignedIn } from './sessions';
 
@@ -11,10 +19,6 @@ type Entry = Document<'timeEntries'>;
 type Verdict =
   | { status: 'applied'; serverEntryId: string }
   | { status: 'needs_review' | 'retry_later' | 'rejected_permanent'; errorCode: string; errorMessage: string };
-
-const MINUTE = 60_000;
-const CLOCK_TOLERANCE = 5 * MINUTE;
-const OLDEST_CHECK_IN = 30 * 24 * 60 * MINUTE;
 
 /** Applies an operation once; its repeat, whatever became of the first answer, changes nothing. */
 export function receiveOperation(
@@ -103,8 +107,8 @@ function judge(db: Writer, worker: Document<'workers'>, operation: AttendanceOpe
 function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: AttendanceOperation, now: number): Verdict {
   const at = checkInTimeOf(operation);
   if (at === null) return review('checkin_time_missing', 'The check-in has no time');
-  if (at > now + CLOCK_TOLERANCE) return review('checkin_in_future', 'The check-in lies in the future');
-  if (at < now - OLDEST_CHECK_IN) return review('checkin_too_old', 'The check-in is too old');
+  const problem = checkInProblem(at, now);
+  if (problem) return review(problem.code, problem.message);
   const project = projectOf(db, operation);
   if (!project) return review('invalid_project', 'The firm has no such site');
 
@@ -120,8 +124,8 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   if (!entry) return withoutEntry(db, operation);
   const at = numberIn(operation.payload, ['check_out', 'checkOut', 'checkOutTs']);
   if (at === null) return review('checkout_time_missing', 'The check-out has no time');
-  if (at > now + CLOCK_TOLERANCE) return review('checkout_in_future', 'The check-out lies in the future');
-  if (at < entry.checkIn) return review('checkout_before_checkin', 'The check-out lies before the check-in');
+  const problem = checkOutProblem(entry, at, now);
+  if (problem) return review(problem.code, problem.message);
   if (entry.operationalState === 'closed') {
     if (entry.checkOutOperationId === operation.operationId) return applied(entry);
     return review('entry_already_closed', 'The visit was already closed');
