@@ -25,7 +25,8 @@ export interface OpenSession extends Place {
   sessionId: string;
   owner: Owner;
   checkIn: Moment;
-  operationId: string;
+  /** The core's own check-in; null for a session that the application had begun. */
+  operationId: string | null;
   triggerReason: string;
   automationLifecycleKind: string;
   boundaryPhase: string;
@@ -154,7 +155,7 @@ export class Attendance {
         version: 1,
         interruptedAt: Math.max(interruptedAt, session.checkIn.at),
         reason,
-        originCheckInOperationId: session.operationId,
+        ...(session.operationId ? { originCheckInOperationId: session.operationId } : {}),
       });
     });
   }

@@ -143,12 +143,20 @@ export class HeldConfiguration {
     this.kept.change({ automaticEnabled });
   }
 
+  /** Whoever starts to work again has ended their stop, before the application says so. */
+  clearDutyStop(): void {
+    const { config } = this.value;
+    if (config.privacyDutyStop) this.kept.change({ config: { ...config, privacyDutyStop: null } });
+  }
+
   get owner(): Owner | null {
     return ownerOf(this.value.config);
   }
 
   get sites(): Site[] {
-    return this.value.workSites.map(toSite);
+    return this.value.workSites
+      .filter(({ latitude, longitude }) => Number.isFinite(latitude) && Number.isFinite(longitude))
+      .map(toSite);
   }
 
   get lifecycle(): AttendanceAutomationLifecycle & { kind: string } {

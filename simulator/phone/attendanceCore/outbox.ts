@@ -39,7 +39,10 @@ export class AttendanceOutbox {
     this.rows = journal.collection('attendanceOutbox');
   }
 
-  add(row: Pick<NativeAttendanceOutboxRow, 'operationId' | 'companyId' | 'workerId' | 'sessionGeneration'>, payload: Record<string, unknown>): OutboxRow {
+  add(
+    row: Pick<NativeAttendanceOutboxRow, 'operationId' | 'companyId' | 'workerId' | 'sessionGeneration'>,
+    payload: Record<string, unknown>,
+  ): OutboxRow {
     const now = this.wallClock();
     const added: OutboxRow = {
       outboxId: `native-outbox-${randomUUID()}`,
@@ -61,7 +64,9 @@ export class AttendanceOutbox {
   /** Rows of a backup; those that the core already knows stay as they are. */
   restore(rows: NativeAttendanceOutboxRow[]): { restoredRows: number; skippedRows: number } {
     const known = new Set(this.rows.all().map(({ operationId }) => operationId));
-    const missing = rows.filter((row) => row?.outboxId && row.operationId && row.payload && !known.has(row.operationId));
+    const missing = rows.filter(
+      (row) => row?.outboxId && row.operationId && row.payload && !known.has(row.operationId),
+    );
     for (const row of missing) {
       this.rows.set(row.outboxId, {
         ...row,
@@ -85,6 +90,10 @@ export class AttendanceOutbox {
 
   pending(): OutboxRow[] {
     return this.unresolved().filter(({ retryAfter }) => !this.isAhead(retryAfter));
+  }
+
+  get(outboxId: string): OutboxRow | undefined {
+    return this.rows.get(outboxId);
   }
 
   find(operationId: string): OutboxRow | undefined {
@@ -113,6 +122,15 @@ export class AttendanceOutbox {
   releaseClaims(): void {
     this.journal.atomically(() => {
       for (const row of this.unresolved()) if (row.claim) this.rows.set(row.outboxId, { ...row, claim: null });
+    });
+  }
+
+  /** Offers at once what waits for its next attempt. */
+  retryNow(): void {
+    this.journal.atomically(() => {
+      for (const row of this.unresolved()) {
+        if (row.retryAfter) this.rows.set(row.outboxId, { ...row, retryAfter: null, nextRetryAt: null });
+      }
     });
   }
 

@@ -29,7 +29,10 @@ export interface SensingQuestion {
 }
 
 /** The policy as it binds this worker, or null: then nothing is sensed. */
-export function policyFor({ owner, policy }: Pick<SensingQuestion, 'owner' | 'policy'>): AttendancePrivacyPolicy | null {
+export function policyFor({
+  owner,
+  policy,
+}: Pick<SensingQuestion, 'owner' | 'policy'>): AttendancePrivacyPolicy | null {
   const binds =
     policy?.version === 1 &&
     !policy.localOnly &&
@@ -44,29 +47,33 @@ export function sensingWindows(question: SensingQuestion): SensingWindow[] {
   if (!policy) return [];
   const published = policy.intervals
     .filter((interval) => !interval.continuationOperationId)
-    .map((interval): SensingWindow => ({
-      intervalId: interval.id,
-      dutyId: interval.dutyId ?? null,
-      projectId: interval.projectId,
-      startTsUtc: interval.startTsUtc,
-      endTsUtc: Math.min(interval.endTsUtc, policy.validUntil),
-      source: interval.source,
-      confirmation: null,
-    }));
+    .map(
+      (interval): SensingWindow => ({
+        intervalId: interval.id,
+        dutyId: interval.dutyId ?? null,
+        projectId: interval.projectId,
+        startTsUtc: interval.startTsUtc,
+        endTsUtc: Math.min(interval.endTsUtc, policy.validUntil),
+        source: interval.source,
+        confirmation: null,
+      }),
+    );
   const continued = question.confirmations
     .filter(({ companyId, workerId }) => companyId === policy.companyId && workerId === policy.workerId)
     .filter((confirmation) => policy.continuationRules?.some((rule) => isSameRule(rule, confirmation)))
-    .map((confirmation): SensingWindow => ({
-      intervalId:
-        policy.intervals.find((interval) => interval.continuationOperationId === confirmation.operationId)?.id ??
-        `continuation:${confirmation.operationId}`,
-      dutyId: confirmation.dutyId,
-      projectId: confirmation.projectId,
-      startTsUtc: Math.max(confirmation.baseEndTsUtc, confirmation.confirmedAt),
-      endTsUtc: Math.min(confirmation.endedAt ?? confirmation.maxEndTsUtc, policy.validUntil),
-      source: 'authorized_extension',
-      confirmation,
-    }));
+    .map(
+      (confirmation): SensingWindow => ({
+        intervalId:
+          policy.intervals.find((interval) => interval.continuationOperationId === confirmation.operationId)?.id ??
+          `continuation:${confirmation.operationId}`,
+        dutyId: confirmation.dutyId,
+        projectId: confirmation.projectId,
+        startTsUtc: Math.max(confirmation.baseEndTsUtc, confirmation.confirmedAt),
+        endTsUtc: Math.min(confirmation.endedAt ?? confirmation.maxEndTsUtc, policy.validUntil),
+        source: 'authorized_extension',
+        confirmation,
+      }),
+    );
   return [...published, ...continued];
 }
 

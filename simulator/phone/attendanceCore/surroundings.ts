@@ -14,6 +14,8 @@ export interface Surroundings {
   };
   /** How often the phone was switched on. */
   bootCount(): number;
+  /** Android's API level. */
+  apiLevel(): number;
   permissions(): PermissionsOfCore;
   battery?(): { optimized: boolean; backgroundRestricted: boolean };
   /** Where the phone is, at the moment at which the core looks; null where it cannot tell. */

@@ -1,0 +1,123 @@
+import type {
+  AttendanceContinuationRule,
+  DutyContinuationAck,
+  DutyContinuationAnswer,
+  DutyContinuationRequest,
+  DutyContinuationState,
+  PendingDutyContinuation,
+} from '../../../src/platform/attendanceCore.types';
+import type { Attendance, OpenSession } from './attendance';
+import { type HeldConfiguration, ownerKey } from './configuration';
+import type { Journal } from './journal';
+import type { KeptConfirmation, Sensing } from './sensing';
+import { isSameRule, policyFor } from './sensingPermission';
+import type { TrustedTime } from './trustedTime';
+
+/** A worker who is still at work when the scheduled hours end may say that the duty goes on. */
+export class Continuations {
+  constructor(
+    private readonly journal: Journal,
+    private readonly configuration: HeldConfiguration,
+    private readonly time: TrustedTime,
+    private readonly attendance: Attendance,
+    private readonly sensing: Sensing,
+  ) {}
+
+  state(): DutyContinuationState {
+    const owner = this.configuration.owner;
+    const session = this.attendance.openSession(owner);
+    const state = {
+      companyId: owner?.companyId ?? null,
+      workerId: owner?.workerId ?? null,
+      projectId: session?.projectId ?? null,
+      privacySensingPermission: this.sensing.permission(),
+    };
+    const now = this.time.now();
+    if (!session) return { ...state, eligible: false, reason: 'no_active_session' };
+    if (now === null) return { ...state, eligible: false, reason: 'trusted_time_unavailable' };
+
+    const rules = (policyFor(this.sensing.question())?.continuationRules ?? []).filter(
+      (rule) => rule.projectId === session.projectId && now < rule.maxEndTsUtc,
+    );
+    const rule = rules.find(({ earliestConfirmationTsUtc }) => earliestConfirmationTsUtc <= now);
+    if (!rule) {
+      return { ...state, eligible: false, reason: rules.length > 0 ? 'too_early' : 'continuation_not_offered' };
+    }
+    const offered = { ...state, rule, episodeId: this.episodeOf(session, rule) };
+    const confirmation = this.sensing.confirmations
+      .all()
+      .find(({ episodeId, endedAt }) => episodeId === offered.episodeId && !endedAt);
+    if (confirmation) return { ...offered, eligible: false, reason: 'already_confirmed', confirmation };
+    return this.attendance.presence(owner).departure
+      ? { ...offered, eligible: false, reason: 'presence_unconfirmed' }
+      : { ...offered, eligible: true };
+  }
+
+  confirm(request: DutyContinuationRequest): DutyContinuationAnswer {
+    const state = this.state();
+    if (state.confirmation?.operationId === request.operationId) return this.accepted(state.confirmation);
+    const { rule } = state;
+    const now = this.time.now();
+    const isOffered =
+      state.eligible &&
+      rule &&
+      ownerKey(request) === ownerKey(this.configuration.owner) &&
+      request.episodeId === state.episodeId &&
+      isSameRule(rule, { ...rule, ...request });
+    if (!isOffered || now === null) {
+      return { accepted: false, reason: state.reason ?? 'continuation_not_offered' };
+    }
+    const { companyId, workerId, operationId, idempotencyKey, episodeId } = request;
+    const confirmation = { ...rule, companyId, workerId, operationId, idempotencyKey, episodeId, confirmedAt: now };
+    this.sensing.confirmations.set(operationId, confirmation);
+    this.sensing.tellChange();
+    return this.accepted(confirmation);
+  }
+
+  pending(limit: number): PendingDutyContinuation[] {
+    return this.sensing.confirmations
+      .all()
+      .filter(({ receiptId }) => !receiptId)
+      .slice(0, limit)
+      .map((confirmation) => ({
+        companyId: confirmation.companyId,
+        workerId: confirmation.workerId,
+        projectId: confirmation.projectId,
+        ruleReceiptId: confirmation.ruleReceiptId,
+        ruleRevision: confirmation.ruleRevision,
+        dutyId: confirmation.dutyId,
+        baseIntervalId: confirmation.baseIntervalId,
+        confirmedAt: confirmation.confirmedAt,
+        operationId: confirmation.operationId,
+        idempotencyKey: confirmation.idempotencyKey,
+        maxEndTsUtc: confirmation.maxEndTsUtc,
+      }));
+  }
+
+  acknowledge(ack: DutyContinuationAck): { acked: boolean; reason?: string } {
+    const confirmation = this.sensing.confirmations.get(ack.operationId);
+    if (!confirmation || ownerKey(confirmation) !== ownerKey(ack))
+      return { acked: false, reason: 'continuation_missing' };
+    this.sensing.confirmations.set(ack.operationId, { ...confirmation, receiptId: ack.receiptId });
+    return { acked: true };
+  }
+
+  /** With its session a continuation ends too. */
+  endWithoutSession(): void {
+    const endedAt = this.time.moment().at;
+    this.journal.atomically(() => {
+      for (const confirmation of this.sensing.confirmations.all()) {
+        if (confirmation.endedAt || this.attendance.openSession(confirmation)) continue;
+        this.sensing.confirmations.set(confirmation.operationId, { ...confirmation, endedAt });
+      }
+    });
+  }
+
+  private accepted(confirmation: KeptConfirmation): DutyContinuationAnswer {
+    return { accepted: true, confirmation, privacySensingPermission: this.sensing.permission() };
+  }
+
+  private episodeOf(session: OpenSession, rule: AttendanceContinuationRule): string {
+    return `${rule.dutyId}:${session.checkIn.at}`;
+  }
+}

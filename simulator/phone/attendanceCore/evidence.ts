@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto';
+import { confidenceOf, type OpenSession } from './attendance';
+import type { Owner, Site } from './configuration';
+import { DECISION_EVIDENCE, DIAGNOSTICS, EvidenceQueue, LOCATION_PROOFS } from './evidenceQueue';
+import { metresBetween } from './geometry';
+import type { Cell, Journal } from './journal';
+import type { Decision, Sighting } from './presence';
+import type { TrustedTime } from './trustedTime';
+
+const SNAPSHOT_EVERY_MS = 300_000;
+const PROOF_EVERY_MS = 60_000;
+const RECENT_DIAGNOSTICS = 100;
+
+/** What the core can show for its decisions, waiting in queues for its upload. */
+export class Evidence {
+  readonly decisions: EvidenceQueue;
+  readonly diagnostics: EvidenceQueue;
+  readonly proofs: EvidenceQueue;
+  private readonly lastKept: Cell<{ snapshotAt: number; proofAt: number }>;
+  private readonly recent: Cell<Record<string, unknown>[]>;
+
+  constructor(
+    journal: Journal,
+    private readonly time: TrustedTime,
+  ) {
+    this.decisions = new EvidenceQueue(DECISION_EVIDENCE, journal, time);
+    this.diagnostics = new EvidenceQueue(DIAGNOSTICS, journal, time);
+    this.proofs = new EvidenceQueue(LOCATION_PROOFS, journal, time);
+    this.lastKept = journal.cell('lastKeptEvidence', { snapshotAt: 0, proofAt: 0 });
+    this.recent = journal.cell<Record<string, unknown>[]>('recentDiagnostics', []);
+  }
+
+  /** Fixes come in faster than they prove anything new. */
+  recordFix(owner: Owner, session: OpenSession | null, sighting: Sighting, candidate: Site | null): void {
+    const { snapshotAt, proofAt } = this.lastKept.get();
+    const { at } = sighting;
+    if (Math.abs(at - snapshotAt) >= SNAPSHOT_EVERY_MS) {
+      this.addDecisionRow(owner, at, sighting, candidate, { event_type: 'PROVIDER_LOCATION_SNAPSHOT' });
+      this.lastKept.change({ snapshotAt: at });
+    }
+    if (session && Math.abs(at - proofAt) >= PROOF_EVERY_MS) {
+      this.proofs.add(`proof-${randomUUID()}`, at, owner, {
+        projectId: session.projectId,
+        latitude: sighting.latitude,
+        longitude: sighting.longitude,
+        accuracy: sighting.accuracy,
+      });
+      this.lastKept.change({ proofAt: at });
+    }
+  }
+
+  recordDecision(owner: Owner, operationId: string, decision: Decision, sighting: Sighting): void {
+    const site = decision.kind === 'checkin' ? decision.site : null;
+    this.addDecisionRow(owner, this.time.moment().at, sighting, site, {
+      event_type: `ATTENDANCE_${decision.kind.toUpperCase()}`,
+      operation_id: operationId,
+      decision_state: 'committed',
+      committed_at: this.time.moment().at,
+    });
+  }
+
+  diagnose(owner: Owner | null, code: string, payload: Record<string, unknown> = {}): void {
+    const at = this.time.moment().at;
+    const diagnosticId = `diagnostic-${randomUUID()}`;
+    this.recent.set([...this.recent.get(), { diagnosticId, code, createdAt: at, payload }].slice(-RECENT_DIAGNOSTICS));
+    if (owner) this.diagnostics.add(diagnosticId, at, owner, { code, payloadJson: JSON.stringify(payload) });
+  }
+
+  recentDiagnostics(): Record<string, unknown>[] {
+    return this.recent.get();
+  }
+
+  dropOldRows(): void {
+    for (const queue of [this.decisions, this.diagnostics, this.proofs]) queue.dropOldRows();
+  }
+
+  private addDecisionRow(
+    owner: Owner,
+    createdAt: number,
+    sighting: Sighting,
+    site: Site | null,
+    fields: Record<string, unknown>,
+  ): void {
+    const { latitude, longitude, accuracy } = sighting;
+    const matches = site
+      ? [
+          {
+            siteId: site.siteId,
+            assignedPriority: site.priority,
+            distanceMeters: Math.round(metresBetween(site, sighting)),
+          },
+        ]
+      : [];
+    this.decisions.add(`evidence-${randomUUID()}`, createdAt, owner, {
+      created_at: createdAt,
+      company_id: owner.companyId,
+      worker_id: owner.workerId,
+      started_at: sighting.at,
+      decided_at: createdAt,
+      ...(site ? { selected_site: site.siteId, project_id: site.projectId } : {}),
+      accuracy,
+      provider: 'fused',
+      is_mocked: false,
+      confidence_class: confidenceOf(accuracy),
+      geometry_result: {
+        selectedSiteResolved: site?.siteId ?? null,
+        finalMatches: matches,
+        location: { latitude, longitude, accuracy, provider: 'fused', isMock: false },
+        fixConfidence: { class: confidenceOf(accuracy) },
+      },
+      ...fields,
+    });
+  }
+}

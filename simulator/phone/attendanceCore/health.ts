@@ -1,0 +1,158 @@
+import type { AttendanceCoreHealthSnapshot, NativeCaptureScope } from '../../../src/platform/attendanceCore.types';
+import type { CoreParts } from './parts';
+
+const STALE_FIX_MS = 300_000;
+
+/** The members that hold for the one worker whose capture runs; the rest describes the phone. */
+const QUALIFIED_HEALTH_FIELDS = [
+  'permissions',
+  'precision',
+  'backgroundLocation',
+  'servicesEnabled',
+  'playServicesAvailable',
+  'providerRuntime',
+  'providerHealthy',
+  'decisionRuntime',
+  'activeSessionState',
+  'taskRuntime',
+  'powerState',
+  'restrictedState',
+  'allowlistState',
+  'userStopped',
+  'armedGeofenceCount',
+  'worksitesLoaded',
+  'configVersion',
+  'lastProviderEventAgeMs',
+  'lastLocationAgeMs',
+  'outboxDepth',
+  'oldestOutboxAgeMs',
+  'effectiveState',
+  'reasonCodes',
+  'sloEligibility',
+  'sensingPermitted',
+  'timeTrust',
+];
+
+const QUALIFIED_PROJECTION_FIELDS = [
+  'trackingEnabled',
+  'mode',
+  'workerContextEpoch',
+  'activeSessionState',
+  'nativeMaterializationState',
+  'blockingReasonCode',
+  'blockingReasonMessage',
+  'manualFallbackRequired',
+];
+
+export function captureScope({ configuration }: CoreParts): NativeCaptureScope | null {
+  const { owner } = configuration;
+  if (owner?.sessionGeneration === null || !owner) return null;
+  const { workerContextEpoch, revision } = configuration.value;
+  return {
+    version: 1,
+    status: 'consistent',
+    ...owner,
+    sessionGeneration: owner.sessionGeneration,
+    workerContextEpoch,
+    configRevision: revision,
+    qualifiedHealthFields: QUALIFIED_HEALTH_FIELDS,
+    qualifiedProjectionFields: QUALIFIED_PROJECTION_FIELDS,
+  };
+}
+
+function reasonCodes(core: CoreParts, isFixStale: boolean): string[] {
+  const { configuration, surroundings, time } = core;
+  const permissions = surroundings.permissions();
+  const battery = surroundings.battery?.();
+  const reasons: [boolean, string][] = [
+    [!configuration.hasConsent, 'consent_missing'],
+    [!permissions.locationServices, 'location_services_disabled'],
+    [!permissions.foreground, 'permission_foreground_missing'],
+    [!permissions.background, 'permission_background_missing'],
+    [permissions.foreground && !permissions.precise, 'permission_precise_missing'],
+    [configuration.owner !== null && configuration.sites.length === 0, 'no_worksites'],
+    [battery?.optimized === true, 'battery_optimization_risk'],
+    [battery?.backgroundRestricted === true, 'background_restricted'],
+    [configuration.owner !== null && time.now() === null, 'provider_evidence_clock_uncertain'],
+    [isFixStale, 'provider_location_sample_stale'],
+  ];
+  return reasons.filter(([applies]) => applies).map(([, code]) => code);
+}
+
+export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
+  const { configuration, attendance, sensing, surroundings, time, outbox, lookout, reconciliation } = core;
+  const permissions = surroundings.permissions();
+  const battery = surroundings.battery?.();
+  const { owner, sites } = configuration;
+  const session = attendance.openSession(owner);
+  const { arrival, departure } = attendance.presence(owner);
+  const sensingPermitted = sensing.isPermitted();
+  const isArmed = configuration.isAutomatic && permissions.foreground && permissions.locationServices;
+  const fixAge = lookout.lastFix ? time.elapsed() - lookout.lastFix.elapsedMs : null;
+  const reasons = reasonCodes(core, sensingPermitted && fixAge !== null && fixAge > STALE_FIX_MS);
+  const isBlocked = !owner || !permissions.foreground || !permissions.locationServices || !configuration.hasConsent;
+  const effectiveState = isBlocked
+    ? 'blocked'
+    : session
+      ? 'active_session'
+      : configuration.isAutomatic
+        ? 'cold_armed'
+        : 'manual_only';
+  const depth = outbox.unresolved();
+  const oldest = depth[0];
+
+  return {
+    permissions: {
+      foreground: permissions.foreground,
+      background: permissions.background,
+      precise: permissions.precise,
+      consent: configuration.hasConsent,
+    },
+    precision: permissions.foreground ? (permissions.precise ? 'precise' : 'blocked') : 'unknown',
+    backgroundLocation: permissions.background ? 'granted' : 'denied',
+    servicesEnabled: permissions.locationServices,
+    playServicesAvailable: true,
+    providerRuntime: isArmed && sensingPermitted ? 'active' : 'idle',
+    providerHealthy: isArmed && sensingPermitted && fixAge !== null && fixAge <= STALE_FIX_MS,
+    decisionRuntime: 'native_core',
+    pendingLane: session ? (departure ? 'pending_exit' : 'active_session') : arrival ? 'pending_checkin' : 'idle',
+    pendingCheckInDeadlineAt: arrival && !session ? arrival.since + configuration.value.timing.checkInDwellMs : null,
+    pendingExitDeadlineAt: lookout.exitDeadline(),
+    activeSessionState: session ? reconciliation.stateOf(session) : null,
+    taskRuntime: isBlocked ? 'blocked' : 'running',
+    powerState: battery?.optimized ? 'battery_optimization_active' : 'unrestricted',
+    restrictedState: battery?.backgroundRestricted ? 'background_restricted' : 'active_bucket',
+    allowlistState: battery?.optimized ? 'not_allowlisted' : 'allowlisted',
+    userStopped: false,
+    userForceQuitSuspected: false,
+    armedGeofenceCount: isArmed ? sites.length : 0,
+    armedConditionCount: isArmed ? sites.length : 0,
+    worksitesLoaded: { count: sites.length, loaded: sites.length > 0 },
+    configVersion: configuration.value.config.version ?? 'unconfigured',
+    lastProviderEventAgeMs: fixAge,
+    lastLocationAgeMs: fixAge,
+    outboxDepth: depth.length,
+    oldestOutboxAgeMs: oldest ? Math.max(0, surroundings.clock.wallClock() - oldest.createdAt) : null,
+    accuracyAuthorization: permissions.precise ? 'full' : 'reduced',
+    monitorState: effectiveState === 'manual_only' ? 'manual_only' : isArmed ? 'armed' : 'idle',
+    eligibilityState: isBlocked ? (reasons[0] ?? 'worker_scope_missing') : 'eligible',
+    minimalTrackingEnabled: false,
+    automationAllowed: configuration.isAutomatic,
+    launchCause: 'background',
+    effectiveState,
+    reasonCodes: reasons,
+    sloEligibility: {
+      eligible: reasons.length === 0,
+      exclusionClass: reasons.length === 0 ? 'none' : 'configuration',
+      exclusionReasonCodes: reasons,
+    },
+    sensingPermitted,
+    actualFixCount: lookout.fixes,
+    timeTrust: {
+      status: time.trust(),
+      bootCount: surroundings.bootCount(),
+      ...(time.anchorAge() === null ? {} : { serverAnchorAgeMs: time.anchorAge() }),
+    },
+    captureScope: captureScope(core),
+  };
+}

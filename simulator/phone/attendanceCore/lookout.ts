@@ -1,0 +1,214 @@
+import { randomUUID } from 'node:crypto';
+import type { Position } from '../../../src/platform/location.types';
+import { placeOfSite, type TransitionEvidence } from './attendance';
+import type { Owner } from './configuration';
+import type { CoreParts } from './parts';
+import {
+  absenceBeforeCheckout,
+  type Decision,
+  type Presence,
+  type PresenceRules,
+  type Sighting,
+  siteAround,
+  watchWorksites,
+} from './presence';
+import { watchRoundtrip } from './roundtrip';
+
+const LOOK_EVERY_MS = 60_000;
+const LONGEST_FIX_AGE_MS = 60_000;
+/** A coarser position says nothing about a work site. */
+const COARSEST_ACCURACY_M = 200;
+const USUAL_ACCURACY_M = 50;
+/** When the worker was last seen longer ago than this, their departure may lie anywhere in between. */
+const LONGEST_BLIND_DEPARTURE_MS = 900_000;
+const DEFAULT_MAX_SHIFT_MS = 57_600_000;
+
+export interface EvaluatedFix {
+  latitude: number;
+  longitude: number;
+  accuracyM: number | null;
+  speedMps: number | null;
+  elapsedMs: number;
+  candidate: { siteId: string; siteName: string; projectId: string } | null;
+}
+
+/** Watches where the worker is, and decides from that alone when a session begins and ends. */
+export class Lookout {
+  lastFix: EvaluatedFix | null = null;
+  fixes = 0;
+  private timer: object | null = null;
+
+  constructor(
+    private readonly core: Pick<
+      CoreParts,
+      'surroundings' | 'journal' | 'configuration' | 'time' | 'attendance' | 'sensing' | 'evidence'
+    > & { isHeld(): boolean },
+    private readonly whenRecorded: () => void,
+  ) {}
+
+  /** A fix of the phone's location provider. */
+  positionFix(position: Position): void {
+    this.evaluate(position);
+    this.settle();
+  }
+
+  /** Looks at the clock and, where that is allowed, at the position. */
+  look(): void {
+    this.interruptEndlessSessions();
+    if (this.core.sensing.isPermitted()) {
+      const position = this.core.surroundings.measure?.();
+      if (position) this.evaluate(position);
+    }
+    this.settle();
+  }
+
+  stop(): void {
+    this.core.surroundings.clock.clearTimeout(this.timer);
+    this.timer = null;
+  }
+
+  rules(): PresenceRules {
+    const { config, timing } = this.core.configuration.value;
+    return { timing, breakGraceMs: config.sameSiteBreakGraceMs ?? 0, sites: this.core.configuration.sites };
+  }
+
+  /** How long a session may last before it counts as forgotten; null when nobody set a limit. */
+  maxShift(): number | null {
+    const { config } = this.core.configuration.value;
+    return config.nativeMaxShiftEnabled === false ? null : (config.maxShiftDurationMs ?? DEFAULT_MAX_SHIFT_MS);
+  }
+
+  /** When the present absence becomes a check-out. */
+  exitDeadline(): number | null {
+    const { owner } = this.core.configuration;
+    const { departure } = this.core.attendance.presence(owner);
+    return departure && this.core.attendance.openSession(owner)
+      ? departure.since + absenceBeforeCheckout(this.rules())
+      : null;
+  }
+
+  private settle(): void {
+    this.core.sensing.tellChange();
+    this.stop();
+    const delay = this.delayBeforeNextLook();
+    if (delay !== null) this.timer = this.core.surroundings.clock.setTimeout(() => this.look(), delay);
+  }
+
+  private evaluate(position: Position): void {
+    const owner = this.core.configuration.owner;
+    if (!owner || this.core.isHeld() || !this.core.sensing.isPermitted()) return;
+    const ageMs = Math.max(0, this.core.surroundings.clock.wallClock() - position.timestamp);
+    if (ageMs > LONGEST_FIX_AGE_MS) return;
+    if (position.mocked && this.core.configuration.value.config.autoMockLocationGateEnabled !== false) {
+      this.core.evidence.diagnose(owner, 'attendance_auto_checkin_blocked_mock', { reason: 'mock_location' });
+      return;
+    }
+
+    const moment = this.core.time.moment(ageMs);
+    const sighting: Sighting = {
+      latitude: position.latitude,
+      longitude: position.longitude,
+      accuracy: position.accuracy ?? USUAL_ACCURACY_M,
+      at: moment.at,
+    };
+    const candidate = siteAround(this.core.configuration.sites, sighting);
+    this.fixes += 1;
+    this.lastFix = {
+      latitude: position.latitude,
+      longitude: position.longitude,
+      accuracyM: position.accuracy,
+      speedMps: position.speed,
+      elapsedMs: moment.elapsedMs,
+      candidate: candidate && { siteId: candidate.siteId, siteName: candidate.name, projectId: candidate.projectId },
+    };
+    this.core.journal.atomically(() => {
+      this.core.evidence.recordFix(owner, this.core.attendance.openSession(owner), sighting, candidate);
+      if (this.core.configuration.isAutomatic && sighting.accuracy <= COARSEST_ACCURACY_M) this.decide(owner, sighting);
+    });
+  }
+
+  private decide(owner: Owner, sighting: Sighting): void {
+    const session = this.core.attendance.openSession(owner);
+    const place = session && { ...session, startedAt: session.checkIn.at };
+    const { lifecycle } = this.core.configuration;
+    const presence = this.core.attendance.presence(owner);
+    const { presence: next, decisions } =
+      lifecycle.kind === 'boundary_roundtrip'
+        ? watchRoundtrip(presence, place, sighting, this.rules(), lifecycle)
+        : watchWorksites(presence, place, sighting, this.rules());
+    if (JSON.stringify(next) !== JSON.stringify(presence)) this.core.attendance.setPresence(owner, next);
+    if (session && next.hasTravelled && session.boundaryPhase === 'started') {
+      this.core.attendance.changeSession(session, { boundaryPhase: 'travelling' });
+    }
+    for (const decision of decisions) this.carryOut(owner, decision, sighting);
+  }
+
+  private carryOut(owner: Owner, decision: Decision, sighting: Sighting): void {
+    const session = this.core.attendance.openSession(owner);
+    if (decision.kind === 'seen_there') {
+      if (session) this.core.attendance.changeSession(session, { wasSeenThere: true });
+      return;
+    }
+    const moment = this.core.time.moment(Math.max(0, (this.core.time.now() ?? decision.at) - decision.at));
+    const evidence: TransitionEvidence = {
+      kind: 'attendance_native_commit',
+      operationId: `native_${decision.kind}_${randomUUID()}`,
+      reasonCode: decision.kind === 'checkin' ? 'site_dwell' : decision.reason,
+      locationProofState: 'confirmed',
+      accuracy: sighting.accuracy,
+    };
+    if (decision.kind === 'checkin') {
+      const { kind } = this.core.configuration.lifecycle;
+      const boundaryPhase = kind === 'boundary_roundtrip' ? 'started' : 'idle';
+      const context = { automationLifecycleKind: kind, boundaryPhase, wasSeenThere: true };
+      this.core.attendance.checkIn(owner, placeOfSite(decision.site), moment, context, evidence);
+    } else if (session) {
+      const unseenFor = decision.at - (decision.lastInsideAt ?? session.checkIn.at);
+      const reviewReason = unseenFor > LONGEST_BLIND_DEPARTURE_MS ? 'location_gap_before_departure' : null;
+      this.core.attendance.checkOut(session, moment, { ...evidence, reviewReason });
+    }
+    this.core.evidence.recordDecision(owner, evidence.operationId!, decision, sighting);
+    this.whenRecorded();
+  }
+
+  private interruptEndlessSessions(): void {
+    const longest = this.maxShift();
+    if (longest === null || this.core.isHeld()) return;
+    for (const session of this.core.attendance.openSessions()) {
+      if (this.core.attendance.ageOf(session) < longest) continue;
+      this.core.attendance.interrupt(session, session.checkIn.at + longest, 'max_shift_timeout');
+      this.whenRecorded();
+    }
+  }
+
+  /** The next moment at which something can become certain, or null when nothing is awaited. */
+  private delayBeforeNextLook(): number | null {
+    if (this.core.isHeld()) return null;
+    const now = this.core.time.now();
+    const delays = this.core.attendance
+      .openSessions()
+      .map((session) => (this.maxShift() ?? Number.POSITIVE_INFINITY) - this.core.attendance.ageOf(session));
+    if (now !== null) {
+      const boundaries = this.core.sensing.windows().flatMap(({ startTsUtc, endTsUtc }) => [startTsUtc, endTsUtc]);
+      delays.push(...boundaries.filter((boundary) => boundary > now).map((boundary) => boundary - now));
+      if (this.core.sensing.isPermitted()) {
+        const deadlines = this.deadlines(this.core.attendance.presence(this.core.configuration.owner));
+        delays.push(LOOK_EVERY_MS, ...deadlines.filter((deadline) => deadline > now).map((deadline) => deadline - now));
+      }
+    }
+    const next = Math.min(...delays);
+    return Number.isFinite(next) ? Math.max(0, next) : null;
+  }
+
+  private deadlines({ arrival, departure }: Presence): number[] {
+    const rules = this.rules();
+    const deadlines = arrival ? [arrival.since + rules.timing.checkInDwellMs] : [];
+    if (departure) {
+      deadlines.push(departure.since + absenceBeforeCheckout(rules));
+      if (departure.sightings < rules.timing.outsideConsecutiveThreshold) {
+        deadlines.push(departure.since + rules.timing.outsideMinDurationMs);
+      }
+    }
+    return deadlines;
+  }
+}

@@ -1,0 +1,32 @@
+import type { AttendanceCoreNativeModule } from '../../../../src/platform/attendanceCore.types';
+import type { CoreParts } from '../parts';
+import { answer } from './answer';
+
+/** Clocks, which answer at once, and what the phone allows. */
+export function systemMembers(core: CoreParts) {
+  const { time, sensing, surroundings, lookout } = core;
+  const displayLanguage = core.journal.cell<'ro' | 'en'>('displayLanguage', 'ro');
+  return {
+    getPrivacyClockNow: () => time.now() ?? 0,
+    getRawRetentionClock: () => time.retentionClock(),
+    getElapsedRealtimeMs: () => time.elapsed(),
+    setServerTimeAnchor: (serverWallMs, elapsedRealtimeMs) => {
+      const hadTime = time.now() !== null;
+      time.setAnchor(serverWallMs, elapsedRealtimeMs);
+      if (!hadTime) lookout.look();
+    },
+    addListener: (_eventName, listener) => sensing.addListener((permission) => listener(structuredClone(permission))),
+
+    setDisplayLanguage: (language) => answer(() => displayLanguage.set(language)),
+    getRuntimeMetadata: () =>
+      answer(() => ({ nativeAttendanceSchemaVersion: 1, minimumIosAutoAttendanceVersion: null, platform: 'android' })),
+    getSystemPermissionStatus: () =>
+      answer(() => ({
+        canScheduleExactAlarms: true,
+        isIgnoringBatteryOptimizations: surroundings.battery?.().optimized !== true,
+        sdkInt: surroundings.apiLevel(),
+      })),
+    requestExactAlarmAccess: () => answer(() => true),
+    requestIgnoreBatteryOptimizations: () => answer(() => true),
+  } satisfies Partial<AttendanceCoreNativeModule>;
+}
