@@ -7,6 +7,7 @@ export function systemMembers(core: CoreParts) {
   const { time, sensing, surroundings, lookout } = core;
   const displayLanguage = core.journal.cell<'ro' | 'en'>('displayLanguage', 'ro');
   return {
+    offlineV2EncryptionMigrationEpoch: 1,
     getPrivacyClockNow: () => time.now() ?? 0,
     getRawRetentionClock: () => time.retentionClock(),
     getElapsedRealtimeMs: () => time.elapsed(),
