@@ -26,3 +26,15 @@ export function resolvePublicEnvValue(name: string): string | undefined {
   if (extra === null || extra === undefined) return readEnvironmentSetting(name);
   return String(extra).trim() || undefined;
 }
+
+/** An extra by its own key, from the first form of the configuration that carries it. */
+export function findConfiguredExtra(key: string): unknown {
+  const forms = attempt(() => device.configurationExtras()) ?? [];
+  return forms.find((extras) => extras[key] !== undefined && extras[key] !== null)?.[key];
+}
+
+/** The whole number at the start of a text, or a number without its fraction; null for anything else. */
+export function toInteger(value: unknown): number | null {
+  const number = typeof value === 'string' ? Number.parseInt(value, 10) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? Math.trunc(number) : null;
+}

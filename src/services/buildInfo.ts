@@ -1,4 +1,5 @@
 import { device } from '#platform/device';
+import { findConfiguredExtra, toInteger } from '../config/buildSettings';
 import { attempt } from '../utils/attempt';
 
 export interface AppBuildInfo {
@@ -51,16 +52,6 @@ function toText(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null;
 }
 
-function toInteger(value: unknown): number | null {
-  const number = typeof value === 'string' ? Number.parseInt(value, 10) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? Math.trunc(number) : null;
-}
-
-function buildExtra(key: string): unknown {
-  const forms = attempt(() => device.configurationExtras()) ?? [];
-  return forms.find((extras) => extras[key] !== undefined && extras[key] !== null)?.[key];
-}
-
 function compareVersionCodes(current: number | null, minimum: number | null): AppBuildInfo['runtimeCompatibility'] {
   if (current === null || minimum === null) return 'unknown';
   return current >= minimum ? 'compatible' : 'incompatible';
@@ -78,7 +69,7 @@ export function getAppBuildInfo(): AppBuildInfo {
   const updateId = toText(update?.updateId);
   const updateChannel = toText(update?.channel) ?? toText(update?.requestHeaders?.[CHANNEL_HEADER]);
   const current = isAndroid ? toInteger(nativeBuildVersion) : null;
-  const minimum = isAndroid ? toInteger(buildExtra('minimumSupportedAndroidVersionCode')) : null;
+  const minimum = isAndroid ? toInteger(findConfiguredExtra('minimumSupportedAndroidVersionCode')) : null;
 
   return {
     appVersion,
@@ -106,7 +97,7 @@ export function getAppBuildFingerprint(): string {
 }
 
 export function getReleaseTrackLabel(info: AppBuildInfo = getAppBuildInfo(), language = 'ro'): string {
-  const configured = toText(buildExtra('otaVersionTag')) ?? toText(buildExtra('otaLabel'));
+  const configured = toText(findConfiguredExtra('otaVersionTag')) ?? toText(findConfiguredExtra('otaLabel'));
   if (configured) return configured;
   if (info.runtimeVersion !== UNKNOWN) return `runtime ${info.runtimeVersion}`;
   if (info.updateId) return `upd ${info.updateId.slice(0, 8)}`;

@@ -1,4 +1,5 @@
 import { device } from '#platform/device';
+import { findConfiguredExtra, toInteger } from '../../config/buildSettings';
 import { isOfflineV2Enabled } from '../../config/featureFlags';
 import { getAppBuildInfo } from '../buildInfo';
 
@@ -12,37 +13,28 @@ export interface IosAutoAttendanceRollout {
   [field: string]: unknown;
 }
 
-function buildExtra(name: string): unknown {
-  return device.configurationExtras().find((extras) => extras[name] !== undefined)?.[name];
-}
-
-function toInteger(value: unknown): number | null {
-  const number = typeof value === 'string' ? Number.parseInt(value, 10) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? Math.trunc(number) : null;
-}
-
 function toText(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null;
 }
 
 export function getNativeAttendanceSchemaVersion(): number {
-  return toInteger(buildExtra('nativeAttendanceSchemaVersion')) ?? 1;
+  return toInteger(findConfiguredExtra('nativeAttendanceSchemaVersion')) ?? 1;
 }
 
 export function getNativeAttendanceRuntimeVersionPolicy(): string {
-  return toText(buildExtra('runtimeVersionPolicy')) ?? 'fingerprint';
+  return toText(findConfiguredExtra('runtimeVersionPolicy')) ?? 'fingerprint';
 }
 
 export function getConfiguredUpdateChannel(): string | null {
-  return toText(buildExtra('updateChannel'));
+  return toText(findConfiguredExtra('updateChannel'));
 }
 
 export function getIosAutoAttendancePilotChannel(): string {
-  return toText(buildExtra('iosAutoAttendancePilotChannel')) ?? 'ios-auto-pilot';
+  return toText(findConfiguredExtra('iosAutoAttendancePilotChannel')) ?? 'ios-auto-pilot';
 }
 
 export function getMinimumSupportedIosAutoAttendanceVersion(): number {
-  return toInteger(buildExtra('minimumSupportedIosAutoAttendanceVersion')) ?? 17;
+  return toInteger(findConfiguredExtra('minimumSupportedIosAutoAttendanceVersion')) ?? 17;
 }
 
 export function isIosNativeAttendanceSupportedOsVersion(): boolean {

@@ -4,6 +4,7 @@ import { device } from '#platform/device';
 import { redactSecretsInString } from '../../config/redaction';
 import { Sentry } from '../../config/sentry';
 import { attempt } from '../../utils/attempt';
+import { errorText } from '../../utils/errorText';
 import { StoredRecords } from '../../utils/storedRecords';
 import { getAppBuildInfo } from '../buildInfo';
 import { sanitizeTelemetryContext } from './contextSanitiser';
@@ -77,7 +78,7 @@ export class ErrorReportingService {
 
   /** Answers the entry's id, or an empty text when the same message came too often. */
   captureException(error: Error, context?: unknown): string {
-    return this.capture('error', error.message, context, error.stack, (extra) =>
+    return this.capture('error', errorText(error), context, error.stack, (extra) =>
       Sentry.captureException(error, { extra }),
     );
   }
