@@ -1,0 +1,89 @@
+import type { CompleteSessionOwner } from './owner';
+
+type Work = unknown;
+
+/** Unsent critical attendance work of one worker. */
+export interface CriticalUnsyncedSummary {
+  legacyCritical: number;
+  expiredCritical: number;
+  offlineV2Critical: number;
+  offlineV2DeadLetter: number;
+  offlineV2NeedsReview: number;
+  totalCritical: number;
+  hasCritical: boolean;
+  /** False when anything could not be counted: a 0 then proves nothing, and nothing is deleted. */
+  complete: boolean;
+}
+
+/** What the phone still holds, of this worker and of others. */
+export interface PreservedWorkerBreakdown {
+  currentWorkerId: string | null;
+  replayableLegacyRows: number;
+  replayableExpiredRows: number;
+  replayableOfflineV2Rows: number;
+  foreignWorkerSyncQueueRows: number;
+  foreignWorkerExpiredQueueRows: number;
+  foreignWorkerOfflineV2OutboxRows: number;
+  foreignWorkerPreservedRows: number;
+  hasForeignWorkerRows: boolean;
+}
+
+export interface LocalAttendanceData {
+  /**
+   * Deletes everything of everyone, unless its own transaction finds unsent work, dead letters or an open entry of
+   * anybody: then it deletes nothing and answers false.
+   */
+  clearAllDataWhenSent(): Promise<boolean>;
+  /** Deletes what the server has safely received of these workers, and never anything unsent. */
+  purgeWorkers(companyId: string, workerIds: string[]): Promise<Work>;
+}
+
+/**
+ * The services that take part in a worker's sign-in, consent and sign-out. Each registers itself when it is created;
+ * a step whose service is not there is skipped. At a sign-out they are called one after the other, while the next
+ * worker's sign-in waits, each for a limited time: none of them may wait for a sign-in or a sign-out in turn.
+ */
+export interface SessionPartners {
+  attendanceRecoveryService: { clearForLogout(): Work };
+  workerNotifications: {
+    clearAll(): Work;
+    /** Shows the feed as it now is. */
+    refresh(): Work;
+    dismissWorkerFeedNotifications(): Work;
+    resetBadgeCount(): Work;
+    scheduleTokenExpiryWarning(days: number): Work;
+  };
+  /** Stopped at a sign-out, and whenever tracking is refused. */
+  masterTrackingService: { destroy(): Work };
+  activityRecognitionService: { onTrackingConsentChanged(accepted: boolean): Work };
+  activityCollectionService: { stopCollection(): Work };
+  mobileConfigService: { clearCache(): Work };
+  pontajModeService: { destroy(): Work };
+  offlineSyncService: {
+    getExpiredTokenQueueCount(): Promise<number>;
+    processExpiredTokenQueue(): Promise<number>;
+    forceSync(): Promise<Work>;
+    getPreservedWorkerBreakdown(workerId?: string): Promise<PreservedWorkerBreakdown>;
+    getCriticalUnsyncedSummary(workerId?: string): Promise<CriticalUnsyncedSummary>;
+    stopAutoSync(): Work;
+    clearExpiredTokenQueue(): Promise<Work>;
+    clearExpiredTokenQueueForWorker(companyId: string, workerId: string): Promise<Work>;
+  };
+  offlineDb: LocalAttendanceData;
+  /** Registered only while the offline attendance database is in use. */
+  offlineV2Store: LocalAttendanceData;
+}
+
+export type SessionOwnerListener = (now: CompleteSessionOwner | null, before: CompleteSessionOwner | null) => void;
+
+export class SessionPartnerRegistry {
+  private readonly partners: Partial<SessionPartners> = {};
+
+  register(partners: Partial<SessionPartners>): void {
+    Object.assign(this.partners, partners);
+  }
+
+  get<Name extends keyof SessionPartners>(name: Name): SessionPartners[Name] | undefined {
+    return this.partners[name];
+  }
+}

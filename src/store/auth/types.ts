@@ -1,0 +1,96 @@
+import type {
+  WorkerNoticeAcknowledgment,
+  WorkerNoticeChoice,
+  WorkerNoticeStatus,
+} from '../../services/workerNoticeClient';
+
+export type { WorkerNoticeChoice, WorkerNoticeStatus };
+
+/** The signed-in worker, as stored beside the session. */
+export interface AuthUser {
+  id: string;
+  /** The same as `id`. */
+  workerId: string;
+  email: string;
+  name: string;
+  role: string;
+  companyId: string;
+  companyName?: string;
+  sessionGeneration?: number;
+  phone?: string;
+}
+
+/** Whose session it is: every queue, cache and record of one session carries these four. */
+export interface WorkerSessionSnapshot {
+  sessionToken: string;
+  companyId: string;
+  workerId: string;
+  sessionGeneration: number;
+}
+
+export type AuthValidationStatus = 'verified_online' | 'offline_restored_unverified' | 'needs_relogin';
+
+export interface AuthFields {
+  user: AuthUser | null;
+  /** A session is held, verified or not. */
+  isAuthenticated: boolean;
+  /** The stored session is being restored: nobody knows yet who is signed in. */
+  isLoading: boolean;
+  /** Set only by sessions of the first versions, which have no session token. */
+  token: string | null;
+  sessionToken: string | null;
+  /** Epoch milliseconds; null while unknown. */
+  sessionExpiresAt: number | null;
+  workerId: string | null;
+  /** Counts the accepted sign-ins of this installation. */
+  sessionGeneration: number | null;
+  /** The session is held, but the worker has to sign in again. */
+  needsReLogin: boolean;
+  authValidationStatus: AuthValidationStatus | null;
+  upgradeRequired: boolean;
+  minimumVersion: string | null;
+  upgradeMessage: string | null;
+  /** Null while unknown; false when the worker has to choose; true when a choice stands, whichever it is. */
+  hasTrackingConsent: boolean | null;
+  trackingConsentAccepted: boolean | null;
+  trackingConsentVersion: string | null;
+  workerNotice: WorkerNoticeStatus | null;
+}
+
+export interface TokenSignInResult {
+  success: boolean;
+  /** For the worker to read. */
+  error?: string;
+  errorCode?: string;
+  clerkSignInToken?: unknown;
+}
+
+export type NoticeAcknowledgmentInput = Omit<WorkerNoticeAcknowledgment, 'deviceInfo'>;
+
+export interface AuthActions {
+  /** Rejects with a message to show. */
+  login(email: string, password: string): Promise<void>;
+  /** Always rejects: there is no demonstration sign-in. */
+  loginAsDemo(role: string): Promise<void>;
+  /** Never rejects. */
+  loginWithToken(token: string): Promise<TokenSignInResult>;
+  /** True only when the server accepted the session. */
+  refreshSession(): Promise<boolean>;
+  clearNeedsReLogin(): void;
+  /** For services that learn that the server no longer accepts this worker. Never rejects. */
+  markSessionInvalid(reason?: string): Promise<void>;
+  /** Renews a session that soon expires and warns the worker. Never rejects. */
+  checkTokenExpiry(): Promise<void>;
+  isTokenExpired(): boolean;
+  /** Never rejects, and never deletes attendance that the server has not received. */
+  logout(): Promise<void>;
+  loadStoredAuth(): Promise<void>;
+  loadTrackingConsent(): Promise<void>;
+  /** Rejects with a message to show. */
+  setTrackingConsent(trackingAccepted: boolean, version: string): Promise<void>;
+  clearTrackingConsent(): Promise<void>;
+  acknowledgeWorkerNotice(input: NoticeAcknowledgmentInput): Promise<WorkerNoticeStatus>;
+  continueWithoutPublishedNotice(): Promise<void>;
+}
+
+export type AuthState = AuthFields & AuthActions;
