@@ -85,6 +85,12 @@ export class PhoneWithCore {
     this.now = until;
   }
 
+  /** Time jumps, as the simulator's panel makes it: whatever came due meanwhile runs at the end. */
+  windForward(ms: number): void {
+    this.now += ms;
+    this.pass(0);
+  }
+
   passUntil(instant: number): void {
     this.pass(instant - this.now);
   }

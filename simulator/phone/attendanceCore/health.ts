@@ -149,7 +149,7 @@ export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
     sensingPermitted,
     actualFixCount: lookout.fixes,
     timeTrust: {
-      status: time.trust(),
+      status: time.retentionClock().timeTrust,
       bootCount: surroundings.bootCount(),
       ...(time.anchorAge() === null ? {} : { serverAnchorAgeMs: time.anchorAge() }),
     },

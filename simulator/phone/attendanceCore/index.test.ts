@@ -106,6 +106,29 @@ describe('a day of position fixes', () => {
     expect(await phone.module.getHealthSnapshot()).toMatchObject({ sensingPermitted: false });
   });
 
+  it('is not stretched over hours in which the core was not allowed to look', async () => {
+    const phone = await workingPhone([
+      { from: MORNING, to: at(2) },
+      { from: at(5), to: at(8) },
+    ]);
+    live(phone, [[at(2) - 30_000, SITE_A]], at(6));
+    expect(await transitions(phone)).toEqual([['checkin', 'p-a', at(5)]]);
+  });
+
+  it('is booked from the first minute also when time is wound forward', async () => {
+    const phone = await workingPhone();
+    phone.place = SITE_A;
+    phone.core.surroundingsChanged();
+    phone.windForward(3 * HOUR);
+    phone.place = FAR_AWAY;
+    phone.core.surroundingsChanged();
+    phone.windForward(HOUR);
+    expect(await transitions(phone)).toEqual([
+      ['checkin', 'p-a', MORNING],
+      ['checkout', 'p-a', at(3)],
+    ]);
+  });
+
   it('keeps its hours when the phone shows another time', async () => {
     const phone = await workingPhone();
     phone.wallError = -26 * HOUR;

@@ -3,6 +3,7 @@ import type { AttendanceCoreNativeModule } from '../../../src/platform/attendanc
 import type { Position } from '../../../src/platform/location.types';
 import { Attendance } from './attendance';
 import { BackgroundSync } from './backgroundSync';
+import type { ServerTimeAnchor } from './clockReading';
 import { HeldConfiguration } from './configuration';
 import { Continuations } from './continuations';
 import { DeviceKey } from './deviceKey';
@@ -26,6 +27,7 @@ import type { Surroundings } from './surroundings';
 import { TrustedTime } from './trustedTime';
 
 export { SYNC_TASK } from './backgroundSync';
+export { readClocks, type ServerTimeAnchor } from './clockReading';
 export type { Misbehaviour } from './misbehaviour';
 export type { PermissionsOfCore, Surroundings } from './surroundings';
 
@@ -34,6 +36,8 @@ export interface AttendanceCore {
   module(): AttendanceCoreNativeModule;
   /** A fix of the phone's location provider; what the core may not look at leaves no trace in it. */
   positionFix(position: Position): void;
+  /** With `readClocks`, whoever stands between core and application can answer the clock members at once. */
+  serverTimeAnchor(): ServerTimeAnchor | null;
   /** Permissions, location services or the phone's clocks have changed. */
   surroundingsChanged(): void;
   /** The application's process is gone: what it had claimed is free again. */
@@ -98,6 +102,7 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
   return {
     module: () => withMisbehaviours(members, () => misbehaviours, surroundings.clock),
     positionFix: (position) => lookout.positionFix(position),
+    serverTimeAnchor: () => time.getAnchor(),
     surroundingsChanged: () => lookout.look(),
     applicationEnded: () => outbox.releaseClaims(),
     misbehave(member, how) {

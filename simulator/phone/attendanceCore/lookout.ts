@@ -58,6 +58,8 @@ export class Lookout {
     if (this.core.sensing.isPermitted()) {
       const position = this.core.surroundings.measure?.();
       if (position) this.evaluate(position);
+    } else {
+      this.forgetArrival();
     }
     this.settle();
   }
@@ -69,7 +71,14 @@ export class Lookout {
 
   rules(): PresenceRules {
     const { config, timing } = this.core.configuration.value;
-    return { timing, breakGraceMs: config.sameSiteBreakGraceMs ?? 0, sites: this.core.configuration.sites };
+    const { projectIds, since } = this.core.sensing.openHours();
+    return {
+      timing,
+      breakGraceMs: config.sameSiteBreakGraceMs ?? 0,
+      sites: this.core.configuration.sites,
+      openProjectIds: projectIds,
+      watchingSince: since,
+    };
   }
 
   /** How long a session may last before it counts as forgotten; null when nobody set a limit. */
@@ -169,6 +178,13 @@ export class Lookout {
     }
     this.core.evidence.recordDecision(owner, evidence.operationId!, decision, sighting);
     this.whenRecorded();
+  }
+
+  /** Whether the worker stays can no longer be seen. */
+  private forgetArrival(): void {
+    const { owner } = this.core.configuration;
+    const presence = this.core.attendance.presence(owner);
+    if (owner && presence.arrival) this.core.attendance.setPresence(owner, { ...presence, arrival: null });
   }
 
   private interruptEndlessSessions(): void {

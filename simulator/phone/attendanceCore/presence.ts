@@ -53,6 +53,10 @@ export interface PresenceRules {
   /** A shorter absence from the same site is a break. */
   breakGraceMs: number;
   sites: Site[];
+  /** The projects in whose hours a session may begin now. */
+  openProjectIds: string[];
+  /** Since when the core has been allowed to look without a pause. */
+  watchingSince: number;
 }
 
 export const NOTHING_NOTICED: Presence = {
@@ -62,9 +66,6 @@ export const NOTHING_NOTICED: Presence = {
   hasTravelled: false,
   finishedProjectId: null,
 };
-
-/** After a longer time without any fix nobody knows whether the worker stayed. */
-const LONGEST_BLIND_STAY_MS = 600_000;
 
 /** Arriving takes the fix itself, leaving its whole circle of doubt: whoever works at the edge stays checked in. */
 export function placementAt(site: Site, sighting: Sighting): Placement {
@@ -91,16 +92,28 @@ export function siteAround(sites: Site[], sighting: Sighting): Site | null {
   return around[0] ?? null;
 }
 
-/** An arrival goes on until the worker is clearly elsewhere, so that overlapping sites do not take turns. */
-export function nextArrival(held: Arrival | null, candidates: Site[], sighting: Sighting): Arrival | null {
+/**
+ * An arrival goes on until the worker is clearly elsewhere, so that overlapping sites do not take turns.
+ * It never reaches back over hours in which nobody was allowed to look.
+ */
+export function nextArrival(
+  held: Arrival | null,
+  candidates: Site[],
+  sighting: Sighting,
+  { watchingSince }: PresenceRules,
+): Arrival | null {
   const goesOn =
     held &&
-    sighting.at - held.lastSeenAt <= LONGEST_BLIND_STAY_MS &&
+    held.lastSeenAt >= watchingSince &&
     candidates.some((site) => site.key === held.site.key) &&
     placementAt(held.site, sighting) !== 'outside';
   if (goesOn) return { ...held, lastSeenAt: sighting.at };
   const site = siteAround(candidates, sighting);
   return site && { site, since: sighting.at, lastSeenAt: sighting.at };
+}
+
+function mayBeginAt(sites: Site[], { openProjectIds }: PresenceRules): Site[] {
+  return sites.filter(({ projectId }) => openProjectIds.includes(projectId));
 }
 
 export function hasArrived(arrival: Arrival | null, sighting: Sighting, timing: Timing): arrival is Arrival {
@@ -135,14 +148,14 @@ export function watchWorksites(
 ): { presence: Presence; decisions: Decision[] } {
   const { timing, sites } = rules;
   const worksites = sites.filter((site) => site.role === 'worksite');
-  if (!session) return watchForArrival(presence, sighting, worksites, timing);
+  if (!session) return watchForArrival(presence, sighting, worksites, rules);
 
   const places = worksitesOf(session.projectId, sites);
   const placement = placementAtAny(places.length > 0 || !session.site ? places : [session.site], sighting);
   const seenThere: Decision[] = placement === 'inside' && !session.wasSeenThere ? [{ kind: 'seen_there' }] : [];
   const departure = session.wasSeenThere ? nextDeparture(presence, placement, sighting.at) : null;
-  const elsewhere = worksites.filter((site) => site.projectId !== session.projectId);
-  const arrival = departure ? nextArrival(presence.arrival, elsewhere, sighting) : null;
+  const elsewhere = mayBeginAt(worksites, rules).filter((site) => site.projectId !== session.projectId);
+  const arrival = departure ? nextArrival(presence.arrival, elsewhere, sighting, rules) : null;
   const noticed: Presence = {
     ...presence,
     arrival,
@@ -175,14 +188,14 @@ export function watchForArrival(
   presence: Presence,
   sighting: Sighting,
   candidates: Site[],
-  timing: Timing,
+  rules: PresenceRules,
 ): { presence: Presence; decisions: Decision[] } {
   const finished = candidates.filter((site) => site.projectId === presence.finishedProjectId);
   const hasLeft = placementAtAny(finished, sighting) === 'outside' || finished.length === 0;
   const finishedProjectId = hasLeft ? null : presence.finishedProjectId;
-  const open = candidates.filter((site) => site.projectId !== finishedProjectId);
-  const arrival = nextArrival(presence.arrival, open, sighting);
-  if (hasArrived(arrival, sighting, timing)) {
+  const open = mayBeginAt(candidates, rules).filter((site) => site.projectId !== finishedProjectId);
+  const arrival = nextArrival(presence.arrival, open, sighting, rules);
+  if (hasArrived(arrival, sighting, rules.timing)) {
     return {
       presence: { ...NOTHING_NOTICED, lastInsideAt: sighting.at },
       decisions: [{ kind: 'checkin', at: arrival.since, site: arrival.site }],

@@ -34,7 +34,7 @@ export function watchRoundtrip(
 ): { presence: Presence; decisions: Decision[] } {
   const { timing, sites } = rules;
   const starts = sitesNamed(sites, lifecycle.startRuntimeCandidateKeys, START_ROLES);
-  if (!session) return watchForArrival(presence, sighting, starts, timing);
+  if (!session) return watchForArrival(presence, sighting, starts, rules);
 
   const atStart = placementAtAny(starts, sighting);
   const lastInsideAt = atStart === 'inside' ? sighting.at : presence.lastInsideAt;
@@ -60,7 +60,7 @@ export function watchRoundtrip(
   }
 
   const ends = sitesNamed(sites, lifecycle.endRuntimeCandidateKeys, END_ROLES);
-  const arrival = hasTravelled ? nextArrival(presence.arrival, ends, sighting) : null;
+  const arrival = hasTravelled ? nextArrival(presence.arrival, ends, sighting, rules) : null;
   return hasArrived(arrival, sighting, timing)
     ? checkedOut(arrival.since, arrival.since)
     : { presence: { ...noticed, arrival }, decisions: [] };

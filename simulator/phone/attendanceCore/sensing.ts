@@ -59,6 +59,17 @@ export class Sensing {
     );
   }
 
+  /** The hours in which the core may look now. */
+  openHours(): { projectIds: string[]; since: number } {
+    const question = this.question();
+    const open = windowsToSenseIn(question);
+    let since = question.now ?? Number.POSITIVE_INFINITY;
+    const earlier = () =>
+      sensingWindows(question).find(({ startTsUtc, endTsUtc }) => startTsUtc < since && endTsUtc >= since);
+    for (let window = earlier(); window; window = earlier()) since = window.startTsUtc;
+    return { projectIds: open.map(({ projectId }) => projectId), since };
+  }
+
   permission(): PrivacySensingPermission | null {
     const { workerContextEpoch } = this.configuration.value;
     return sensingPermission(this.question(), this.attendance.openSession(this.configuration.owner), {

@@ -1,12 +1,7 @@
-import { normalizeRawRetentionClock, type RawRetentionClock } from '../../../src/services/attendanceCore/rawRetention';
+import type { RawRetentionClock } from '../../../src/services/attendanceCore/rawRetention';
+import { type ClockReading, readClocks, type ServerTimeAnchor } from './clockReading';
 import type { Cell, Journal } from './journal';
 import type { Surroundings } from './surroundings';
-
-interface ServerTimeAnchor {
-  serverWallMs: number;
-  elapsedMs: number;
-  bootCount: number;
-}
 
 /** A moment, with what is needed to judge it later. */
 export interface Moment {
@@ -27,6 +22,10 @@ export class TrustedTime {
     this.anchor = journal.cell<ServerTimeAnchor | null>('serverTimeAnchor', null);
   }
 
+  getAnchor(): ServerTimeAnchor | null {
+    return this.anchor.get();
+  }
+
   setAnchor(serverWallMs: number, elapsedMs: number): void {
     if (!(serverWallMs > 0) || !(elapsedMs >= 0) || elapsedMs > this.elapsed()) return;
     this.anchor.set({ serverWallMs, elapsedMs, bootCount: this.surroundings.bootCount() });
@@ -36,35 +35,27 @@ export class TrustedTime {
     return Math.round(this.surroundings.clock.elapsedRealtime());
   }
 
-  /** Null until the server's time is known in this run of the phone. */
   now(): number | null {
-    const anchor = this.anchor.get();
-    if (anchor?.bootCount !== this.surroundings.bootCount()) return null;
-    return Math.round(anchor.serverWallMs + this.elapsed() - anchor.elapsedMs);
+    return this.read().trustedNow;
   }
 
-  trust(): RawRetentionClock['timeTrust'] {
-    if (this.now() !== null) return 'trusted_server_anchor';
-    return this.anchor.get() ? 'uncertain_after_reboot' : 'device_wall_unanchored';
+  anchorAge(): number | null {
+    return this.read().anchorAge;
+  }
+
+  retentionClock(): RawRetentionClock {
+    return this.read().retentionClock;
   }
 
   /** The present moment, or one that lies this long ago. */
   moment(ageMs = 0): Moment {
+    const { trustedNow, retentionClock } = this.read();
     return {
-      at: Math.round((this.now() ?? this.surroundings.clock.wallClock()) - ageMs),
+      at: Math.round((trustedNow ?? this.surroundings.clock.wallClock()) - ageMs),
       elapsedMs: Math.max(0, this.elapsed() - Math.round(ageMs)),
       bootCount: this.surroundings.bootCount(),
-      timeTrust: this.trust(),
+      timeTrust: retentionClock.timeTrust,
     };
-  }
-
-  retentionClock(): RawRetentionClock {
-    return normalizeRawRetentionClock({
-      trustedNowUtc: this.now(),
-      bootCount: this.surroundings.bootCount(),
-      elapsedRealtimeMs: this.elapsed(),
-      timeTrust: this.trust(),
-    });
   }
 
   /** By how much the phone's clock is ahead of the server's, where that is known. */
@@ -73,7 +64,7 @@ export class TrustedTime {
     return now === null ? null : Math.round(this.surroundings.clock.wallClock() - now);
   }
 
-  anchorAge(): number | null {
-    return this.now() === null ? null : this.elapsed() - this.anchor.get()!.elapsedMs;
+  private read(): ClockReading {
+    return readClocks(this.anchor.get(), this.elapsed(), this.surroundings.bootCount());
   }
 }
