@@ -35,7 +35,7 @@ test('a start records every stage, in order, and what stage 0 knew', async () =>
   expect(previousUncleanRun).toBeNull();
 });
 
-test.each(STAGES)('the next start names %s when the process died there', async (stage) => {
+test.concurrent.each(STAGES)('the next start names %s when the process died there', async (stage) => {
   const folder = newTemporaryPhoneFolder();
   await die(folder, `"stage":"${stage}"`);
   const { previousUncleanRun, recentEntries } = await application.run(folder, 'start');
