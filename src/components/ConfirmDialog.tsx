@@ -36,9 +36,11 @@ export function ConfirmDialog({
   const { top, bottom } = useSafeAreaInsets();
   const { height } = useWindowDimensions();
 
+  // A browser stacks windows in the order in which they appear here, so this one waits for its question.
+  if (!visible) return null;
   return (
     <Modal
-      visible={visible}
+      visible
       transparent
       statusBarTranslucent
       navigationBarTranslucent

@@ -89,16 +89,11 @@ export function Modal({
     return () => motion.stop();
   }, [isOpen, reducedMotion, backdrop, slide, windowHeight]);
 
+  if (!isOpen) return null;
   const look = dark ? darkLook : lightLook;
   const { tallest, isFixed } = sizes[size];
   return (
-    <ReactNativeModal
-      visible={isOpen}
-      transparent
-      statusBarTranslucent
-      navigationBarTranslucent
-      onRequestClose={onClose}
-    >
+    <ReactNativeModal visible transparent statusBarTranslucent navigationBarTranslucent onRequestClose={onClose}>
       <KeyboardAvoidingView behavior="padding" keyboardVerticalOffset={20} style={styles.layer}>
         <Animated.View style={[StyleSheet.absoluteFill, { opacity: backdrop }]}>
           <Pressable

@@ -38,9 +38,11 @@ interface SuccessOverlayProps {
 export function SuccessOverlay({ visible, type, title, subtitle, ...behaviour }: SuccessOverlayProps) {
   const { copy } = useMobileCopy();
   const { dismiss, backdrop, emblem, texts } = useOverlayMotion({ visible, ...behaviour });
+  if (!visible) return null;
+
   const isReward = type === 'achievement' || type === 'level-up';
   return (
-    <Modal visible={visible} transparent statusBarTranslucent navigationBarTranslucent onRequestClose={dismiss}>
+    <Modal visible transparent statusBarTranslucent navigationBarTranslucent onRequestClose={dismiss}>
       <Pressable accessibilityRole="button" onPress={dismiss} style={styles.window}>
         <Animated.View style={[styles.backdrop, backdrop]} />
         <Animated.View style={[styles.emblem, emblem]}>

@@ -20,6 +20,7 @@ const { colors, spacing, borderRadius, fontSize } = theme;
 interface Variant {
   container: ViewStyle;
   label: TextStyle;
+  /** Only where the grey label of a disabled button can be read on it. */
   disabled?: ViewStyle;
 }
 
@@ -30,7 +31,6 @@ const variants = {
   primary: {
     container: { backgroundColor: colors.brand.black, ...shadow(colors.brand.black, 4, 0.25, 8, 4) },
     label: onDark,
-    disabled: { backgroundColor: colors.slate[400] },
   },
   accent: {
     container: { backgroundColor: colors.brand.yellow, ...shadow(colors.brand.yellow, 4, 0.3, 8, 4) },
@@ -40,7 +40,6 @@ const variants = {
   secondary: {
     container: { backgroundColor: INK_SURFACES.surfaceRaised, ...shadow(colors.slate[900], 2, 0.15, 4, 2) },
     label: onDark,
-    disabled: { backgroundColor: colors.slate[400] },
   },
   outline: {
     container: { backgroundColor: 'transparent', borderColor: colors.slate[300] },
@@ -51,7 +50,6 @@ const variants = {
   danger: {
     container: { backgroundColor: colors.red[100], ...shadow(colors.red[600], 4, 0.25, 8, 4) },
     label: onDark,
-    disabled: { backgroundColor: colors.red[300] },
   },
   pill: {
     container: { backgroundColor: COLORS.yellow, ...shadow(COLORS.yellow, 4, 0.3, 8, 4) },

@@ -1,0 +1,29 @@
+import { join, resolve } from 'node:path';
+import { build } from 'esbuild';
+
+const ROOT = resolve(__dirname, '../..');
+
+/** One script for a browser, with the phone's toolkit replaced by its counterpart for the web. */
+export async function bundleKit(): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [join(ROOT, 'simulator/kit/page.tsx')],
+    bundle: true,
+    write: false,
+    platform: 'browser',
+    format: 'iife',
+    jsx: 'automatic',
+    alias: { 'react-native': 'react-native-web' },
+    resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'],
+    loader: { '.js': 'jsx', '.ttf': 'dataurl', '.wav': 'dataurl', '.png': 'dataurl' },
+    define: {
+      __DEV__: 'true',
+      global: 'globalThis',
+      'process.env': '{"NODE_ENV":"development","EXPO_OS":"web"}',
+      'process.env.NODE_ENV': '"development"',
+      'process.env.EXPO_OS': '"web"',
+    },
+    external: ['#platform/attendanceCore'],
+    logLevel: 'silent',
+  });
+  return outputFiles[0]!.text;
+}
