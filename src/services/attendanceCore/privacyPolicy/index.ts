@@ -1,0 +1,18 @@
+export type {
+  AttendanceContinuationRule,
+  AttendancePrivacyDutyStop,
+  AttendancePrivacyInterval,
+  AttendancePrivacyPolicy,
+} from '#platform/attendanceCore';
+export { retainAttendancePrivacyHistory, sameAttendancePrivacyGrant } from './history';
+export { isInstant, normalizeAttendancePrivacyDutyStop, normalizeAttendancePrivacyPolicy } from './normalize';
+export {
+  type AttendancePrivacyEligibility,
+  type AttendancePrivacyReason,
+  type AttendancePrivacyRequest,
+  isStoppedDuty,
+  resolveAttendancePrivacyCaptureEligibility,
+  resolveAttendancePrivacyEligibility,
+  resolveAttendancePrivacyHistoricalEligibility,
+  resolveAttendancePrivacyLocalCaptureEligibility,
+} from './resolve';
