@@ -75,7 +75,7 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: 16,
   },
-  sm: { minHeight: spacing[11], paddingHorizontal: 16 },
+  sm: { minHeight: spacing[11], paddingHorizontal: 16, paddingVertical: 4 },
   md: { minHeight: 52, paddingHorizontal: 20, paddingVertical: 10 },
   lg: { minHeight: 60, paddingHorizontal: 24, paddingVertical: 12 },
   label: {

@@ -1,0 +1,158 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { parse } from '@babel/parser';
+import { dictionaries, featureTexts } from './texts';
+
+/** Shown in Romanian to everybody: they speak of a manual attendance that has no English yet. */
+const WITHOUT_ENGLISH = new Set([
+  'Acțiune în așteptare',
+  'Cere ajutor pentru pontaj',
+  'Cere verificare',
+  'Pontaj manual',
+  'Pontaj manual indisponibil',
+  'Nu putem confirma acum accesul la pontajul manual pe acest iPhone. Reîncearcă după actualizarea datelor sau cere ajutor responsabilului.',
+  'Pontaj neconfirmat',
+  'Pontaj salvat pe telefon',
+  'Pontaj salvat pentru verificare',
+  'Pontajul fără GPS a fost salvat local și necesită verificarea responsabilului.',
+  'Poți verifica în istoric confirmarea de la server.',
+  'Starea înregistrării nu este confirmată. Verifică istoricul înainte de a încerca din nou.',
+  'Verifică istoricul înainte de a încerca din nou.',
+  'Telefonul a preluat acțiunea, dar pontajul așteaptă înregistrarea locală. Orele vor apărea după înregistrare.',
+  'Telefonul verifică dacă acțiunea a fost preluată. Pontajul nu este încă confirmat. Verifică istoricul înainte de a încerca din nou.',
+  'Verificăm notele din versiunea veche…',
+  'Note vechi păstrate pe telefon',
+  'Notele din versiunea veche sunt încă pe telefon. Nu le putem afișa până nu confirmăm cui aparțin.',
+  'Nu putem verifica notele vechi',
+  'Reîncearcă verificarea notelor vechi',
+  'Nicio notă verificată pentru acest cont',
+  'Antrenarea modelului necesită o autorizare separată. Pontajul și recunoașterea activității în program rămân disponibile.',
+  'Datele de antrenare existente sunt păstrate local; nu se înregistrează și nu se trimit date noi fără autorizarea separată.',
+  'Loc de muncă al firmei',
+  'Loc de muncă atribuit',
+  'Locuri de muncă disponibile',
+  'Lucrător',
+  'Deschide detaliile',
+  'Intră din nou în cont',
+  'Alege perioada. Responsabilul îți răspunde aici.',
+  'Intră în cont',
+]);
+
+const SOURCE = join(__dirname, '..');
+const CEDILLA = /[şţŞŢ]/;
+
+interface SyntaxNode {
+  type: string;
+  [field: string]: unknown;
+}
+
+interface FoundText {
+  text: string;
+  place: string;
+}
+
+const isNode = (value: unknown): value is SyntaxNode =>
+  typeof value === 'object' && value !== null && typeof (value as SyntaxNode).type === 'string';
+
+const childrenOf = (node: SyntaxNode): SyntaxNode[] => Object.values(node).flat().filter(isNode);
+
+/** The texts that an expression can be, as far as they are written in it. */
+function literalsOf(expression: unknown): SyntaxNode[] {
+  if (!isNode(expression)) return [];
+  switch (expression.type) {
+    case 'StringLiteral':
+    case 'JSXText':
+      return [expression];
+    case 'TemplateLiteral':
+      return (expression.expressions as unknown[]).length === 0 ? [expression] : [];
+    case 'ConditionalExpression':
+      return [expression.consequent, expression.alternate].flatMap(literalsOf);
+    case 'LogicalExpression':
+      return [expression.left, expression.right].flatMap(literalsOf);
+    case 'JSXExpressionContainer':
+    case 'TSAsExpression':
+    case 'TSNonNullExpression':
+      return literalsOf(expression.expression);
+    default:
+      return [];
+  }
+}
+
+function textOf(literal: SyntaxNode): string {
+  if (literal.type !== 'TemplateLiteral') return literal.value as string;
+  const [only] = literal.quasis as { value: { cooked: string } }[];
+  return only!.value.cooked;
+}
+
+/** What a node hands to the lookup. */
+function lookedUpBy(node: SyntaxNode): { literal: SyntaxNode; text: string }[] {
+  if (node.type === 'CallExpression') {
+    const callee = node.callee as { name?: string; property?: { name?: string } };
+    if ((callee.name ?? callee.property?.name) !== 'copy') return [];
+    return literalsOf((node.arguments as unknown[])[0]).map((literal) => ({ literal, text: textOf(literal) }));
+  }
+  if (node.type === 'JSXElement') {
+    const { name } = node.openingElement as { name: { name?: string } };
+    const children = node.children as SyntaxNode[];
+    if (name.name !== 'CopyText' || children.length !== 1) return [];
+    return literalsOf(children[0])
+      .map((literal) => ({ literal, text: textOf(literal).trim().replace(/\s+/g, ' ') }))
+      .filter(({ text }) => text !== '');
+  }
+  return [];
+}
+
+const lookedUp: FoundText[] = [];
+const withCedilla: FoundText[] = [];
+
+function collect(file: string, node: SyntaxNode): void {
+  const placeOf = (literal: SyntaxNode) =>
+    `${relative(SOURCE, file)}:${(literal.loc as { start: { line: number } }).start.line}`;
+  for (const { literal, text } of lookedUpBy(node)) lookedUp.push({ text, place: placeOf(literal) });
+  if (node.type === 'StringLiteral' && CEDILLA.test(textOf(node))) {
+    withCedilla.push({ text: textOf(node), place: placeOf(node) });
+  }
+  for (const child of childrenOf(node)) collect(file, child);
+}
+
+beforeAll(() => {
+  for (const entry of readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })) {
+    if (!/\.tsx?$/.test(entry) || /\.test\.tsx?$/.test(entry)) continue;
+    const file = join(SOURCE, entry);
+    const plugins = ['typescript' as const, ...(entry.endsWith('x') ? ['jsx' as const] : [])];
+    const { program } = parse(readFileSync(file, 'utf8'), { sourceType: 'module', plugins });
+    collect(file, program as unknown as SyntaxNode);
+  }
+});
+
+const report = (texts: readonly FoundText[]) => texts.map(({ text, place }) => `${place} ${text}`);
+
+test('every text that is looked up has its English', () => {
+  expect(lookedUp.length).toBeGreaterThan(0);
+  expect(
+    report(lookedUp.filter(({ text }) => text && !dictionaries.en.has(text) && !WITHOUT_ENGLISH.has(text))),
+  ).toEqual([]);
+});
+
+test('Romanian is written with commas below its letters, never with cedillas', () => {
+  const entries = [...dictionaries.ro, ...dictionaries.en].flat();
+  expect(entries.filter((text) => CEDILLA.test(text))).toEqual([]);
+  expect(report(withCedilla)).toEqual([]);
+});
+
+test('both languages of a text hold the same placeholders', () => {
+  const placeholdersOf = (text: string) => (text.match(/\{\{[a-z]+\}\}/g) ?? []).sort().join();
+  const unequal = [...dictionaries.ro, ...dictionaries.en].filter(
+    ([text, shown]) => placeholdersOf(text) !== placeholdersOf(shown),
+  );
+  expect(unequal).toEqual([]);
+});
+
+test('a text that stands in several tables reads alike in all of them', () => {
+  const disagreeing = Object.entries(featureTexts).flatMap(([table, texts]) =>
+    Object.entries(texts)
+      .filter(([text, english]) => dictionaries.en.get(text) !== english)
+      .map(([text]) => `${table}: ${text}`),
+  );
+  expect(disagreeing).toEqual([]);
+});
