@@ -42,7 +42,7 @@ export const provenOwner: LegacyTenantScopeDependencies = {
 };
 
 /** The unsent work of the old ledgers, with the visits it belongs to. */
-export async function readUnsentWork(db: SqliteConnection): Promise<unknown[]> {
+export async function readUnsentWork(db: SqliteConnection): Promise<{ outbox_id: string }[]> {
   return db.all(`SELECT o.outbox_id, o.state, o.company_id, o.payload_json, e.entry_id, e.check_in_ts, e.check_out_ts,
       s.session_id, s.status
     FROM outbox_v2 AS o JOIN time_entries_v2 AS e USING (entry_id) JOIN sessions AS s ON s.session_id = o.session_id
