@@ -10,6 +10,7 @@ export {
   type AttendancePrivacyEligibility,
   type AttendancePrivacyReason,
   type AttendancePrivacyRequest,
+  deny,
   isStoppedDuty,
   resolveAttendancePrivacyCaptureEligibility,
   resolveAttendancePrivacyEligibility,

@@ -1,0 +1,19 @@
+import { clock } from '#platform/clock';
+import { attempt } from '../../../utils/attempt';
+import { attendanceCoreModule } from '../module';
+import { attendanceCorePartner } from '../partners';
+
+function serverNow(): number | undefined {
+  const serverTime = attendanceCorePartner('serverTimeOffsetService');
+  return serverTime?.hasAnchor() ? serverTime.correctedNow() : undefined;
+}
+
+/**
+ * The time by which privacy is decided and captured data is stamped, in epoch milliseconds.
+ * NaN while the native core has no time that it trusts: nothing may be sensed or kept then.
+ */
+export function getAttendancePrivacyNow(): number {
+  const coreNow = attendanceCoreModule.getPrivacyClockNow();
+  if (coreNow === 0) return Number.NaN;
+  return coreNow ?? attempt(serverNow) ?? clock.now();
+}
