@@ -7,17 +7,18 @@ import { errorReportingService } from '../../../services/errorReportingService';
 import { attempt } from '../../../utils/attempt';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { EncryptedStorageDependencies } from '../../encryptedDatabaseOpener';
+import * as controlRecords from '../controlRecords';
+import { invalidateNativeLocalRecoveryIfPresentTx } from '../controlRecords';
 import { type LegacyTenantScopeDependencies, prepareLegacyTenantScope } from '../legacyOwner';
 import { readQuarantineFence } from '../quarantine/fence';
 import { type AttendanceOpener, createAttendanceOpener } from './attendanceOpener';
 import { isOfflineV2EncryptionMigrationEnabledForThisBinary } from './encryptionGate';
 import { type IsolatedTransactionOptions, type LedgerHolding, runIsolatedTransaction } from './isolatedTransaction';
-import { type LedgerControlRecords, openLedger } from './openSequence';
+import { openLedger } from './openSequence';
 
 export { type AttendanceOpener, OFFLINE_V2_ENCRYPTION_PROFILE } from './attendanceOpener';
 export { isOfflineV2EncryptionMigrationEnabledForThisBinary } from './encryptionGate';
 export type { IsolatedTransactionOptions } from './isolatedTransaction';
-export type { LedgerControlRecords } from './openSequence';
 
 export interface NativeLocalRecoveryLifecycle {
   /** Latches the native side before the ledger changes hands; fails when it cannot. */
@@ -34,7 +35,6 @@ export interface OfflineV2SqliteClientOptions {
   nativeLocalRecoveryLifecycle?: NativeLocalRecoveryLifecycle;
   legacyTenantScopeDependencies?: LegacyTenantScopeDependencies;
   databaseEpochFactory?: () => string;
-  controlRecords?: LedgerControlRecords;
   report?(message: string, context: Record<string, unknown>): void;
 }
 
@@ -91,7 +91,7 @@ export class OfflineV2SqliteClient {
   }
 
   async destroy(): Promise<void> {
-    const { nativeLocalRecoveryLifecycle: lifecycle, controlRecords } = this.options;
+    const lifecycle = this.options.nativeLocalRecoveryLifecycle;
     this.lifecycleRevision += 1;
     const db = this.db ?? this.nativeRecoveryPendingClose;
     if (lifecycle) this.nativeRecoveryPendingClose = db;
@@ -101,8 +101,8 @@ export class OfflineV2SqliteClient {
     if (lifecycle) {
       await lifecycle.willChange('client_destroy');
       if (db) {
-        await runAtomicTransaction(db, 'native_local_recovery_destroy', async () =>
-          controlRecords?.invalidateNativeLocalRecoveryIfPresentTx(db, 'client_destroy'),
+        await runAtomicTransaction(db, 'native_local_recovery_destroy', () =>
+          invalidateNativeLocalRecoveryIfPresentTx(db, 'client_destroy'),
         );
       }
     }
@@ -121,7 +121,6 @@ export class OfflineV2SqliteClient {
         requireExistingDatabaseForStoredKey:
           options.requireExistingDatabaseForStoredKey ?? attempt(() => device.os().name) === 'ios',
         latchesNativeRecovery: options.nativeLocalRecoveryLifecycle !== undefined,
-        controlRecords: options.controlRecords,
         createDatabaseEpoch: options.databaseEpochFactory ?? (() => crypto.randomUuid()),
         proveLegacyOwner: (db, version) => prepareLegacyTenantScope(db, version, options.legacyTenantScopeDependencies),
         report: options.report ?? reportWarning,
@@ -140,4 +139,4 @@ function reportWarning(message: string, context: Record<string, unknown>): void 
   attempt(() => errorReportingService.captureWarning(message, context));
 }
 
-export const offlineV2SqliteClient = new OfflineV2SqliteClient();
+export const offlineV2SqliteClient = new OfflineV2SqliteClient({ controlRecords });
