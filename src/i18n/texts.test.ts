@@ -56,9 +56,22 @@ const isNode = (value: unknown): value is SyntaxNode =>
 
 const childrenOf = (node: SyntaxNode): SyntaxNode[] => Object.values(node).flat().filter(isNode);
 
-/** The texts that an expression can be, as far as they are written in it. */
-function literalsOf(expression: unknown): SyntaxNode[] {
+const descendantsOf = (node: SyntaxNode): SyntaxNode[] => [node, ...childrenOf(node).flatMap(descendantsOf)];
+
+const nameOf = (node: unknown) => (isNode(node) ? ((node.name ?? node.value) as string | undefined) : undefined);
+
+/** What the variables of a file start as, by their names. */
+type Variables = ReadonlyMap<string, SyntaxNode>;
+
+function variablesOf(program: SyntaxNode): Variables {
+  const declarations = descendantsOf(program).filter(({ type, init }) => type === 'VariableDeclarator' && isNode(init));
+  return new Map(declarations.map(({ id, init }) => [nameOf(id) ?? '', init as SyntaxNode]));
+}
+
+/** The texts that an expression can be, as far as they are written in its file: also by a variable or a table. */
+function literalsOf(expression: unknown, variables: Variables): SyntaxNode[] {
   if (!isNode(expression)) return [];
+  const all = (...parts: unknown[]) => parts.flatMap((part) => literalsOf(part, variables));
   switch (expression.type) {
     case 'StringLiteral':
     case 'JSXText':
@@ -66,16 +79,33 @@ function literalsOf(expression: unknown): SyntaxNode[] {
     case 'TemplateLiteral':
       return (expression.expressions as unknown[]).length === 0 ? [expression] : [];
     case 'ConditionalExpression':
-      return [expression.consequent, expression.alternate].flatMap(literalsOf);
+      return all(expression.consequent, expression.alternate);
     case 'LogicalExpression':
-      return [expression.left, expression.right].flatMap(literalsOf);
+      return all(expression.left, expression.right);
     case 'JSXExpressionContainer':
     case 'TSAsExpression':
+    case 'TSSatisfiesExpression':
     case 'TSNonNullExpression':
-      return literalsOf(expression.expression);
+      return all(expression.expression);
+    case 'Identifier': {
+      const others = new Map(variables);
+      others.delete(expression.name as string);
+      return literalsOf(variables.get(expression.name as string), others);
+    }
+    case 'MemberExpression':
+      return entriesOf(expression, variables).flatMap((entry) => literalsOf(entry.value, new Map()));
     default:
       return [];
   }
+}
+
+/** Of `TABLE[key]` all entries, of `TABLE[key].title` those named "title". */
+function entriesOf({ object, property, computed }: SyntaxNode, variables: Variables): SyntaxNode[] {
+  let table = object;
+  while (isNode(table) && table.type === 'MemberExpression') table = table.object;
+  const written = variables.get(nameOf(table) ?? '');
+  const entries = written ? descendantsOf(written).filter(({ type }) => type === 'ObjectProperty') : [];
+  return computed ? entries : entries.filter(({ key }) => nameOf(key) === nameOf(property));
 }
 
 function textOf(literal: SyntaxNode): string {
@@ -85,17 +115,20 @@ function textOf(literal: SyntaxNode): string {
 }
 
 /** What a node hands to the lookup. */
-function lookedUpBy(node: SyntaxNode): { literal: SyntaxNode; text: string }[] {
+function lookedUpBy(node: SyntaxNode, variables: Variables): { literal: SyntaxNode; text: string }[] {
   if (node.type === 'CallExpression') {
     const callee = node.callee as { name?: string; property?: { name?: string } };
     if ((callee.name ?? callee.property?.name) !== 'copy') return [];
-    return literalsOf((node.arguments as unknown[])[0]).map((literal) => ({ literal, text: textOf(literal) }));
+    return literalsOf((node.arguments as unknown[])[0], variables).map((literal) => ({
+      literal,
+      text: textOf(literal),
+    }));
   }
   if (node.type === 'JSXElement') {
     const { name } = node.openingElement as { name: { name?: string } };
     const children = node.children as SyntaxNode[];
     if (name.name !== 'CopyText' || children.length !== 1) return [];
-    return literalsOf(children[0])
+    return literalsOf(children[0], variables)
       .map((literal) => ({ literal, text: textOf(literal).trim().replace(/\s+/g, ' ') }))
       .filter(({ text }) => text !== '');
   }
@@ -105,14 +138,16 @@ function lookedUpBy(node: SyntaxNode): { literal: SyntaxNode; text: string }[] {
 const lookedUp: FoundText[] = [];
 const withCedilla: FoundText[] = [];
 
-function collect(file: string, node: SyntaxNode): void {
+function collect(file: string, program: SyntaxNode): void {
   const placeOf = (literal: SyntaxNode) =>
     `${relative(SOURCE, file)}:${(literal.loc as { start: { line: number } }).start.line}`;
-  for (const { literal, text } of lookedUpBy(node)) lookedUp.push({ text, place: placeOf(literal) });
-  if (node.type === 'StringLiteral' && CEDILLA.test(textOf(node))) {
-    withCedilla.push({ text: textOf(node), place: placeOf(node) });
+  const variables = variablesOf(program);
+  for (const node of descendantsOf(program)) {
+    for (const { literal, text } of lookedUpBy(node, variables)) lookedUp.push({ text, place: placeOf(literal) });
+    if (node.type === 'StringLiteral' && CEDILLA.test(textOf(node))) {
+      withCedilla.push({ text: textOf(node), place: placeOf(node) });
+    }
   }
-  for (const child of childrenOf(node)) collect(file, child);
 }
 
 beforeAll(() => {
