@@ -1,5 +1,5 @@
 import { toRomaniaDateKey } from '../../../utils/romaniaDay';
-import { attendanceCorePartner } from '../partners';
+import { pontajModeService } from '../../pontajModeService';
 import { type AttendanceCaptureRequest, getAttendanceCaptureEligibility } from './eligibility';
 import { getAttendancePrivacyNow } from './privacyClock';
 
@@ -35,8 +35,6 @@ const fetchedWorkers = new FetchTimes(SAME_WORKER_PAUSE_MS);
  */
 export async function ensureAttendanceCaptureHistory(requests: readonly AttendanceCaptureRequest[]): Promise<void> {
   try {
-    const modeService = attendanceCorePartner('pontajModeService');
-    if (!modeService?.ensureCapturePrivacyDay) return;
     const now = getAttendancePrivacyNow();
     const today = toRomaniaDateKey(now);
     for (const request of requests) {
@@ -49,7 +47,7 @@ export async function ensureAttendanceCaptureHistory(requests: readonly Attendan
       if (fetchedWorkers.isRecent(worker, now)) return;
       fetchedDays.record(`${worker}:${day}`, now);
       fetchedWorkers.record(worker, now);
-      await modeService.ensureCapturePrivacyDay(day);
+      await pontajModeService.ensureCapturePrivacyDay(day);
       return;
     }
   } catch {

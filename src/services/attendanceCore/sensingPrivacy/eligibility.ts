@@ -1,7 +1,7 @@
 import type { PrivacySensingPermission } from '#platform/attendanceCore';
 import { useAuthStore } from '../../../store/authStore';
 import { trimmedOrNull } from '../../../utils/plainData';
-import { type AttendancePrivacyConfig, attendanceCorePartner } from '../partners';
+import { type PontajConfig, pontajModeService } from '../../pontajModeService';
 import {
   type AttendancePrivacyEligibility,
   type AttendancePrivacyReason,
@@ -37,7 +37,7 @@ export interface OwnedPrivacyEligibility extends AttendancePrivacyEligibility {
   revision: string | null;
 }
 
-type Resolve = (config: AttendancePrivacyConfig, owner: SignedInWorker) => AttendancePrivacyEligibility;
+type Resolve = (config: PontajConfig, owner: SignedInWorker) => AttendancePrivacyEligibility;
 
 function refuse(reason: AttendancePrivacyReason): OwnedPrivacyEligibility {
   return { ...deny(reason), companyId: null, workerId: null, revision: null };
@@ -55,8 +55,7 @@ function answer(scope: AttendancePrivacyScope, needsConsent: boolean, resolve: R
       return refuse('owner_mismatch');
     }
     if (needsConsent && useAuthStore.getState().trackingConsentAccepted !== true) return refuse('consent_unavailable');
-    const config = attendanceCorePartner('pontajModeService')?.getConfig();
-    if (!config) return refuse('policy_unavailable');
+    const config = pontajModeService.getConfig();
     return { ...resolve(config, owner), ...owner, revision: trimmedOrNull(config.privacyPolicy?.revision) };
   } catch {
     return refuse('policy_unavailable');
@@ -64,7 +63,7 @@ function answer(scope: AttendancePrivacyScope, needsConsent: boolean, resolve: R
 }
 
 function resolveSensing(
-  { privacyPolicy }: AttendancePrivacyConfig,
+  { privacyPolicy }: PontajConfig,
   request: AttendancePrivacyRequest,
   permission: PrivacySensingPermission | null,
 ): AttendancePrivacyEligibility {

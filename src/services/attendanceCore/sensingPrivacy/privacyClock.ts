@@ -1,11 +1,18 @@
 import { clock } from '#platform/clock';
 import { attempt } from '../../../utils/attempt';
 import { attendanceCoreModule } from '../module';
-import { attendanceCorePartner } from '../partners';
 
-function serverNow(): number | undefined {
-  const serverTime = attendanceCorePartner('serverTimeOffsetService');
-  return serverTime?.hasAnchor() ? serverTime.correctedNow() : undefined;
+/** Knows the server's time once it has heard from the server. */
+export interface ServerTime {
+  hasAnchor(): boolean;
+  correctedNow(): number;
+}
+
+let serverTime: ServerTime | null = null;
+
+/** For the service that learns the server's time; to be called when it is created. */
+export function followServerTime(source: ServerTime | null): void {
+  serverTime = source;
 }
 
 /**
@@ -15,5 +22,6 @@ function serverNow(): number | undefined {
 export function getAttendancePrivacyNow(): number {
   const coreNow = attendanceCoreModule.getPrivacyClockNow();
   if (coreNow === 0) return Number.NaN;
+  const serverNow = () => (serverTime?.hasAnchor() ? serverTime.correctedNow() : undefined);
   return coreNow ?? attempt(serverNow) ?? clock.now();
 }
