@@ -1,21 +1,30 @@
-import { create } from 'zustand';
-import { INITIAL_AUTH_FIELDS } from './auth/initialState';
+import { createAuthStore } from './auth/createAuthStore';
 import { consentOwner, isCompleteOwner, isSameOwner } from './auth/owner';
-import { type SessionOwnerListener, SessionPartnerRegistry, type SessionPartners } from './auth/partners';
+import type { SessionOwnerListener, SessionPartners } from './auth/partners';
 import type { AuthState } from './auth/types';
 
+export { companyNameFromSession } from './auth/companyName';
+export { readStoredWorkerSessionSnapshot } from './auth/credentials';
 export { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner, type SessionOwner } from './auth/owner';
-export type * from './auth/partners';
+export type {
+  CriticalUnsyncedSummary,
+  LocalAttendanceData,
+  PreservedWorkerBreakdown,
+  SessionOwnerListener,
+  SessionPartners,
+} from './auth/partners';
 export type * from './auth/types';
+export { getSessionVersionGateMessage, type SessionVersionGateState } from './auth/versionGate';
+export { hasTrackingConsentAccepted } from './trackingConsent';
 
-const partners = new SessionPartnerRegistry();
+const session = createAuthStore();
 
 /** Who is signed in on this phone. */
-export const useAuthStore = create<AuthState>()(() => ({ ...INITIAL_AUTH_FIELDS }) as AuthState);
+export const { useAuthStore } = session;
 
 /** Lets a service take part in sign-in, consent and sign-out; to be called when the service is created. */
 export function registerSessionPartners(services: Partial<SessionPartners>): void {
-  partners.register(services);
+  session.partners.register(services);
 }
 
 /**
@@ -32,3 +41,5 @@ export function onSessionOwnerChange(listener: SessionOwnerListener): () => void
     if ((now || before) && !isSameOwner(now, before)) listener(now, before);
   });
 }
+
+void session.start();

@@ -1,6 +1,9 @@
+import { withTimeLimit } from '../../utils/timeLimit';
 import type { CompleteSessionOwner } from './owner';
 
 type Work = unknown;
+
+const STEP_LIMIT_MS = 15_000;
 
 /** Unsent critical attendance work of one worker. */
 export interface CriticalUnsyncedSummary {
@@ -86,4 +89,14 @@ export class SessionPartnerRegistry {
   get<Name extends keyof SessionPartners>(name: Name): SessionPartners[Name] | undefined {
     return this.partners[name];
   }
+}
+
+/** A step of another service. Neither its failure nor its silence keeps the worker's session waiting. */
+export async function takeStep(step: () => Work): Promise<void> {
+  await withTimeLimit((async () => step())(), STEP_LIMIT_MS, 'timeout').catch(() => undefined);
+}
+
+/** An answer of another service, or null when there is none in time. */
+export async function askPartner<Answer>(ask: () => Promise<Answer>): Promise<Answer | null> {
+  return withTimeLimit((async () => ask())(), STEP_LIMIT_MS, 'timeout').catch(() => null);
 }

@@ -1,0 +1,75 @@
+import { create } from 'zustand';
+import { clock } from '#platform/clock';
+import { resolveConvexHttpUrl } from '../../config/convexRuntime';
+import { SessionCommits } from './commits';
+import { createConsentActions } from './consentActions';
+import { ConsentRecords } from './consentRecords';
+import type { AuthContext } from './context';
+import { createExpiryCheck, setupAppStateSessionRefresh } from './expiry';
+import { createLogout } from './logout';
+import { SessionPartnerRegistry } from './partners';
+import { createRefresh } from './refresh';
+import { createRestore } from './restore';
+import { createSignIn } from './signIn';
+import type { AuthFields, AuthState } from './types';
+
+const INITIAL_FIELDS: AuthFields = {
+  user: null,
+  isAuthenticated: false,
+  isLoading: true,
+  token: null,
+  sessionToken: null,
+  sessionExpiresAt: null,
+  workerId: null,
+  sessionGeneration: null,
+  needsReLogin: false,
+  authValidationStatus: null,
+  upgradeRequired: false,
+  minimumVersion: null,
+  upgradeMessage: null,
+  hasTrackingConsent: null,
+  trackingConsentAccepted: null,
+  trackingConsentVersion: null,
+  workerNotice: null,
+};
+
+/** A session store that does nothing by itself until it is started. Fails when the build names no backend. */
+export function createAuthStore() {
+  const httpUrl = resolveConvexHttpUrl().convexUrl;
+  const partners = new SessionPartnerRegistry();
+
+  const useAuthStore = create<AuthState>()((setState, getState) => {
+    const consent = new ConsentRecords(getState);
+    const context: AuthContext = { getState, setState, httpUrl, partners, consent, commits: new SessionCommits() };
+    const refreshSession = createRefresh(context);
+    return {
+      ...INITIAL_FIELDS,
+      ...createSignIn(context),
+      async loginAsDemo() {
+        console.error('[Auth] loginAsDemo called in production - blocked');
+        throw new Error('Demo login is not available');
+      },
+      refreshSession,
+      clearNeedsReLogin: () => setState({ needsReLogin: false }),
+      checkTokenExpiry: createExpiryCheck(context, refreshSession),
+      isTokenExpired() {
+        const { sessionExpiresAt } = getState();
+        return sessionExpiresAt !== null && sessionExpiresAt < clock.now();
+      },
+      ...createLogout(context),
+      loadStoredAuth: createRestore(context, refreshSession),
+      ...createConsentActions(context, refreshSession),
+    };
+  });
+
+  return {
+    useAuthStore,
+    partners,
+    /** Restores the stored session, and from then on renews it whenever the worker comes back to the application. */
+    start(): Promise<void> {
+      const { loadStoredAuth, refreshSession } = useAuthStore.getState();
+      setupAppStateSessionRefresh(useAuthStore, refreshSession);
+      return loadStoredAuth();
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { http } from '#platform/http';
+import { attempt } from '../../utils/attempt';
+
+export interface ServerAnswer {
+  status: number;
+  ok: boolean;
+  /** Undefined when the answer is not JSON. */
+  body: unknown;
+}
+
+interface ServerRequest {
+  url: string;
+  sessionToken?: string;
+  headers?: Record<string, string>;
+  /** Without one the request only asks. */
+  body?: object;
+  timeoutMs?: number;
+}
+
+export async function askServer({ url, sessionToken, headers, body, timeoutMs }: ServerRequest): Promise<ServerAnswer> {
+  const response = await http.request({
+    method: body ? 'POST' : 'GET',
+    url,
+    headers: {
+      ...(body && { 'Content-Type': 'application/json' }),
+      ...(sessionToken && { Authorization: `Bearer ${sessionToken}` }),
+      ...headers,
+    },
+    body: body && JSON.stringify(body),
+    timeoutMs,
+  });
+  return { status: response.status, ok: response.ok, body: attempt(() => JSON.parse(response.text)) };
+}

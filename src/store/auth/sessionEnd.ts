@@ -1,0 +1,86 @@
+import { keyValue } from '#platform/keyValue';
+import { consentWithdrawalService } from '../../services/consentWithdrawalService';
+import { attempt } from '../../utils/attempt';
+import { isRecord } from '../../utils/plainData';
+import type { AuthContext } from './context';
+import { readStoredCredentials, resolveCanonicalStoredWorkerId, wipeCredentials } from './credentials';
+import { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner } from './owner';
+import { takeStep } from './partners';
+import type { AuthFields, AuthUser } from './types';
+import { SESSION_VERSION_GATE_KEY } from './versionGate';
+
+/** Every path that drops the session says in `needsReLogin` whether the worker is asked to sign in again. */
+export const SIGNED_OUT = {
+  user: null,
+  isAuthenticated: false,
+  token: null,
+  sessionToken: null,
+  sessionExpiresAt: null,
+  workerId: null,
+  sessionGeneration: null,
+  upgradeRequired: false,
+  minimumVersion: null,
+  upgradeMessage: null,
+  hasTrackingConsent: null,
+  trackingConsentAccepted: null,
+  trackingConsentVersion: null,
+  workerNotice: null,
+} satisfies Partial<AuthFields>;
+
+/** The next person on the phone sees none of the worker's notifications. */
+export async function clearWorkerNotificationPrivacyState({ partners }: AuthContext): Promise<void> {
+  const notifications = partners.get('workerNotifications');
+  if (!notifications) return;
+  await takeStep(() => notifications.clearAll());
+  await takeStep(() => notifications.refresh());
+  await Promise.all([
+    takeStep(() => notifications.dismissWorkerFeedNotifications()),
+    takeStep(() => notifications.resetBadgeCount()),
+  ]);
+}
+
+async function readStoredOwner(): Promise<{ sessionToken: string | null; owner: CompleteSessionOwner } | null> {
+  const { session_token, worker_id, auth_user } = await readStoredCredentials();
+  const user: unknown = attempt(() => JSON.parse(auth_user ?? 'null'));
+  const owner = {
+    companyId: isRecord(user) ? user.companyId : null,
+    workerId: resolveCanonicalStoredWorkerId(user, worker_id),
+  };
+  return isCompleteOwner(owner) ? { sessionToken: session_token, owner } : null;
+}
+
+/**
+ * The record of a refusal may soon be deleted, or overwritten by the next worker's. One that the server has not
+ * heard of goes to the queue that outlives the session, or the server's older acceptance would return one day.
+ */
+export async function leaveRefusalToServer({ consent }: AuthContext): Promise<void> {
+  try {
+    const stored = await readStoredOwner();
+    if (!stored) return;
+    const choice = await consent.readOwnChoice(stored.owner);
+    const withdrawal = await consent.readOwnWithdrawal(stored.owner);
+    const isUnsent = withdrawal?.unsent || (choice?.accepted === false && choice.unsent);
+    if (isUnsent) await consentWithdrawalService.enqueue(stored.sessionToken, stored.owner);
+  } catch {
+    // What cannot be read or queued must not keep the worker from signing out.
+  }
+}
+
+/** Before another worker's session takes the place of the stored one without a sign-out. */
+export async function makeWayFor(context: AuthContext, next: AuthUser): Promise<void> {
+  if (isSameOwner(consentOwner(context.getState()), next)) return;
+  const stored = await readStoredOwner();
+  if (!stored || isSameOwner(stored.owner, next)) return;
+  await leaveRefusalToServer(context);
+  await clearWorkerNotificationPrivacyState(context);
+}
+
+/** For sessions that the server has ended. Everything is tried; rejects when something could not be deleted. */
+export async function clearInvalidSessionCredentials(context: AuthContext): Promise<void> {
+  context.commits.begin();
+  await leaveRefusalToServer(context);
+  const removals = await Promise.allSettled([wipeCredentials(), keyValue.removeItem(SESSION_VERSION_GATE_KEY)]);
+  await clearWorkerNotificationPrivacyState(context);
+  const failure = removals.find((removal) => removal.status === 'rejected');
+  if (failure) throw failure.reason;
+}

@@ -1,0 +1,192 @@
+import { clock } from '#platform/clock';
+import { captureLegacyOwnerBeforeAuthChange } from '../../database/offlineV2/legacyOwner';
+import { buildWorkerSessionDeviceInfo } from '../../services/workerSessionDevice';
+import { attempt } from '../../utils/attempt';
+import { errorText } from '../../utils/errorText';
+import { isRecord, type PlainRecord } from '../../utils/plainData';
+import { companyNameFromSession } from './companyName';
+import type { AuthContext } from './context';
+import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
+import { replayParkedWork } from './parkedWork';
+import { askServer } from './serverRequest';
+import { makeWayFor } from './sessionEnd';
+import { LEGACY_LANE, readServerErrorCode } from './sessionErrors';
+import { placeholderEmail, SIGN_IN_REFUSALS } from './signInTexts';
+import { captureAuthTransitionEvent } from './timeline';
+import type { AuthActions, AuthUser, TokenSignInResult } from './types';
+import {
+  gateFields,
+  LEGACY_LANE_MESSAGE,
+  LEGACY_LANE_VERSION_GATE_STATE,
+  persistSessionVersionGate,
+  readSessionVersionGateState,
+} from './versionGate';
+
+const FAILED = 'Eroare la autentificare';
+const WRONG_CREDENTIALS = 'Credențiale invalide';
+
+function textOf(value: unknown): string | undefined {
+  return (typeof value === 'string' && value) || undefined;
+}
+
+/** None when the answer does not name a worker of a company. */
+export function buildSignedInUser(answer: PlainRecord, sessionGeneration: number): AuthUser | null {
+  const worker = isRecord(answer.worker) ? answer.worker : {};
+  const id = textOf(worker._id);
+  const companyId = textOf(worker.companyId);
+  if (!id || !companyId) return null;
+  return {
+    id,
+    email: textOf(answer.workerEmail) ?? textOf(worker.email) ?? placeholderEmail(id),
+    name: textOf(worker.name) ?? '',
+    role: textOf(worker.role) ?? 'muncitor',
+    companyId,
+    companyName: companyNameFromSession(companyId, answer.company),
+    sessionGeneration,
+    workerId: id,
+    phone: textOf(worker.phone),
+  };
+}
+
+export function refusalMessage(code: string, answer: unknown): string {
+  if (code === LEGACY_LANE) return LEGACY_LANE_MESSAGE;
+  return SIGN_IN_REFUSALS[code] ?? textOf(isRecord(answer) ? answer.error : null) ?? FAILED;
+}
+
+export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 'loginWithToken'> {
+  const { commits, consent, getState, setState, httpUrl, partners } = context;
+  const running = new Map<string, Promise<TokenSignInResult>>();
+  /** A link works once: an accepted answer that could not be stored waits here for the worker's next try. */
+  let unstored: { token: string; answer: PlainRecord } | null = null;
+
+  async function exchange(token: string): Promise<{ accepted: PlainRecord } | { refused: TokenSignInResult }> {
+    const deviceInfo = await buildWorkerSessionDeviceInfo();
+    const facts = {
+      apiHost: attempt(() => new URL(httpUrl).host) ?? httpUrl,
+      deviceInfoKeys: Object.keys(deviceInfo).sort(),
+    };
+    const { installedVersionLabel = null, appVersion = null, nativeBuildVersion = null } = deviceInfo;
+    await captureAuthTransitionEvent({
+      code: 'login_with_token_http_request',
+      metadata: { ...facts, installedVersionLabel, appVersion, nativeBuildVersion },
+    });
+    const { status, ok, body } = await askServer({ url: `${httpUrl}/auth/worker/login`, body: { token, deviceInfo } });
+    await captureAuthTransitionEvent({ code: 'login_with_token_http_response', metadata: { ...facts, status, ok } });
+
+    if (body === undefined) {
+      await captureAuthTransitionEvent({ code: 'login_with_token_invalid_response', metadata: { ...facts, status } });
+      const error = 'Serverul a returnat un răspuns invalid. Încearcă din nou.';
+      return { refused: { success: false, error, errorCode: 'invalid_response' } };
+    }
+    if (isRecord(body) && body.success) return { accepted: body };
+
+    const errorCode = readServerErrorCode(body) ?? 'unknown';
+    await captureAuthTransitionEvent({
+      code: 'login_with_token_rejected',
+      metadata: { ...facts, errorCode, status },
+    });
+    if (errorCode === LEGACY_LANE) {
+      await persistSessionVersionGate(LEGACY_LANE_VERSION_GATE_STATE).catch(() => undefined);
+      setState({ ...gateFields(LEGACY_LANE_VERSION_GATE_STATE), isLoading: false });
+    }
+    return { refused: { success: false, error: refusalMessage(errorCode, body), errorCode } };
+  }
+
+  /** Answers the new user, or null when the server gave no session token. */
+  async function install(answer: PlainRecord): Promise<AuthUser | null> {
+    const gate = readSessionVersionGateState(answer);
+    const sessionGeneration = await advanceSessionGeneration();
+    const sessionToken = textOf(answer.sessionToken);
+    if (!sessionToken?.trim()) return null;
+    const user = buildSignedInUser(answer, sessionGeneration);
+    if (!user) {
+      unstored = null;
+      throw new Error('');
+    }
+    const sessionExpiresAt = typeof answer.expiresAt === 'number' ? answer.expiresAt : null;
+
+    await consent.settleLegacyManualChoice();
+    await makeWayFor(context, user);
+    await storeCredentials({
+      session_token: sessionToken,
+      worker_id: user.workerId,
+      auth_user: JSON.stringify(user),
+      session_expires_at: expiryText(sessionExpiresAt),
+      auth_token: null,
+    });
+    commits.begin();
+    setState({
+      ...consent.consentForUserChange(getState(), user),
+      user,
+      isAuthenticated: true,
+      token: null,
+      sessionToken,
+      sessionExpiresAt,
+      workerId: user.workerId,
+      sessionGeneration,
+      needsReLogin: sessionExpiresAt !== null && sessionExpiresAt < clock.now(),
+      ...gateFields(gate),
+      isLoading: false,
+    });
+    await persistSessionVersionGate(gate).catch(() => undefined);
+    return user;
+  }
+
+  async function signIn(token: string): Promise<TokenSignInResult> {
+    try {
+      await captureLegacyOwnerBeforeAuthChange();
+      const hasToken = typeof token === 'string' && token !== '';
+      await captureAuthTransitionEvent({ code: 'login_with_token_started', metadata: { hasToken } });
+      const exchanged = unstored?.token === token ? { accepted: unstored.answer } : await exchange(token);
+      if ('refused' in exchanged) return exchanged.refused;
+
+      const answer = exchanged.accepted;
+      unstored = { token, answer };
+      const user = await commits.inTurn(() => install(answer));
+      if (unstored?.token === token) unstored = null;
+      if (!user) {
+        const worker = isRecord(answer.worker) ? answer.worker : {};
+        await captureAuthTransitionEvent({
+          code: 'login_with_token_invalid_session_token',
+          workerId: worker._id,
+          companyId: worker.companyId,
+        });
+        const error = 'Serverul nu a furnizat un token de sesiune valid.';
+        return { success: false, error, errorCode: 'invalid_session_token' };
+      }
+      const { workerId, companyId } = user;
+      await captureAuthTransitionEvent({ code: 'login_with_token_success', workerId, companyId });
+      await replayParkedWork(partners);
+      return { success: true, clerkSignInToken: answer.clerkSignInToken };
+    } catch (error) {
+      const message = errorText(error);
+      await captureAuthTransitionEvent({ code: 'login_with_token_failed', metadata: { error: message } });
+      return { success: false, error: message || FAILED };
+    }
+  }
+
+  function loginWithToken(token: string): Promise<TokenSignInResult> {
+    const key = String(token ?? '');
+    const present = running.get(key);
+    if (present) return present;
+    const run = signIn(token).finally(() => running.delete(key));
+    running.set(key, run);
+    return run;
+  }
+
+  return {
+    loginWithToken,
+
+    async login(email, password) {
+      await captureLegacyOwnerBeforeAuthChange();
+      const { body } = await askServer({ url: `${httpUrl}/auth/worker/review-login`, body: { email, password } });
+      const answer = isRecord(body) ? body : {};
+      if (answer.error === 'rate_limited') {
+        throw new Error('Prea multe încercări. Încearcă din nou peste câteva minute.');
+      }
+      if (!answer.success || typeof answer.token !== 'string') throw new Error(WRONG_CREDENTIALS);
+      const result = await loginWithToken(answer.token);
+      if (!result.success) throw new Error(result.error || WRONG_CREDENTIALS);
+    },
+  };
+}

@@ -1,0 +1,31 @@
+import {
+  type AuthTransitionInput,
+  authTransitionTelemetryService,
+} from '../../services/authTransitionTelemetryService';
+import type { PlainRecord } from '../../utils/plainData';
+
+export interface SessionEvent {
+  code: string;
+  workerId?: unknown;
+  companyId?: unknown;
+  metadata?: PlainRecord;
+  severity?: AuthTransitionInput['severity'];
+}
+
+function textOrNone(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+export async function captureAuthTransitionEvent(event: SessionEvent): Promise<void> {
+  const { code, workerId, companyId, metadata, severity } = event;
+  await authTransitionTelemetryService
+    .captureEvent({
+      eventCode: code,
+      source: 'auth_store',
+      workerId: textOrNone(workerId),
+      companyId: textOrNone(companyId),
+      metadata,
+      severity,
+    })
+    .catch(() => undefined);
+}
