@@ -27,6 +27,20 @@ export function toToken(value: unknown, maxLength = 120): string | undefined {
   return (typeof value === 'string' && value.trim().slice(0, maxLength)) || undefined;
 }
 
+/** A text without surrounding blanks; null for an empty text or any other value. */
+export function trimmedOrNull(value: unknown): string | null {
+  return (typeof value === 'string' && value.trim()) || null;
+}
+
+export function finiteOrNull(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? value : null;
+}
+
+/** The record without its members that are undefined, so that it reads the same before and after it was stored. */
+export function dropUndefined<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
+
 /** A lower-case code of letters, digits and underscores. */
 export function toCode(value: unknown, maxLength: number, whenEmpty: string): string {
   const text = typeof value === 'string' ? value : '';

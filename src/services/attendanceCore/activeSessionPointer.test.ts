@@ -1,0 +1,54 @@
+import { keyValue } from '#platform/keyValue';
+import {
+  ACTIVE_SESSION_STORAGE_KEY,
+  type ActiveSession,
+  activeSessionPointer,
+  buildStoredActiveSessionPayload,
+  parseStoredActiveSession,
+} from './activeSessionPointer';
+
+/** Half an hour after midnight in Romania. */
+const NIGHT = Date.UTC(2024, 6, 1, 21, 30);
+const STORED = { workerId: ' w ', projectId: 'p', projectName: 'P', checkInTime: NIGHT };
+const SESSION: ActiveSession = { ...STORED, workerId: 'w', date: '2024-07-02' };
+
+test('keeps an open visit with its kind, and forgets it', async () => {
+  const location = { latitude: 44, longitude: 26 };
+  const session = { ...SESSION, checkInLocation: location, offlineV2EntryId: 'e', declaredPlacement: 'pocket' };
+  await activeSessionPointer.write(buildStoredActiveSessionPayload(session));
+  expect(JSON.parse((await keyValue.getItem(ACTIVE_SESSION_STORAGE_KEY))!)).toEqual({
+    ...session,
+    pointerSourceKind: 'offline_v2_mirror',
+  });
+  expect(await activeSessionPointer.read()).toEqual({ session, pointerKind: 'offline_v2_mirror' });
+  await activeSessionPointer.remove();
+  expect(await activeSessionPointer.read()).toEqual({ session: null, pointerKind: null });
+});
+
+test.each<[object, object, string]>([
+  [{}, {}, 'legacy'],
+  [{ offlineV2SessionId: 's' }, { offlineV2SessionId: 's' }, 'offline_v2_mirror'],
+  [{ offlineV2EntryId: 'e', pointerSourceKind: ' legacy ' }, { offlineV2EntryId: 'e' }, 'legacy'],
+  [{ offlineV2EntryId: ' ', pointerSourceKind: 'other' }, {}, 'legacy'],
+  [{ checkInTime: `${NIGHT}`, date: ' ' }, {}, 'legacy'],
+  [{ date: '2024-06-30', projectName: 42 }, { date: '2024-06-30', projectName: '' }, 'legacy'],
+  [{ checkInLocation: { latitude: '44', longitude: 26 }, boundaryPhase: 7, extra: 1 }, {}, 'legacy'],
+])('reads a stored pointer with %j', (stored, expected, pointerKind) => {
+  expect(parseStoredActiveSession(JSON.stringify({ ...STORED, ...stored }))).toEqual({
+    session: { ...SESSION, ...expected },
+    pointerKind,
+  });
+});
+
+test.each([
+  null,
+  '',
+  '{"workerId"',
+  '[]',
+  '7',
+  ...[{ workerId: ' ' }, { projectId: 5 }, { checkInTime: null }, { checkInTime: ' ' }, { checkInTime: true }].map(
+    (fault) => JSON.stringify({ ...STORED, ...fault }),
+  ),
+])('takes %s for no pointer', (text) => {
+  expect(parseStoredActiveSession(text)).toEqual({ session: null, pointerKind: null });
+});

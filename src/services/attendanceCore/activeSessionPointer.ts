@@ -1,0 +1,112 @@
+import { keyValue } from '#platform/keyValue';
+import type { AttendanceRuntimeContext } from '../../database/offlineV2';
+import { attempt } from '../../utils/attempt';
+import { dropUndefined, finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
+import { toRomaniaDateKey } from '../../utils/romaniaDay';
+
+export const ACTIVE_SESSION_STORAGE_KEY = '@time_tracking_active_session';
+
+/** The worker's one open visit, as screens and services hold it. */
+export interface ActiveSession extends Partial<Record<keyof AttendanceRuntimeContext, string>> {
+  workerId: string;
+  projectId: string;
+  projectName: string;
+  checkInTime: number;
+  checkInLocation?: { latitude: number; longitude: number };
+  /** Romania day, "YYYY-MM-DD". */
+  date: string;
+  localEntryId?: string;
+  offlineV2SessionId?: string;
+  offlineV2EntryId?: string;
+  declaredPlacement?: string;
+}
+
+/** A mirror only repeats an open visit of the attendance ledger; a legacy pointer stands on its own. */
+export type ActiveSessionPointerKind = 'legacy' | 'offline_v2_mirror';
+
+export type StoredActiveSession<Session extends ActiveSession = ActiveSession> = Session & {
+  pointerSourceKind: ActiveSessionPointerKind;
+};
+
+export interface ParsedActiveSession {
+  session: ActiveSession | null;
+  pointerKind: ActiveSessionPointerKind | null;
+}
+
+const OPTIONAL_TEXTS = [
+  'runtimeCandidateKey',
+  'runtimeSiteName',
+  'candidateId',
+  'candidateRole',
+  'automationLifecycleKind',
+  'boundaryPhase',
+  'localEntryId',
+  'offlineV2SessionId',
+  'offlineV2EntryId',
+  'declaredPlacement',
+] as const satisfies readonly (keyof ActiveSession)[];
+
+export function buildStoredActiveSessionPayload<Session extends ActiveSession>(
+  session: Session,
+): StoredActiveSession<Session> {
+  return { ...session, pointerSourceKind: kindByLinks(session) };
+}
+
+/** Whatever is wrong with the stored text, the answer is that there is no pointer. */
+export function parseStoredActiveSession(text: string | null | undefined): ParsedActiveSession {
+  const stored: unknown = text ? attempt(() => JSON.parse(text)) : null;
+  const session = isRecord(stored) ? toActiveSession(stored) : null;
+  return { session, pointerKind: session && inferActiveSessionPointerKind(stored) };
+}
+
+export function inferActiveSessionPointerKind(value: unknown): ActiveSessionPointerKind {
+  if (!isRecord(value)) return 'legacy';
+  const kind = trimmedOrNull(value.pointerSourceKind);
+  return kind === 'offline_v2_mirror' || kind === 'legacy' ? kind : kindByLinks(value);
+}
+
+export function isOfflineV2MirroredActiveSession(value: unknown): boolean {
+  return inferActiveSessionPointerKind(value) === 'offline_v2_mirror';
+}
+
+function kindByLinks(session: { offlineV2SessionId?: unknown; offlineV2EntryId?: unknown }): ActiveSessionPointerKind {
+  const isLinked = trimmedOrNull(session.offlineV2SessionId) ?? trimmedOrNull(session.offlineV2EntryId);
+  return isLinked ? 'offline_v2_mirror' : 'legacy';
+}
+
+function toActiveSession(stored: PlainRecord): ActiveSession | null {
+  const workerId = trimmedOrNull(stored.workerId);
+  const projectId = trimmedOrNull(stored.projectId);
+  const checkInTime = toInstant(stored.checkInTime);
+  if (workerId === null || projectId === null || checkInTime === null) return null;
+  const texts = OPTIONAL_TEXTS.map((field) => [field, trimmedOrNull(stored[field]) ?? undefined]);
+  return dropUndefined<ActiveSession>({
+    workerId,
+    projectId,
+    projectName: typeof stored.projectName === 'string' ? stored.projectName : '',
+    checkInTime,
+    checkInLocation: toLocation(stored.checkInLocation),
+    date: trimmedOrNull(stored.date) ? (stored.date as string) : toRomaniaDateKey(checkInTime),
+    ...Object.fromEntries(texts),
+  });
+}
+
+function toInstant(value: unknown): number | null {
+  return finiteOrNull(trimmedOrNull(value) === null ? value : Number(value));
+}
+
+function toLocation(value: unknown): ActiveSession['checkInLocation'] {
+  if (!isRecord(value)) return undefined;
+  const { latitude, longitude } = value;
+  return typeof latitude === 'number' && typeof longitude === 'number' ? { latitude, longitude } : undefined;
+}
+
+/** The one place where the pointer is kept: whoever reads it sees what the last writer left. */
+export const activeSessionPointer = {
+  async read(): Promise<ParsedActiveSession> {
+    return parseStoredActiveSession(await keyValue.getItem(ACTIVE_SESSION_STORAGE_KEY));
+  },
+  write: (session: ActiveSession | StoredActiveSession): Promise<void> =>
+    keyValue.setItem(ACTIVE_SESSION_STORAGE_KEY, JSON.stringify(session)),
+  remove: (): Promise<void> => keyValue.removeItem(ACTIVE_SESSION_STORAGE_KEY),
+};

@@ -1,0 +1,400 @@
+import type {
+  EntryLinkageResolution,
+  NativeCheckoutClaimAcquisition,
+  NativeCheckoutClaimUpdate,
+  OfflineV2Store,
+  ResolvedAttendanceEntry,
+} from '../../../database/offlineV2';
+import type { OutboxRowV2, OutboxState } from '../../../database/offlineV2/types';
+import { errorText } from '../../../utils/errorText';
+import { trimmedOrNull } from '../../../utils/plainData';
+import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
+import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './claimKey';
+import { type CompletedVisit, completionOf, type NativeCheckoutCompletion, type NativeCheckoutReason } from './outcome';
+
+export { SERVER_SAFE_ATTENDANCE_SOURCES } from '../payloads';
+export { deriveNativeCheckoutClaimKey } from './claimKey';
+export type { CompletedVisit, NativeCheckoutCompletion, NativeCheckoutReason } from './outcome';
+
+/** The visit that the caller already believes to be the right one. */
+export interface CanonicalLinkageHint {
+  entryId: string;
+  sessionId: string;
+  workerId: string;
+  projectId: string;
+  checkInTs: number;
+}
+
+export interface NativeCheckoutCompletionRequest extends NativeCheckoutEvidence {
+  companyId: string;
+  workerId: string;
+  projectId: string;
+  projectName?: string | null;
+  checkInTs: number;
+  checkOutTs?: number | null;
+  operationId?: string | null;
+  idempotencyKey?: string | null;
+  payloadHash?: string | null;
+  sessionGeneration?: number | null;
+  offlineV2EntryId?: string | null;
+  localEntryId?: string | null;
+  offlineV2SessionId?: string | null;
+  canonicalLinkageHint?: { [Field in keyof CanonicalLinkageHint]?: CanonicalLinkageHint[Field] | null } | null;
+}
+
+export type NativeCheckoutStore = Pick<
+  OfflineV2Store,
+  | 'acquireNativeCheckoutClaim'
+  | 'updateNativeCheckoutClaim'
+  | 'resolveEntryLinkage'
+  | 'getOutboxByOperationId'
+  | 'getCheckInOutboxForEntry'
+  | 'commitCheckOut'
+>;
+
+export interface NativeCheckoutCompletionContext {
+  /** Names the caller. A caller may take its own claim up again at any time, others only once it is stale. */
+  claimOwner: string;
+  offlineV2Store: NativeCheckoutStore;
+  staleClaimAfterMs?: number;
+}
+
+const STALE_CLAIM_AFTER_MS = 60_000;
+const LINKAGE_TOLERANCE_MS = 1000;
+const HOUR_MS = 3_600_000;
+
+/** A shift that a technical limit cut has no known end: it is recorded as an interruption. */
+const TECHNICAL_STOPS: unknown[] = ['max_shift_timeout', 'watchdog_max_shift'];
+
+/** States in which the operation's outbox row still stands for the check-out. */
+const LIVE_OPERATION_STATES: OutboxState[] = ['pending', 'retrying', 'processing', 'blocked_auth', 'done'];
+
+/**
+ * Closes the local visit that the native core checked the worker out of, exactly once: several callers may try the
+ * same transition at the same time, and again after the process was killed at any point.
+ */
+export async function completeNativeCheckoutTransition(
+  request: NativeCheckoutCompletionRequest,
+  context: NativeCheckoutCompletionContext,
+): Promise<NativeCheckoutCompletion> {
+  const claimKey = deriveNativeCheckoutClaimKey(request.nativeTransitionId, request.nativeOutboxId);
+  if (!claimKey) return completionOf('missing_claim_key');
+  const checkOutTs = requireDeparture(request);
+
+  const { offlineV2Store, claimOwner, staleClaimAfterMs = STALE_CLAIM_AFTER_MS } = context;
+  const acquisition = await offlineV2Store.acquireNativeCheckoutClaim({
+    claimKey,
+    nativeTransitionId: trimmedOrNull(request.nativeTransitionId),
+    nativeOutboxId: trimmedOrNull(request.nativeOutboxId),
+    companyId: request.companyId,
+    workerId: request.workerId,
+    projectId: request.projectId,
+    claimOwner,
+    staleAfterMs: staleClaimAfterMs,
+  });
+  const completion = new CheckoutCompletion(offlineV2Store, request, checkOutTs, claimKey, claimOwner, acquisition);
+  return acquisition.acquired ? completion.closeVisit() : completion.reportHeldClaim();
+}
+
+function requireDeparture({ reasonCode, checkInTs, checkOutTs }: NativeCheckoutCompletionRequest): number {
+  if (TECHNICAL_STOPS.includes(reasonCode)) {
+    throw new Error('native_checkout_technical_stop_requires_interruption');
+  }
+  const isDeparture = typeof checkOutTs === 'number' && Number.isFinite(checkInTs) && Number.isFinite(checkOutTs);
+  if (!isDeparture || checkOutTs < checkInTs) throw new Error('native_checkout_missing_departure_evidence');
+  return checkOutTs;
+}
+
+type VisitIds = Pick<ResolvedAttendanceEntry, 'entryId' | 'sessionId' | 'workerId' | 'projectId' | 'checkInTs'>;
+
+/** What the ledger says of a visit that should be closed. */
+interface SeenVisit {
+  linkageStatus: EntryLinkageResolution['status'];
+  entry: CompletedVisit | null;
+  isClosed: boolean;
+}
+
+/** One attempt at one native check-out. */
+class CheckoutCompletion {
+  private readonly operationId: string;
+  private canonicalHintUsed = false;
+
+  constructor(
+    private readonly store: NativeCheckoutStore,
+    private readonly request: NativeCheckoutCompletionRequest,
+    private readonly checkOutTs: number,
+    private readonly claimKey: string,
+    private readonly claimOwner: string,
+    private readonly acquisition: NativeCheckoutClaimAcquisition,
+  ) {
+    this.operationId = trimmedOrNull(request.operationId) ?? defaultCheckoutOperationId(claimKey);
+  }
+
+  /** The claim has ended, or somebody else is at work under it. */
+  async reportHeldClaim(): Promise<NativeCheckoutCompletion> {
+    const { claim, terminal } = this.acquisition;
+    const { claimState, entryId, sessionId, workerId, projectId } = claim;
+    const { checkInTs } = this.request;
+    if (claimState !== 'done' && claimState !== 'closed_success') {
+      const entry =
+        entryId && sessionId
+          ? { entryId, sessionId, workerId, projectId, serverEntryId: null, checkInTs, checkOutTs: this.checkOutTs }
+          : null;
+      return this.answer(terminal ? 'terminal_failure' : 'claim_owned_elsewhere', { claimState, entry });
+    }
+    const seen = await this.look({ entryId, sessionId, workerId, projectId, checkInTs });
+    const outboxRow = await this.readOperation();
+    if (!seen.isClosed) return this.waitForLocalClose(seen, { outboxRow });
+    const { linkageStatus, entry } = seen;
+    return this.answer(claimState === 'done' ? 'completed' : 'closed', { linkageStatus, entry, outboxRow });
+  }
+
+  async closeVisit(): Promise<NativeCheckoutCompletion> {
+    const linkage = await this.findOpenVisit();
+    const visit = linkage.entry;
+    if (!visit) return this.waitForVisit(linkage.status === 'ambiguous' ? 'ambiguous' : 'missing');
+    await this.updateClaim({ ...idsOf(visit), lastResolutionKind: linkage.status });
+
+    if (linkage.status === 'closed') return this.acceptClosedVisit(visit);
+
+    const earlier = await this.readOperation();
+    if (earlier?.state === 'dead_letter') return this.abandon(visit, earlier, linkage.status);
+    if (earlier && LIVE_OPERATION_STATES.includes(earlier.state)) {
+      const kind = earlier.state === 'done' ? 'existing_done' : 'existing_inflight';
+      return this.resume(visit, earlier, kind, `${kind}_open_local`);
+    }
+    return this.commit(visit, linkage);
+  }
+
+  private async findOpenVisit(): Promise<EntryLinkageResolution> {
+    const { request } = this;
+    const hint = toCanonicalHint(request);
+    if (hint) {
+      const linkage = await this.resolve(hint, true);
+      if (linkage.status !== 'missing') {
+        this.canonicalHintUsed = true;
+        return linkage;
+      }
+    }
+    const { workerId, projectId, checkInTs } = request;
+    const entryId = trimmedOrNull(request.offlineV2EntryId) ?? trimmedOrNull(request.localEntryId);
+    const sessionId = trimmedOrNull(request.offlineV2SessionId);
+    return this.resolve({ entryId, sessionId, workerId, projectId, checkInTs }, true);
+  }
+
+  private async waitForVisit(status: 'ambiguous' | 'missing'): Promise<NativeCheckoutCompletion> {
+    await this.updateClaim({
+      claimState: 'retry_waiting_linkage',
+      lastErrorCode:
+        status === 'ambiguous' ? 'native_checkout_linkage_ambiguous' : 'native_checkout_waiting_for_matching_session',
+      lastErrorMessage: status,
+      lastResolutionKind: status,
+    });
+    return this.answer(status, { linkageStatus: status });
+  }
+
+  /** Something else closed the visit, or an earlier attempt that died before it could say so. */
+  private async acceptClosedVisit(visit: ResolvedAttendanceEntry): Promise<NativeCheckoutCompletion> {
+    const seen = await this.look(visit);
+    if (!seen.isClosed) return this.waitForLocalClose(seen, { visit });
+    await this.updateClaim({ ...idsOf(visit), claimState: 'closed_success', lastResolutionKind: 'closed' });
+    return this.answer('closed', { linkageStatus: 'closed', entry: seen.entry });
+  }
+
+  private async abandon(
+    visit: ResolvedAttendanceEntry,
+    outboxRow: OutboxRowV2,
+    linkageStatus: EntryLinkageResolution['status'],
+  ): Promise<NativeCheckoutCompletion> {
+    const { lastErrorCode, lastErrorMessage } = outboxRow;
+    await this.updateClaim({
+      ...idsOf(visit),
+      claimState: 'abandoned',
+      lastErrorCode,
+      lastErrorMessage,
+      lastResolutionKind: 'dead_letter',
+    });
+    return this.answer('dead_letter', { linkageStatus, entry: toCompletedVisit(visit), outboxRow });
+  }
+
+  /** The very operation is in the outbox already. */
+  private async resume(
+    visit: ResolvedAttendanceEntry,
+    outboxRow: OutboxRowV2,
+    kind: string,
+    kindWhenOpen: string,
+  ): Promise<NativeCheckoutCompletion> {
+    const seen = await this.look(visit);
+    if (!seen.isClosed) return this.waitForLocalClose(seen, { visit, outboxRow, kind: kindWhenOpen });
+    await this.updateClaim({ ...idsOf(visit), claimState: 'done', lastResolutionKind: kind });
+    const { linkageStatus, entry } = seen;
+    return this.answer('reused_existing_outbox', { linkageStatus, entry, outboxRow });
+  }
+
+  private async commit(
+    visit: ResolvedAttendanceEntry,
+    linkage: EntryLinkageResolution,
+  ): Promise<NativeCheckoutCompletion> {
+    const { request, operationId, checkOutTs, claimKey, claimOwner } = this;
+    const interruption = visit.operationalState === 'interrupted' ? await this.findInterruption(visit, linkage) : null;
+    if (checkOutTs < visit.checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
+
+    const { companyId, workerId, projectId, checkInTs } = visit;
+    const operation = {
+      companyId,
+      workerId,
+      projectId,
+      checkOutTs,
+      hoursWorked: (checkOutTs - checkInTs) / HOUR_MS,
+      operationId,
+      sessionGeneration: request.sessionGeneration ?? null,
+      ...interruption,
+    };
+    try {
+      await this.store.commitCheckOut({
+        ...operation,
+        ...idsOf(visit),
+        serverEntryId: visit.serverEntryId,
+        idempotencyKey: trimmedOrNull(request.idempotencyKey) ?? operationId,
+        payloadHash: trimmedOrNull(request.payloadHash),
+        fallbackStep: 'D',
+        payload: buildNativeCheckoutPayload(request, { ...operation, checkInTs, claimKey, claimOwner }),
+      });
+    } catch (error) {
+      if (!isRepeatedOperation(error)) throw error;
+      const outboxRow = await this.readOperation();
+      if (!outboxRow || !LIVE_OPERATION_STATES.includes(outboxRow.state)) {
+        throw new Error(`native_checkout_completion_replay_unavailable:${claimKey}`);
+      }
+      return this.resume(visit, outboxRow, 'replay_resumed', 'replay_resumed_open_local');
+    }
+
+    const seen = await this.look(visit);
+    const outboxRow = await this.readOperation();
+    if (!seen.isClosed) return this.waitForLocalClose(seen, { visit, outboxRow });
+    await this.updateClaim({ ...idsOf(visit), claimState: 'done', lastResolutionKind: linkage.status });
+    return this.answer('completed', { linkageStatus: linkage.status, entry: seen.entry, outboxRow });
+  }
+
+  /** A check-out may settle an interrupted visit only when there is no doubt that it is the same one. */
+  private async findInterruption(visit: ResolvedAttendanceEntry, { matchedBy }: EntryLinkageResolution) {
+    const { companyId, workerId, entryId, sessionId, checkInTs, localRevision, interruptionOperationId } = visit;
+    const isExact = matchedBy !== 'worker_project_time' && checkInTs === this.request.checkInTs;
+    if (!isExact || !interruptionOperationId || !Number.isInteger(localRevision)) {
+      throw new Error('native_checkout_interruption_exact_linkage_required');
+    }
+    const checkIn = await this.store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId);
+    const generation = this.request.sessionGeneration ?? null;
+    if (!checkIn || (generation !== null && generation !== checkIn.sessionGeneration)) {
+      throw new Error('native_checkout_interruption_original_operation_mismatch');
+    }
+    return {
+      sessionGeneration: checkIn.sessionGeneration,
+      expectedLocalRevision: localRevision,
+      resolvesInterruptionOperationId: interruptionOperationId,
+    };
+  }
+
+  /** A check-out counts only once the ledger shows the visit closed. */
+  private async look(ids: Nullable<VisitIds>): Promise<SeenVisit> {
+    const { status, entry } = await this.resolve(ids, false);
+    return {
+      linkageStatus: status,
+      entry: entry && { ...toCompletedVisit(entry), sessionStatus: entry.sessionStatus },
+      isClosed: entry !== null && entry.checkOutTs !== null && entry.sessionStatus !== 'active_local',
+    };
+  }
+
+  private async waitForLocalClose(
+    seen: SeenVisit,
+    known: { visit?: ResolvedAttendanceEntry; outboxRow?: OutboxRowV2 | null; kind?: string },
+  ): Promise<NativeCheckoutCompletion> {
+    const entry = seen.entry ?? (known.visit ? toCompletedVisit(known.visit) : null);
+    await this.updateClaim({
+      ...(entry && idsOf(entry)),
+      claimState: 'retry_waiting_linkage',
+      lastErrorCode: 'offline_v2_close_missing',
+      lastErrorMessage: 'matching OfflineV2 entry/session is not durably closed',
+      lastResolutionKind: known.kind ?? seen.linkageStatus,
+    });
+    const { linkageStatus } = seen;
+    return this.answer('local_close_missing', { linkageStatus, entry, outboxRow: known.outboxRow ?? null });
+  }
+
+  private resolve(ids: Nullable<VisitIds>, requireOpen: boolean): Promise<EntryLinkageResolution> {
+    const { companyId, workerId, projectId, checkInTs } = this.request;
+    return this.store.resolveEntryLinkage({
+      companyId,
+      entryId: ids.entryId,
+      sessionId: ids.sessionId,
+      workerId: trimmedOrNull(ids.workerId) ?? workerId,
+      projectId: trimmedOrNull(ids.projectId) ?? projectId,
+      checkInTs: ids.checkInTs ?? checkInTs,
+      requireOpen,
+      toleranceMs: LINKAGE_TOLERANCE_MS,
+    });
+  }
+
+  private readOperation(): Promise<OutboxRowV2 | null> {
+    return this.store.getOutboxByOperationId(this.request.companyId, this.operationId);
+  }
+
+  /** Also clears the claim's last error unless one is given. */
+  private updateClaim(changes: Partial<NativeCheckoutClaimUpdate>): Promise<void> {
+    return this.store.updateNativeCheckoutClaim({
+      companyId: this.request.companyId,
+      // The transition may have been claimed before under its other id.
+      claimKey: this.acquisition.claim.claimKey,
+      nativeTransitionId: trimmedOrNull(this.request.nativeTransitionId),
+      nativeOutboxId: trimmedOrNull(this.request.nativeOutboxId),
+      ...changes,
+    });
+  }
+
+  private answer(reason: NativeCheckoutReason, details: Partial<NativeCheckoutCompletion>): NativeCheckoutCompletion {
+    const { previousClaim } = this.acquisition;
+    return completionOf(reason, {
+      claimKey: this.claimKey,
+      operationId: this.operationId,
+      claimStateBefore: previousClaim?.claimState ?? null,
+      claimOwnerBefore: previousClaim?.claimOwner ?? null,
+      canonicalHintUsed: this.canonicalHintUsed,
+      ...details,
+    });
+  }
+}
+
+type Nullable<T> = { [Field in keyof T]: T[Field] | null };
+
+/** Null unless the hint is complete and speaks of the visit that the native core left. */
+function toCanonicalHint({
+  canonicalLinkageHint: hint,
+  workerId,
+  projectId,
+  checkInTs,
+}: NativeCheckoutCompletionRequest): VisitIds | null {
+  const entryId = trimmedOrNull(hint?.entryId);
+  const sessionId = trimmedOrNull(hint?.sessionId);
+  const hintedCheckInTs = Number(hint?.checkInTs ?? Number.NaN);
+  const isSameVisit =
+    trimmedOrNull(hint?.workerId) === workerId.trim() &&
+    trimmedOrNull(hint?.projectId) === projectId.trim() &&
+    Math.abs(hintedCheckInTs - checkInTs) <= LINKAGE_TOLERANCE_MS;
+  return entryId && sessionId && isSameVisit
+    ? { entryId, sessionId, workerId, projectId, checkInTs: hintedCheckInTs }
+    : null;
+}
+
+function idsOf({ entryId, sessionId }: Pick<VisitIds, 'entryId' | 'sessionId'>) {
+  return { entryId, sessionId };
+}
+
+function toCompletedVisit(entry: ResolvedAttendanceEntry): CompletedVisit {
+  const { entryId, sessionId, workerId, projectId, serverEntryId, checkInTs, checkOutTs } = entry;
+  return { entryId, sessionId, workerId, projectId, serverEntryId, checkInTs, checkOutTs };
+}
+
+function isRepeatedOperation(error: unknown): boolean {
+  const message = errorText(error).toLowerCase();
+  return message.includes('unique') && message.includes('operation');
+}

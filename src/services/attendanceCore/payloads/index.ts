@@ -1,0 +1,5 @@
+export * from './checkInCommand';
+export * from './checkoutPayload';
+export * from './integrityProof';
+export * from './nativePayload';
+export * from './sampleRejectVerdict';

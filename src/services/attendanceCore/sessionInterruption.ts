@@ -1,0 +1,184 @@
+import type { OfflineV2Store, ResolvedAttendanceEntry } from '../../database/offlineV2';
+import type { OutboxRowV2 } from '../../database/offlineV2/types';
+import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
+
+/** The identity of one native interruption: a repeat is recognised by it. */
+export interface NativeSessionInterruptionProof {
+  version: 1;
+  companyId: string;
+  workerId: string;
+  projectId: string;
+  checkInTs: number;
+  interruptedAt: number;
+  interruptionReason: string;
+  operationId: string;
+  idempotencyKey: string;
+  nativeOutboxId: string;
+  nativeTransitionId: string;
+  /** The last four may be unknown. */
+  sessionGeneration: number | null;
+  originCheckInOperationId: string | null;
+  offlineV2EntryId: string | null;
+  offlineV2SessionId: string | null;
+}
+
+/** The same as the native core gave it, unproven. */
+export type NativeSessionInterruptionEvidence = {
+  [Field in keyof Omit<NativeSessionInterruptionProof, 'version'>]?: NativeSessionInterruptionProof[Field] | null;
+} & { version: number };
+
+export type InterruptionStore = Pick<
+  OfflineV2Store,
+  'getOutboxByOperationId' | 'resolveEntryLinkage' | 'getCheckInOutboxForEntry' | 'commitSessionInterruption'
+>;
+
+type VisitIds = { entryId: string | null; sessionId: string | null };
+
+const LONGEST_REASON = 160;
+const REQUIRED_TEXTS = [
+  'companyId',
+  'workerId',
+  'projectId',
+  'interruptionReason',
+  'operationId',
+  'idempotencyKey',
+  'nativeOutboxId',
+  'nativeTransitionId',
+] as const satisfies readonly (keyof NativeSessionInterruptionProof)[];
+
+export function buildNativeSessionInterruptionProof(
+  evidence: NativeSessionInterruptionEvidence,
+): NativeSessionInterruptionProof {
+  if (!isProven(evidence)) throw new Error('native_interruption_invalid_evidence');
+  return {
+    version: 1,
+    companyId: evidence.companyId,
+    workerId: evidence.workerId,
+    projectId: evidence.projectId,
+    checkInTs: evidence.checkInTs,
+    interruptedAt: evidence.interruptedAt,
+    interruptionReason: evidence.interruptionReason,
+    operationId: evidence.operationId,
+    idempotencyKey: evidence.idempotencyKey,
+    nativeOutboxId: evidence.nativeOutboxId,
+    nativeTransitionId: evidence.nativeTransitionId,
+    sessionGeneration: evidence.sessionGeneration ?? null,
+    originCheckInOperationId: evidence.originCheckInOperationId ?? null,
+    offlineV2EntryId: evidence.offlineV2EntryId ?? null,
+    offlineV2SessionId: evidence.offlineV2SessionId ?? null,
+  };
+}
+
+function isProven(evidence: NativeSessionInterruptionEvidence): evidence is NativeSessionInterruptionProof {
+  const { version, interruptionReason, operationId, nativeTransitionId, sessionGeneration } = evidence;
+  const checkInTs = finiteOrNull(evidence.checkInTs);
+  const interruptedAt = finiteOrNull(evidence.interruptedAt);
+  const generation = sessionGeneration ?? null;
+  return (
+    version === 1 &&
+    REQUIRED_TEXTS.every((field) => trimmedOrNull(evidence[field]) !== null) &&
+    (interruptionReason?.length ?? 0) <= LONGEST_REASON &&
+    nativeTransitionId === operationId &&
+    checkInTs !== null &&
+    interruptedAt !== null &&
+    interruptedAt >= checkInTs &&
+    (generation === null || (Number.isSafeInteger(generation) && generation >= 0))
+  );
+}
+
+/**
+ * Records that the native core interrupted an open visit without knowing its end. Its hours are left to people; a
+ * repeat answers what was recorded the first time.
+ */
+export async function materializeNativeSessionInterruption(
+  evidence: NativeSessionInterruptionEvidence,
+  store: InterruptionStore,
+): Promise<{ outboxId: string; entry: ResolvedAttendanceEntry }> {
+  const proof = buildNativeSessionInterruptionProof(evidence);
+  const recorded = await store.getOutboxByOperationId(proof.companyId, proof.operationId);
+  if (recorded) requireSameInterruption(recorded, proof);
+
+  const ids: VisitIds = recorded ?? (await findVisitIds(proof, store));
+  if (!trimmedOrNull(ids.entryId) && !trimmedOrNull(ids.sessionId)) {
+    throw new Error('native_interruption_linkage_missing');
+  }
+  const visit = await findVisit(proof, ids, store);
+  if (!visit) throw new Error('native_interruption_linkage_missing');
+
+  if (recorded) {
+    const stillHolds = visit.operationalState === 'interrupted' || visit.operationalState === 'closed';
+    if (!stillHolds) throw new Error('native_interruption_local_fact_missing');
+    return { outboxId: recorded.outboxId, entry: visit };
+  }
+
+  const { companyId, workerId, projectId, checkInTs, interruptedAt, interruptionReason } = proof;
+  const checkIn = await store.getCheckInOutboxForEntry(companyId, workerId, visit.entryId, visit.sessionId);
+  if (!checkIn || (proof.sessionGeneration !== null && proof.sessionGeneration !== checkIn.sessionGeneration)) {
+    throw new Error('native_interruption_original_operation_mismatch');
+  }
+  const { outboxId } = await store.commitSessionInterruption({
+    companyId,
+    workerId,
+    projectId,
+    entryId: visit.entryId,
+    sessionId: visit.sessionId,
+    checkInTs,
+    expectedLocalRevision: visit.localRevision ?? 0,
+    interruptedAt,
+    interruptionReason,
+    operationId: proof.operationId,
+    idempotencyKey: proof.idempotencyKey,
+    sessionGeneration: checkIn.sessionGeneration,
+    payload: { source: 'attendance_core_native_commit', nativeInterruption: proof },
+  });
+
+  const interrupted = await findVisit(proof, ids, store);
+  if (interrupted?.operationalState !== 'interrupted') throw new Error('native_interruption_local_fact_missing');
+  return { outboxId, entry: interrupted };
+}
+
+function requireSameInterruption(recorded: OutboxRowV2, proof: NativeSessionInterruptionProof): void {
+  const payload: unknown = JSON.parse(recorded.payloadJson);
+  const stored: PlainRecord =
+    isRecord(payload) && isRecord(payload.nativeInterruption) ? payload.nativeInterruption : {};
+  const isSame =
+    recorded.eventType === 'session_interrupted' &&
+    recorded.workerId === proof.workerId &&
+    recorded.projectId === proof.projectId &&
+    recorded.idempotencyKey === proof.idempotencyKey &&
+    Object.entries(proof).every(([field, value]) => stored[field] === value);
+  if (!isSame) throw new Error('native_interruption_identity_conflict');
+}
+
+async function findVisitIds(proof: NativeSessionInterruptionProof, store: InterruptionStore): Promise<VisitIds> {
+  const named = { entryId: proof.offlineV2EntryId, sessionId: proof.offlineV2SessionId };
+  if (!proof.originCheckInOperationId) return named;
+
+  const checkIn = await store.getOutboxByOperationId(proof.companyId, proof.originCheckInOperationId);
+  if (!checkIn) throw new Error('native_interruption_linkage_missing');
+  const isOrigin =
+    checkIn.eventType === 'checkin_create' &&
+    checkIn.workerId === proof.workerId &&
+    checkIn.projectId === proof.projectId &&
+    (!named.entryId || named.entryId === checkIn.entryId) &&
+    (!named.sessionId || named.sessionId === checkIn.sessionId);
+  if (!isOrigin) throw new Error('native_interruption_scope_mismatch');
+  return checkIn;
+}
+
+/** A visit that merely fits by time is not enough to take a worker's hours away. */
+async function findVisit(
+  { companyId, workerId, projectId, checkInTs }: NativeSessionInterruptionProof,
+  { entryId, sessionId }: VisitIds,
+  store: InterruptionStore,
+): Promise<ResolvedAttendanceEntry | null> {
+  const query = { companyId, workerId, projectId, checkInTs, entryId, sessionId, requireOpen: false, toleranceMs: 0 };
+  const { entry, matchedBy } = await store.resolveEntryLinkage(query);
+  const isExact =
+    matchedBy !== 'worker_project_time' &&
+    entry?.checkInTs === checkInTs &&
+    entry.companyId === companyId &&
+    entry.workerId === workerId &&
+    entry.projectId === projectId;
+  return isExact ? entry : null;
+}
