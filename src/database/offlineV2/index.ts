@@ -9,6 +9,7 @@ export {
   OFFLINE_V2_MIGRATIONS,
   type OfflineV2Migration,
 } from './migrations';
+export * from './retention';
 export { getBaseSchemaStatements, OFFLINE_V2_DB_NAME, OFFLINE_V2_SCHEMA_VERSION, PRAGMA_STATEMENTS } from './schema';
 export * from './store';
 export type * from './types';

@@ -4,18 +4,19 @@ import { crypto } from '../crypto.node';
 import { createFileStore } from '../files.node';
 import { createSecureStore } from '../secureStore.node';
 import { createSqliteEngine } from '../sqlite.node';
+import { ownStorageFaults } from './storageFaults';
 
 /** The storage of a phone other than this process's own, to prepare it or to look into it. */
-export function storageOf(phoneFolder: string) {
+export function storageOf(phoneFolder: string, faults = ownStorageFaults) {
   const part = (name: string) => () => {
     const folder = join(phoneFolder, name);
     mkdirSync(folder, { recursive: true });
     return folder;
   };
   return {
-    sqlite: createSqliteEngine(part('databases')),
-    fileSystem: createFileStore(part('documents')),
-    secureStore: createSecureStore(part('secure')),
+    sqlite: createSqliteEngine(part('databases'), faults),
+    fileSystem: createFileStore(part('documents'), faults),
+    secureStore: createSecureStore(part('secure'), faults),
     crypto,
   };
 }

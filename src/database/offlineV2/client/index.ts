@@ -7,7 +7,6 @@ import { errorReportingService } from '../../../services/errorReportingService';
 import { attempt } from '../../../utils/attempt';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { EncryptedStorageDependencies } from '../../encryptedDatabaseOpener';
-import * as controlRecords from '../controlRecords';
 import { invalidateNativeLocalRecoveryIfPresentTx } from '../controlRecords';
 import { type LegacyTenantScopeDependencies, prepareLegacyTenantScope } from '../legacyOwner';
 import { readQuarantineFence } from '../quarantine/fence';
@@ -139,4 +138,4 @@ function reportWarning(message: string, context: Record<string, unknown>): void 
   attempt(() => errorReportingService.captureWarning(message, context));
 }
 
-export const offlineV2SqliteClient = new OfflineV2SqliteClient({ controlRecords });
+export const offlineV2SqliteClient = new OfflineV2SqliteClient();

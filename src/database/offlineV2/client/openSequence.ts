@@ -4,6 +4,11 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { PreparedEncryptedDatabase } from '../../encryptedDatabaseOpener';
 import { closeQuietly } from '../../encryptedDatabaseOpener/connections';
+import {
+  getOrCreateOfflineV2DatabaseEpoch,
+  installRestoreCaptureGuards,
+  invalidateNativeLocalRecoveryIfPresentTx,
+} from '../controlRecords';
 import type { LegacyTenantScopeBinding } from '../legacyOwner';
 import { assertMigrationChainIsContinuous } from '../migrations';
 import {
@@ -20,21 +25,12 @@ import type { AttendanceOpener } from './attendanceOpener';
 import { readSchemaVersion, upgradeSchema } from './schemaUpgrade';
 import { removeFinishedSyntheticRows } from './syntheticWorker';
 
-/** The records by which recovery and restore hold the ledger. */
-export interface LedgerControlRecords {
-  installRestoreCaptureGuards(db: SqliteConnection): Promise<void>;
-  getOrCreateOfflineV2DatabaseEpoch(db: SqliteConnection, options: { randomId(): string }): Promise<string>;
-  /** Runs inside the caller's transaction. */
-  invalidateNativeLocalRecoveryIfPresentTx(db: SqliteConnection, reason: 'startup' | 'client_destroy'): Promise<void>;
-}
-
 export interface OpenSequenceSupport {
   opener: AttendanceOpener;
   files: FileStore;
   migratePlaintext: boolean;
   requireExistingDatabaseForStoredKey: boolean;
   latchesNativeRecovery: boolean;
-  controlRecords: LedgerControlRecords | undefined;
   createDatabaseEpoch(): string;
   proveLegacyOwner(db: SqliteConnection, version: number): Promise<LegacyTenantScopeBinding | null>;
   report(message: string, context: Record<string, unknown>): void;
@@ -47,7 +43,7 @@ export interface OpenedLedger {
 
 /** Brings the ledger from whatever an earlier process left on the disk to a sound file at the current schema. */
 export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLedger> {
-  const { opener, files, controlRecords } = support;
+  const { opener, files } = support;
   assertMigrationChainIsContinuous();
 
   await finishInterruptedQuarantine(files, opener.databasePath);
@@ -72,7 +68,7 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
 
     if (support.latchesNativeRecovery) {
       await runAtomicTransaction(db, 'native_local_recovery_startup', async () =>
-        controlRecords?.invalidateNativeLocalRecoveryIfPresentTx(db, 'startup'),
+        invalidateNativeLocalRecoveryIfPresentTx(db, 'startup'),
       );
     }
 
@@ -91,7 +87,7 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
       await writeSchemaMeta(db, SCHEMA_META_KEYS.quarantinePath, quarantinePath);
     }
     if ((await readSchemaMeta(db, SCHEMA_META_KEYS.restoreCaptureHold)) !== null) {
-      await controlRecords?.installRestoreCaptureGuards(db);
+      await installRestoreCaptureGuards(db);
     }
     const salvageSupport = { keyForFile: (path: string) => opener.keyForFile(path), report: support.report };
     const isSalvaged = await salvageQuarantinedPunchesIfRequired(db, quarantinePath, salvageSupport);
@@ -99,10 +95,9 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
     if (quarantinePath && isSalvaged) await salvageQuarantinedPunchesIfRequired(db, null, salvageSupport);
     await removeFinishedSyntheticRows(db);
 
-    const epoch =
-      support.requireExistingDatabaseForStoredKey && controlRecords
-        ? await controlRecords.getOrCreateOfflineV2DatabaseEpoch(db, { randomId: support.createDatabaseEpoch })
-        : null;
+    const epoch = support.requireExistingDatabaseForStoredKey
+      ? await getOrCreateOfflineV2DatabaseEpoch(db, { randomId: support.createDatabaseEpoch })
+      : null;
     await prepared.confirmSuccessfulInitialization();
     if (fence && isSalvaged) await writeQuarantineFence(files, { ...fence, status: 'recovered' });
     return { db, epoch };

@@ -1,0 +1,280 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SqliteConnection } from '#platform/sqlite';
+import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
+import { StorageFaults } from '../../../platform/node/storageFaults';
+import { storageOf } from '../../../platform/node/storageOf';
+import { provenOwner, readUnsentWork, writeLedger } from '../testing/oldLedgers';
+import { OFFLINE_V2_ENCRYPTION_PROFILE, OfflineV2SqliteClient, type OfflineV2SqliteClientOptions } from '.';
+
+const fixture = (version: number) => readFileSync(join(__dirname, `../migrations/fixtures/v${version}.sql`), 'utf8');
+
+function newPhone() {
+  const folder = newTemporaryPhoneFolder();
+  const faults = new StorageFaults(() => undefined);
+  const storage = storageOf(folder, faults);
+  const reports: { message: string; [name: string]: unknown }[] = [];
+  const client = (options: OfflineV2SqliteClientOptions = {}) =>
+    new OfflineV2SqliteClient({
+      storage: () => storage,
+      migratePlaintext: true,
+      legacyTenantScopeDependencies: provenOwner,
+      report: (message, context) => reports.push({ message, ...context }),
+      ...options,
+    });
+  const { keyAlias, keychainService: service } = OFFLINE_V2_ENCRYPTION_PROFILE;
+  const key = () => storage.secureStore.getItem(keyAlias, { service });
+  return {
+    faults,
+    reports,
+    storage,
+    client,
+    key,
+    setKey: (value: string) => storage.secureStore.setItem(keyAlias, value, { service }),
+    file: (name: string) => join(folder, 'databases', name),
+    files: () => readdirSync(join(folder, 'databases')).sort(),
+    /** The ledger as it lies there, past the client. */
+    async look<T>(read: (db: SqliteConnection) => Promise<T>, name = 'offline_v2.db'): Promise<T> {
+      const db = await storage.sqlite.open(name);
+      await db.applyKey('7e'.repeat(32));
+      const found = await read(db);
+      await db.close();
+      return found;
+    },
+  };
+}
+
+const unsentIds = async (db: SqliteConnection) => (await readUnsentWork(db)).map((work) => work.outbox_id);
+const dump = async (db: SqliteConnection) => [
+  await db.all("SELECT * FROM schema_meta WHERE key = 'schema_version'"),
+  await db.all('SELECT * FROM sessions'),
+  await db.all('SELECT * FROM time_entries_v2'),
+  await db.all('SELECT * FROM outbox_v2'),
+  await db.all('SELECT type, name, sql FROM sqlite_master'),
+];
+
+type Phone = ReturnType<typeof newPhone>;
+const fence = (phone: Phone, change: object) =>
+  writeFileSync(
+    `${phone.file('offline_v2.db')}.quarantine.json`,
+    JSON.stringify({
+      ...{ version: 1, databasePath: phone.file('offline_v2.db') },
+      ...{ quarantinePath: `${phone.file('offline_v2.db')}.corrupt.17`, status: 'relocated', ...change },
+    }),
+  );
+
+test.each<[string, (phone: Phone) => unknown, object]>([
+  [
+    'a newer schema',
+    (phone) => phone.look((db) => db.exec("UPDATE schema_meta SET value = '32' WHERE key = 'schema_version'")),
+    { message: 'OfflineV2 schema version 32 is newer than app-supported 31. OTA downgrade blocked.' },
+  ],
+  ['a wrong key', (phone) => phone.setKey('12'.repeat(32)), { code: 'database_unreadable' }],
+  ['a damaged key', (phone) => phone.setKey('12'), { code: 'key_invalid' }],
+  ['a fence whose file is gone', (phone) => fence(phone, {}), { message: 'offline_v2_quarantine_incomplete' }],
+  [
+    'a fence that points elsewhere',
+    (phone) => fence(phone, { quarantinePath: '/etc/passwd', status: 'recovered' }),
+    { message: 'offline_v2_quarantine_incomplete' },
+  ],
+])('%s is refused, and the ledger stays as it was', async (_, spoil, refusal) => {
+  const phone = newPhone();
+  await writeLedger(phone.storage, fixture(25));
+  await spoil(phone);
+  const before = [await phone.look(dump), await phone.key()];
+  const client = phone.client();
+  await expect(client.getDb()).rejects.toMatchObject(refusal);
+  await expect(client.getDb()).rejects.toMatchObject(refusal);
+  expect([await phone.look(dump), await phone.key()]).toEqual(before);
+});
+
+test('a disk that fills up during an upgrade stops it at the last whole step, and the next open goes on from there', async () => {
+  const phone = newPhone();
+  await writeLedger(phone.storage, fixture(10));
+  phone.faults.set([{ store: 'databases', operation: 'write', matching: 'idx_safety_outbox_local', effect: 'full' }]);
+  await expect(phone.client().getDb()).rejects.toThrow('SQLITE_FULL');
+  expect(await phone.look((db) => db.first("SELECT value FROM schema_meta WHERE key = 'schema_version'"))).toEqual({
+    value: '24',
+  });
+  phone.faults.set([]);
+  const client = phone.client();
+  expect(await unsentIds(await client.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  await client.destroy();
+});
+
+test('callers share one opening; a client destroyed meanwhile publishes nothing and can open again', async () => {
+  const client = newPhone().client();
+  const overtaken = Promise.allSettled([client.getDb(), client.getDb()]);
+  await client.destroy();
+  const again = client.getDb();
+  expect((await overtaken).map((outcome) => outcome.status)).toEqual(['rejected', 'rejected']);
+  expect(await client.getDb()).toBe(await again);
+  await client.destroy();
+});
+
+test('finished rows that the native core filed under its own name go, the others stay', async () => {
+  const phone = newPhone();
+  await writeLedger(phone.storage, fixture(30));
+  await phone.look((db) =>
+    db.exec(`UPDATE sessions SET worker_id = 'native_attendance_core';
+      UPDATE time_entries_v2 SET worker_id = 'native_attendance_core', sync_state = 'synced';
+      UPDATE outbox_v2 SET worker_id = 'native_attendance_core', state = 'done' WHERE entry_id = 'entry_1';
+      UPDATE outbox_v2 SET worker_id = 'native_attendance_core', state = 'dead_letter' WHERE entry_id = 'entry_2'`),
+  );
+  const client = phone.client();
+  const db = await client.getDb();
+  expect(await db.all('SELECT session_id FROM sessions')).toEqual([{ session_id: 'session_2' }]);
+  expect(await unsentIds(db)).toEqual(['outbox_3']);
+  await client.destroy();
+});
+
+/** Overwrites a page of a table, as a dying flash chip does. Answers how to make it good again. */
+async function damageTable(phone: Phone, table: string, name = 'offline_v2.db'): Promise<() => void> {
+  const { rootpage } = (await phone.look(
+    (db) => db.first<{ rootpage: number }>('SELECT rootpage FROM sqlite_master WHERE name = ?', [table]),
+    name,
+  ))!;
+  const whole = readFileSync(phone.file(name));
+  const torn = Buffer.from(whole);
+  torn.fill(0xa5, (rootpage - 1) * 4096 + 512, (rootpage - 1) * 4096 + 600);
+  writeFileSync(phone.file(name), torn);
+  return () => writeFileSync(phone.file(name), whole);
+}
+
+async function phoneWithFinishedLedger(changes = ''): Promise<Phone> {
+  const phone = newPhone();
+  await writeLedger(phone.storage, fixture(30));
+  const client = phone.client();
+  await (await client.getDb()).exec(changes);
+  await client.destroy();
+  return phone;
+}
+
+test('a damaged page: the file is moved aside whole, and the new ledger has everything that was not finished', async () => {
+  const phone = await phoneWithFinishedLedger(`
+    INSERT INTO dead_letter_v2 (dead_letter_id, operation_id, outbox_id, reason_code, payload_json, created_at)
+      VALUES ('dead_1', 'op_out_1', 'outbox_2', 'rejected', '{}', 5);
+    UPDATE outbox_v2 SET state = 'dead_letter' WHERE outbox_id = 'outbox_2';
+    UPDATE outbox_v2 SET state = 'done' WHERE outbox_id = 'outbox_3';
+    UPDATE safety_incident_outbox_v1 SET state = 'processing', claim_owner = 'gone', lease_expires_at = 9;
+    INSERT INTO operation_journal_v2 (operation_id, aggregate_type, aggregate_id, stage, outcome, created_at)
+      VALUES ('op_out_1', 'outbox', 'outbox_2', 'sync_dead_letter', 'failure', 5)`);
+  await damageTable(phone, 'policy_violations_v2');
+  const damaged = readFileSync(phone.file('offline_v2.db'));
+
+  const client = phone.client();
+  const db = await client.getDb();
+  expect(await db.all('SELECT outbox_id, state FROM outbox_v2 ORDER BY 1')).toEqual([
+    { outbox_id: 'outbox_1', state: 'done' },
+    { outbox_id: 'outbox_2', state: 'dead_letter' },
+  ]);
+  expect(await db.all('SELECT entry_id, session_id, hours_worked FROM time_entries_v2')).toEqual([
+    { entry_id: 'entry_1', session_id: 'session_1', hours_worked: 9 },
+  ]);
+  expect(await db.all('SELECT dead_letter_id FROM dead_letter_v2')).toHaveLength(1);
+  expect(await db.all('SELECT stage FROM operation_journal_v2')).toEqual([{ stage: 'sync_dead_letter' }]);
+  expect(
+    await db.first('SELECT state, last_error_code, claim_owner, lease_expires_at FROM safety_incident_outbox_v1'),
+  ).toEqual({
+    ...{ state: 'retrying', last_error_code: 'quarantine_recovered_processing' },
+    ...{ claim_owner: null, lease_expires_at: null },
+  });
+  expect(phone.reports).toMatchObject([
+    { message: 'offline_v2_integrity_issue' },
+    {
+      message: 'offline_v2_quarantine_salvage',
+      salvagedUnfinishedAttendanceRows: 1,
+      salvagedUnfinishedSafetyRows: 1,
+    },
+  ]);
+  const quarantined = phone.files().find((name) => /\.corrupt\.\d+$/.test(name))!;
+  expect(readFileSync(phone.file(quarantined)).equals(damaged)).toBe(true);
+  await client.destroy();
+
+  const next = phone.client();
+  await next.getDb();
+  expect(phone.reports).toHaveLength(2);
+  await next.destroy();
+});
+
+test('an index that lost a row is damage too, though a quick check sees nothing', async () => {
+  const phone = await phoneWithFinishedLedger();
+  await phone.look(async (db) => {
+    const { sql } = (await db.first<{ sql: string }>(
+      "SELECT sql FROM sqlite_master WHERE name = 'idx_sessions_project_status'",
+    ))!;
+    await db.exec(`PRAGMA writable_schema = ON;
+      UPDATE sqlite_master SET sql = 'CREATE INDEX idx_sessions_project_status ON sessions (status, project_id)'
+        WHERE name = 'idx_sessions_project_status'`);
+    expect(sql).toContain('(project_id, status)');
+  });
+  const client = phone.client();
+  expect(await unsentIds(await client.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  expect(phone.reports.map((report) => report.message)).toEqual([
+    'offline_v2_integrity_issue',
+    'offline_v2_quarantine_salvage',
+  ]);
+  await client.destroy();
+});
+
+test('work that cannot be read now is owed until it can, also when the replacing ledger is damaged in its turn', async () => {
+  const phone = await phoneWithFinishedLedger();
+  await damageTable(phone, 'outbox_v2');
+  const first = phone.client();
+  expect(await unsentIds(await first.getDb())).toEqual([]);
+  expect(phone.reports.at(-1)).toMatchObject({ salvageError: expect.stringContaining('malformed') });
+  await first.destroy();
+
+  await damageTable(phone, 'policy_violations_v2');
+  const second = phone.client();
+  expect(await unsentIds(await second.getDb())).toEqual([]);
+  await second.destroy();
+
+  const oldest = phone.files().find((name) => /\.corrupt\.\d+$/.test(name))!;
+  const healed = await phoneWithFinishedLedger();
+  writeFileSync(phone.file(oldest), readFileSync(healed.file('offline_v2.db')));
+  const third = phone.client();
+  expect(await unsentIds(await third.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  await third.destroy();
+});
+
+test('an isolated transaction writes into the very file of the client, or not at all', async () => {
+  const phone = newPhone();
+  const iPhone = { requireExistingDatabaseForStoredKey: true };
+  const client = phone.client(iPhone);
+  const db = await client.getDb();
+  const write = (connection: SqliteConnection): Promise<unknown> =>
+    connection.run("INSERT INTO schema_meta (key, value, updated_at) VALUES ('written', 'yes', 1)");
+  const written = (connection: SqliteConnection) =>
+    connection.all("SELECT value FROM schema_meta WHERE key = 'written'");
+  const assertCurrent = () => undefined;
+
+  const ownerChanged = () => Promise.reject(new Error('owner_changed'));
+  await expect(
+    client.withIsolatedExistingLedgerTransaction({ assertCurrent: ownerChanged, work: write }),
+  ).rejects.toThrow('owner_changed');
+  await db.exec("INSERT INTO schema_meta VALUES ('attendance_restore_capture_hold_v1', '{}', 1)");
+  await expect(client.withIsolatedExistingLedgerTransaction({ assertCurrent, work: write })).rejects.toThrow(
+    'existing_connection_restore_held',
+  );
+  await db.exec("DELETE FROM schema_meta WHERE key = 'attendance_restore_capture_hold_v1'");
+  const writeWhileClosing = async (connection: SqliteConnection) => {
+    await write(connection);
+    await client.destroy();
+  };
+  await expect(
+    client.withIsolatedExistingLedgerTransaction({ assertCurrent, work: writeWhileClosing }),
+  ).rejects.toThrow('existing_connection_lifecycle_changed');
+  expect(await written(await client.getDb())).toEqual([]);
+
+  await client.withIsolatedExistingLedgerTransaction({ assertCurrent, work: write });
+  expect(await written(await client.getDb())).toHaveLength(1);
+  await client.destroy();
+
+  const android = phone.client();
+  await android.getDb();
+  await expect(android.withIsolatedExistingLedgerTransaction({ assertCurrent, work: write })).rejects.toThrow(
+    'existing_connection_epoch_unavailable',
+  );
+  await android.destroy();
+});
