@@ -1,6 +1,7 @@
 import { countedTexts } from './counted';
 import { kitTexts } from './kit';
 import { respelledTexts } from './respelled';
+import { sessionTexts } from './session';
 
 /** English shown for a Romanian source text. */
 export type Texts = Readonly<Record<string, string>>;
@@ -8,6 +9,7 @@ export type Texts = Readonly<Record<string, string>>;
 /** One table a feature: whoever shows a text adds it, with its English, to the table of the feature. */
 export const featureTexts: Readonly<Record<string, Texts>> = {
   kitTexts,
+  sessionTexts,
 };
 
 /** Romanian texts are shown as they stand in the code, so only those that differ have an entry. */

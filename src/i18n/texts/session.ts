@@ -1,0 +1,6 @@
+export const sessionTexts = {
+  'Actualizează aplicația la versiunea minimă {{version}} pentru a continua pontajul și sincronizarea.':
+    'Update the app to at least version {{version}} to continue with attendance and sync.',
+  'Actualizează aplicația la ultima versiune pentru a continua pontajul și sincronizarea.':
+    'Update the app to the latest version to continue with attendance and sync.',
+} as const;
