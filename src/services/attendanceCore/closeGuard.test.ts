@@ -93,22 +93,21 @@ test.each<[string, Case]>([
 test('keeps the guard of a real core while its check-out waits, and takes it away afterwards', async () => {
   const { phone, leftRow } = await recordWorkday();
   jest.spyOn(clock, 'now').mockReturnValue(phone.now);
-  const reconcile = async (rows: NativeAttendanceOutboxRow[]) => {
-    const projection = await phone.module.getUiProjection();
-    const { store } = await openTestStore();
+  const { store } = await openTestStore();
+  const reconcile = async (unresolvedNativeOutboxRows: NativeAttendanceOutboxRow[]) => {
     const logger = jest.fn();
-    const bridge = { resolveCloseGuard: phone.module.resolveCloseGuard };
-    const known = { companyId: 'company', projection: { ...projection, recentTransition: null }, logger };
     await reconcileNativeCloseGuard({
-      ...known,
-      bridge,
+      bridge: phone.module,
       offlineV2Store: store,
-      unresolvedNativeOutboxRows: rows,
+      companyId: 'company',
+      projection: { ...(await phone.module.getUiProjection()), recentTransition: null },
+      unresolvedNativeOutboxRows,
       reasonBase: 'sync_materialization',
+      logger,
     });
     return logger.mock.calls;
   };
   expect(await reconcile([leftRow])).toMatchObject([[{ resolution: 'retain', claimKey: leftRow.operationId }]]);
-  expect(await reconcile([])).toMatchObject([[{ resolution: 'clear', reason: expect.stringContaining('sync_mat') }]]);
+  expect(await reconcile([])).toMatchObject([[{ resolution: 'clear', reason: 'sync_materialization:no_evidence' }]]);
   expect(await reconcile([])).toEqual([]);
 });
