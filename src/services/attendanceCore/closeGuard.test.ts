@@ -108,6 +108,8 @@ test('keeps the guard of a real core while its check-out waits, and takes it awa
     return logger.mock.calls;
   };
   expect(await reconcile([leftRow])).toMatchObject([[{ resolution: 'retain', claimKey: leftRow.operationId }]]);
-  expect(await reconcile([])).toMatchObject([[{ resolution: 'clear', reason: 'sync_materialization:no_evidence' }]]);
+  expect(await reconcile([])).toMatchObject([
+    [{ resolution: 'clear', reason: 'sync_materialization:close_guard_ttl_expired' }],
+  ]);
   expect(await reconcile([])).toEqual([]);
 });
