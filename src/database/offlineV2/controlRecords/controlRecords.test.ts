@@ -78,26 +78,26 @@ describe('the restore capture hold', () => {
     await expect(ledger.run('DELETE FROM sessions')).rejects.toThrow('attendance_restore_held');
   });
 
-  test.each([
-    ['restore_hold_scope_invalid', () => restoreCaptureScopeJson({ ...SCOPE, workerId: ' ' }), async () => undefined],
-    ['recovery_restore_target_invalid', null, () => writeSchemaMeta(ledger, 'schema_version', '30')],
-    ['recovery_restore_target_invalid', null, () => ledger.exec('CREATE TABLE restore_jobs_v1 (id)')],
+  const refusals: [code: string, prepare: () => Promise<unknown>, scope?: object][] = [
+    ['restore_hold_scope_invalid', async () => undefined, { workerId: ' ' }],
+    ['restore_hold_scope_invalid', async () => undefined, { candidateHash: 'AB'.repeat(32) }],
+    ['recovery_restore_target_invalid', () => writeSchemaMeta(ledger, 'schema_version', '30')],
+    ['recovery_restore_target_invalid', () => ledger.exec('CREATE TABLE restore_jobs_v1 (id)')],
     [
       'recovery_restore_target_not_empty',
-      null,
       () => writeSchemaMeta(ledger, 'offline_v2_quarantine_recovery_required', '1'),
     ],
     [
       'recovery_restore_target_not_empty',
-      null,
       () =>
         ledger.exec(`INSERT INTO operation_journal_v2 (operation_id, aggregate_type, aggregate_id, stage, outcome,
           created_at) VALUES ('o', 'outbox', 'x', 's', 'info', 1)`),
     ],
-  ])('is refused with "%s"', async (code, act, prepare) => {
+  ];
+
+  test.each(refusals)('is refused with "%s": %#', async (code, prepare, scope = {}) => {
     await prepare();
-    const acting = async () => (act ? act() : acquireRestoreCaptureHold(ledger, SCOPE, accept));
-    await expect(acting()).rejects.toThrow(code);
+    await expect(acquireRestoreCaptureHold(ledger, { ...SCOPE, ...scope }, accept)).rejects.toThrow(code);
     expect(await readSchemaMeta(ledger, RESTORE_CAPTURE_HOLD_KEY)).toBeNull();
   });
 

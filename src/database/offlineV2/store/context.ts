@@ -2,6 +2,7 @@ import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
+import type { IsolatedTransactionOptions } from '../client';
 import { trimmedText } from './values';
 
 /** Least time between two retention passes that writes start. */
@@ -19,8 +20,12 @@ export interface StorePartners {
   getDb(): Promise<SqliteConnection>;
   /** Without a policy every row stays. */
   retention?: RetentionPolicy;
+  /** One transaction on a connection of its own to the very same file. */
+  withIsolatedExistingLedgerTransaction?: IsolatedTransaction;
   now?(): number;
 }
+
+type IsolatedTransaction = <T>(options: IsolatedTransactionOptions<T>) => Promise<T>;
 
 /** What every family of store operations works with. */
 export interface StoreContext {
@@ -31,9 +36,15 @@ export interface StoreContext {
   /** Called after a write. Starts a retention pass when one is due; never waits for it and never fails. */
   maybeRunRetention(connection: SqliteConnection): void;
   retention: RetentionPolicy | undefined;
+  withIsolatedExistingLedgerTransaction: IsolatedTransaction;
 }
 
-export function createStoreContext({ getDb, retention, now = () => clock.now() }: StorePartners): StoreContext {
+export function createStoreContext({
+  getDb,
+  retention,
+  withIsolatedExistingLedgerTransaction = refuseIsolatedTransaction,
+  now = () => clock.now(),
+}: StorePartners): StoreContext {
   let lastRetentionRunAt = 0;
 
   async function runRetention(connection: SqliteConnection, at: number): Promise<void> {
@@ -45,6 +56,7 @@ export function createStoreContext({ getDb, retention, now = () => clock.now() }
     getDb,
     now,
     retention,
+    withIsolatedExistingLedgerTransaction,
     createId: (kind) => `${kind}_${now()}_${randomPart()}`,
     requireCompanyId,
     maybeRunRetention(connection) {
@@ -54,6 +66,10 @@ export function createStoreContext({ getDb, retention, now = () => clock.now() }
       runRetention(connection, at).catch(() => undefined);
     },
   };
+}
+
+async function refuseIsolatedTransaction(): Promise<never> {
+  throw new Error('existing_connection_unsupported');
 }
 
 export function requireCompanyId(value: unknown, label: string): string {

@@ -1,10 +1,13 @@
 import { offlineV2SqliteClient } from '../client';
+import { readableRawSql } from '../rawEvidenceRetention';
+import { runOfflineV2Retention } from '../retention';
 import * as adoption from './adoption';
 import * as checkoutClaims from './checkoutClaims';
 import * as commits from './commits';
 import { createStoreContext, type StoreContext, type StorePartners } from './context';
 import * as convergenceRuns from './convergenceRuns';
 import * as decisionEvidence from './decisionEvidence';
+import * as gpsArchive from './gpsArchive';
 import * as history from './history';
 import * as interruptions from './interruptions';
 import * as openSessions from './openSessions';
@@ -16,6 +19,7 @@ import * as policyViolations from './policyViolations';
 import * as purge from './purge';
 import * as replay from './replay';
 import * as reviewSettlement from './reviewSettlement';
+import * as samples from './samples';
 
 export type * from './adoption';
 export type * from './checkoutClaims';
@@ -25,6 +29,7 @@ export { commitCheckInTx, commitCheckOutTx } from './commits';
 export type { RetentionPolicy, StorePartners } from './context';
 export type * from './convergenceRuns';
 export type * from './decisionEvidence';
+export type * from './gpsArchive';
 export type * from './history';
 export type * from './interruptions';
 export { commitSessionInterruptionTx } from './interruptions';
@@ -41,6 +46,7 @@ export type * from './replay';
 export type * from './reviewSettlement';
 export { markOutboxResolvedByReviewTx, setCaptureReceiptOperation } from './reviewSettlement';
 export { normalizeAttendanceRuntimeContext } from './runtimeContext';
+export type * from './samples';
 export { OFFLINE_V2_STORAGE_FULL_ERROR_CODE, OfflineV2StorageFullError } from './storageFull';
 
 type Operation<Args extends unknown[], Answer> = (context: StoreContext, ...args: Args) => Answer;
@@ -123,6 +129,44 @@ export class OfflineV2Store {
   readonly listDecisionEvidenceCandidates = this.bind(decisionEvidence.listDecisionEvidenceCandidates);
   readonly clearAllData = this.bind(purge.clearAllData);
   readonly purgeWorkers = this.bind(purge.purgeWorkers);
+
+  readonly insertOrMergeLocationActivitySample = this.bind(samples.insertOrMergeLocationActivitySample);
+  readonly insertOrMergeLocationActivitySampleTx = this.bind(samples.insertOrMergeLocationActivitySampleTx);
+  readonly persistNativeLocationProofSample = this.bind(samples.persistNativeLocationProofSample);
+  readonly listUnsyncedLocationActivitySamples = this.bind(samples.listUnsyncedLocationActivitySamples);
+  readonly listUnsyncedActivitySnapshots = this.bind(samples.listUnsyncedActivitySnapshots);
+  readonly markLocationSamplesSynced = this.bind(samples.markLocationSamplesSynced);
+  readonly markLocationSamplesUnsynced = this.bind(samples.markLocationSamplesUnsynced);
+  readonly markActivitySamplesSynced = this.bind(samples.markActivitySamplesSynced);
+  readonly listLocationSampleStampsInRange = this.bind(samples.listLocationSampleStampsInRange);
+  readonly getLatestSampleForWorker = this.bind(samples.getLatestSampleForWorker);
+  readonly getSamplesForTimeEntry = this.bind(samples.getSamplesForTimeEntry);
+  readonly getSamplesForSession = this.bind(samples.getSamplesForSession);
+  readonly listSamplesInWindow = this.bind(samples.listSamplesInWindow);
+  readonly backfillTimeEntryIdForSession = this.bind(samples.backfillTimeEntryIdForSession);
+  readonly clearLocationActivitySamplesOlderThan = this.bind(samples.clearLocationActivitySamplesOlderThan);
+  readonly clearSyncedLocationActivitySamplesOlderThan = this.bind(samples.clearSyncedLocationActivitySamplesOlderThan);
+  readonly getSampleStoreHealth = this.bind(samples.getSampleStoreHealth);
+
+  readonly upsertGpsArchiveStream = this.bind(gpsArchive.upsertGpsArchiveStream);
+  readonly requestGpsArchiveCloseBoundary = this.bind(gpsArchive.requestGpsArchiveCloseBoundary);
+  readonly listPendingGpsArchiveCloseRequests = this.bind(gpsArchive.listPendingGpsArchiveCloseRequests);
+  readonly getLatestGpsArchiveLiveCandidate = this.bind(gpsArchive.getLatestGpsArchiveLiveCandidate);
+  readonly getGpsArchiveLivePulseState = this.bind(gpsArchive.getGpsArchiveLivePulseState);
+  readonly recordGpsArchiveLivePulse = this.bind(gpsArchive.recordGpsArchiveLivePulse);
+  readonly listGpsArchiveCandidateSamples = this.bind(gpsArchive.listGpsArchiveCandidateSamples);
+  readonly reserveGpsArchiveSamples = this.bind(gpsArchive.reserveGpsArchiveSamples);
+  readonly persistGpsArchiveChunk = this.bind(gpsArchive.persistGpsArchiveChunk);
+  readonly listPendingGpsArchiveChunks = this.bind(gpsArchive.listPendingGpsArchiveChunks);
+  readonly listGpsArchiveChunkSampleIds = this.bind(gpsArchive.listGpsArchiveChunkSampleIds);
+  readonly transitionGpsArchiveChunk = this.bind(gpsArchive.transitionGpsArchiveChunk);
+  readonly getLatestVerifiedGpsArchiveEvidence = this.bind(gpsArchive.getLatestVerifiedGpsArchiveEvidence);
+  readonly getGpsArchivePendingHealthForWorker = this.bind(gpsArchive.getGpsArchivePendingHealthForWorker);
 }
 
-export const offlineV2Store = new OfflineV2Store({ getDb: () => offlineV2SqliteClient.getDb() });
+export const offlineV2Store = new OfflineV2Store({
+  getDb: () => offlineV2SqliteClient.getDb(),
+  withIsolatedExistingLedgerTransaction: (options) =>
+    offlineV2SqliteClient.withIsolatedExistingLedgerTransaction(options),
+  retention: { run: runOfflineV2Retention, readableRawSql },
+});

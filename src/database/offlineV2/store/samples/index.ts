@@ -1,0 +1,5 @@
+export * from './nativeProof';
+export * from './reads';
+export type { LocationActivitySampleRow, SampleMockState } from './sampleRow';
+export { buildDeterministicSampleKey, type LocationActivitySampleInput } from './sanitizeSample';
+export * from './writes';

@@ -1,0 +1,154 @@
+import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
+import type { LocationActivitySampleInput } from '../database/offlineV2/store/samples';
+import { copyRawRetention, type RawRetentionEnvelope } from './attendanceCore/rawRetention';
+
+/** A GPS fix that the native core recorded as attendance evidence, as its queue offers it. */
+export interface NativeLocationProofRow extends Partial<RawRetentionEnvelope> {
+  sampleId?: unknown;
+  companyId?: unknown;
+  company_id?: unknown;
+  workerId?: unknown;
+  projectId?: unknown;
+  recordedAt?: unknown;
+  latitude?: unknown;
+  longitude?: unknown;
+  accuracy?: unknown;
+  altitude?: unknown;
+  speed?: unknown;
+  heading?: unknown;
+  motionState?: unknown;
+  provider?: unknown;
+  isMocked?: unknown;
+  serverEntryId?: unknown;
+  localEntryId?: unknown;
+  sessionId?: unknown;
+  createdAt?: unknown;
+}
+
+const MOST_ID_CHARACTERS = 256;
+
+/** What a proof says for good. Links to entries and sessions may be learned later. */
+export const NATIVE_LOCATION_PROOF_IMMUTABLE_CAPTURE_FIELDS = [
+  'sampleKey',
+  'companyId',
+  'workerId',
+  'projectId',
+  'timestamp',
+  'latitude',
+  'longitude',
+  'accuracy',
+  'altitude',
+  'speed',
+  'heading',
+  'activityType',
+  'provider',
+  'isMocked',
+  'mockState',
+  'classificationSource',
+  'origin',
+  'rawRetentionVersion',
+  'rawCaptureBootCount',
+  'rawCaptureElapsedMs',
+] as const satisfies readonly (keyof LocationActivitySampleInput)[];
+
+function textOf(value: unknown): string | null {
+  return (typeof value === 'string' && value.trim()) || null;
+}
+
+function numberOf(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? value : null;
+}
+
+function atLeastZero(value: unknown): number | null {
+  const number = numberOf(value);
+  return number === null ? null : Math.max(0, number);
+}
+
+function degreesWithin(value: unknown, limit: number): number | null {
+  const degrees = numberOf(value);
+  return degrees !== null && Math.abs(degrees) <= limit ? degrees : null;
+}
+
+function companyOf({ companyId, company_id }: NativeLocationProofRow): string | null {
+  const named = [textOf(companyId), textOf(company_id)].filter((company) => company !== null);
+  return named.every((company) => company === named[0]) ? (named[0] ?? null) : null;
+}
+
+export function buildNativeLocationProofRecord(proof: NativeLocationProofRow): LocationActivitySampleInput {
+  const sampleId = textOf(proof.sampleId);
+  const companyId = companyOf(proof);
+  const workerId = textOf(proof.workerId);
+  const projectId = textOf(proof.projectId);
+  const recordedAt = numberOf(proof.recordedAt);
+  const latitude = degreesWithin(proof.latitude, 90);
+  const longitude = degreesWithin(proof.longitude, 180);
+  const isTimed = Number.isSafeInteger(recordedAt) && (recordedAt as number) > 0;
+  if (!sampleId || sampleId.length > MOST_ID_CHARACTERS || !companyId || !workerId || !projectId || !isTimed) {
+    throw new Error('native_location_proof_identity_invalid');
+  }
+  if (latitude === null || longitude === null) throw new Error('native_location_proof_identity_invalid');
+
+  const createdAt = numberOf(proof.createdAt) ?? clock.now();
+  const isMocked = proof.isMocked === true;
+  return {
+    ...copyRawRetention(proof),
+    sampleId,
+    sampleKey: `attendance_core_proof:${sampleId}`,
+    companyId,
+    workerId,
+    projectId,
+    timeEntryId: textOf(proof.serverEntryId) ?? textOf(proof.localEntryId),
+    sessionId: textOf(proof.sessionId),
+    operationId: null,
+    timestamp: recordedAt as number,
+    latitude,
+    longitude,
+    accuracy: atLeastZero(proof.accuracy),
+    altitude: numberOf(proof.altitude),
+    speed: atLeastZero(proof.speed),
+    heading: numberOf(proof.heading),
+    activityType: textOf(proof.motionState),
+    activityConfidence: null,
+    activityIntensity: null,
+    stepsSinceLast: null,
+    cumulativeSteps: null,
+    floorsClimbed: null,
+    pressureHpa: null,
+    provider: textOf(proof.provider) ?? 'native_core',
+    classificationSource: 'native_location_proof',
+    sensorFreshMs: null,
+    isMocked: isMocked ? 1 : 0,
+    mockState: isMocked ? 'mocked' : 'not_mocked',
+    motionMetrics: null,
+    origin: 'attendance_core_proof',
+    syncedLocation: 0,
+    syncedActivity: 1,
+    pendingSqliteBackfill: 0,
+    createdAt,
+    updatedAt: createdAt,
+  };
+}
+
+export function nativeLocationProofCaptureDescriptor(record: LocationActivitySampleInput): string {
+  return JSON.stringify(NATIVE_LOCATION_PROOF_IMMUTABLE_CAPTURE_FIELDS.map((field) => record[field] ?? null));
+}
+
+export async function nativeLocationProofCaptureFingerprint(record: LocationActivitySampleInput): Promise<string> {
+  const digest = (await crypto.sha256(nativeLocationProofCaptureDescriptor(record))).toLowerCase();
+  if (!/^[0-9a-f]{64}$/.test(digest)) throw new Error('native_location_proof_fingerprint_unavailable');
+  return `sha256:${digest}`;
+}
+
+/** A sample may learn its proven capture time after it was stored: an unknown one contradicts nothing. */
+export function sameNativeLocationProofCapture(
+  first: LocationActivitySampleInput,
+  second: LocationActivitySampleInput,
+): boolean {
+  const agrees = (a: number | null | undefined, b: number | null | undefined) => (a ?? b) === (b ?? a);
+  return (
+    nativeLocationProofCaptureDescriptor(first) === nativeLocationProofCaptureDescriptor(second) &&
+    agrees(first.rawCapturedAtUtc, second.rawCapturedAtUtc) &&
+    agrees(first.rawExpiresAtUtc, second.rawExpiresAtUtc)
+  );
+}
