@@ -13,3 +13,9 @@ export function readSignedInWorker(): SignedInWorker | null {
   const worker = trimmedOrNull(workerId) ?? trimmedOrNull(user?.workerId) ?? trimmedOrNull(user?.id);
   return companyId && worker ? { companyId, workerId: worker } : null;
 }
+
+/** Work that waited for an answer goes on only for the worker who began it. */
+export function isSignedIn(owner: SignedInWorker | null): boolean {
+  const now = readSignedInWorker();
+  return Boolean(owner && now) && now?.companyId === owner?.companyId && now?.workerId === owner?.workerId;
+}
