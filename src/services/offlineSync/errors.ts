@@ -1,0 +1,59 @@
+import { isRecord, trimmedOrNull } from '../../utils/plainData';
+import { extractSyncErrorMessage } from '../../utils/syncErrors';
+
+/** The check-out cannot go yet: the server does not know the check-in that it closes. */
+export class CheckOutRetryError extends Error {
+  constructor(detail: string) {
+    super(`Check-out retry: ${detail}`);
+    this.name = 'CheckOutRetryError';
+  }
+}
+
+/** No answer in time, which says nothing about whether the server did the work. */
+export class MutationTimeoutError extends Error {
+  constructor() {
+    super('Mutation timeout — server may have succeeded, will retry');
+    this.name = 'MutationTimeoutError';
+  }
+}
+
+export class EvidencePassStopped extends Error {
+  readonly reason: string;
+
+  constructor(reason: string) {
+    super(reason);
+    this.reason = reason;
+  }
+}
+
+const SESSION_ERROR_TEXTS = [
+  'Invalid session',
+  'InvalidSessionError',
+  'Invalid session token',
+  'Session expired',
+  'session_expired',
+  'invalid_session',
+  'invalid_worker_session',
+  'worker_session_invalid',
+  'Unauthorized',
+  'No session token',
+];
+
+const RATE_LIMIT_CODES: readonly (string | null)[] = ['checkin_rate_limited', 'checkout_rate_limited'];
+const RATE_LIMIT_TEXTS = ['prea multe încercări', 'too many attempts', 'rate limit'];
+
+export function extractStructuredSyncErrorCode(error: unknown): string | null {
+  const data = (error as { data?: unknown } | null | undefined)?.data;
+  return isRecord(data) ? trimmedOrNull(data.code) : null;
+}
+
+export function isSessionError(error: unknown): boolean {
+  const text = extractSyncErrorMessage(error);
+  return SESSION_ERROR_TEXTS.some((known) => text.includes(known));
+}
+
+export function isRateLimitError(error: unknown): boolean {
+  if (RATE_LIMIT_CODES.includes(extractStructuredSyncErrorCode(error))) return true;
+  const text = extractSyncErrorMessage(error).toLowerCase();
+  return RATE_LIMIT_TEXTS.some((known) => text.includes(known));
+}

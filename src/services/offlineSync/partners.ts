@@ -1,0 +1,48 @@
+import { isOfflineV2Enabled } from '../../config/featureFlags';
+import type { OfflineV2Store } from '../../database/offlineV2';
+import { attempt } from '../../utils/attempt';
+
+/** The services that the engine leans on and that lean on it. Each registers itself when it is created. */
+export interface OfflineSyncPartners {
+  /** The key-value tables of earlier versions, with their own queue of changes. */
+  offlineDb: {
+    initialize(): Promise<unknown>;
+    recoverProcessingItems(): Promise<number>;
+    forceResetProcessingItems(): Promise<number>;
+    reconcileSampleStores?(reason: string): Promise<unknown>;
+  };
+  attendanceRecoveryService: { start(): unknown; stop(): unknown };
+  startupIntegrityScannerService: { runStartupScan(): Promise<unknown> };
+  mobileBootstrapCache: { clearBootstrapCache(): void };
+}
+
+const partners: Partial<OfflineSyncPartners> = {};
+
+export function registerOfflineSyncPartners(services: Partial<OfflineSyncPartners>): void {
+  Object.assign(partners, services);
+}
+
+export function findOfflineSyncPartner<Name extends keyof OfflineSyncPartners>(
+  name: Name,
+): OfflineSyncPartners[Name] | undefined {
+  return partners[name];
+}
+
+/** Throws while the service is not there, which fails the operation that cannot do without it. */
+export function offlineSyncPartner<Name extends keyof OfflineSyncPartners>(name: Name): OfflineSyncPartners[Name] {
+  const partner = partners[name];
+  if (!partner) throw new Error(`offline_sync_partner_missing_${name}`);
+  return partner;
+}
+
+let ledgerModule: typeof import('../../database/offlineV2') | null | undefined;
+
+/** The attendance ledger; null while it is switched off, or when this phone cannot load it. */
+export function findOfflineV2Store(): OfflineV2Store | null {
+  if (!isOfflineV2Enabled()) return null;
+  if (ledgerModule === undefined) {
+    ledgerModule =
+      attempt(() => require('../../database/offlineV2') as typeof import('../../database/offlineV2')) ?? null;
+  }
+  return ledgerModule?.offlineV2Store ?? null;
+}

@@ -1,0 +1,46 @@
+import { attempt } from '../../utils/attempt';
+import { isRecord } from '../../utils/plainData';
+
+const LOCAL_ID_PREFIXES = [
+  'local_',
+  'local-',
+  'auto-',
+  'manual-',
+  'server-',
+  'entry_',
+  'entry-',
+  'v2-entry_',
+  'v2_entry_',
+];
+const WORDS_THAT_ARE_NO_ID = ['duplicate', 'skipped', 'unknown', 'needs_review', 'pending_reconciliation'];
+
+const SERVER_SOURCES = ['manual', 'auto', 'app', 'mobile', 'web'];
+const NATIVE_SOURCE_PREFIXES = ['attendance_core_', 'shadow_', 'native_'];
+
+/** Whether the text can be the server's own id of a time entry. */
+export function isUsableConvexTimeEntryId(candidate: unknown): candidate is string {
+  return (
+    typeof candidate === 'string' &&
+    candidate !== '' &&
+    !LOCAL_ID_PREFIXES.some((prefix) => candidate.startsWith(prefix)) &&
+    !WORDS_THAT_ARE_NO_ID.includes(candidate)
+  );
+}
+
+/** The word by which the server knows where an entry came from. */
+export function normalizeServerTimeEntrySource(source: unknown, fallback = 'mobile'): string {
+  const word = typeof source === 'string' ? source.trim().toLowerCase() : '';
+  if (SERVER_SOURCES.includes(word)) return word;
+  return NATIVE_SOURCE_PREFIXES.some((prefix) => word.startsWith(prefix)) ? 'mobile' : fallback;
+}
+
+/** "latitude,longitude", also from the JSON form that earlier versions stored; any other text stays as it is. */
+export function normalizeLocationString(location: string | null | undefined): string | undefined {
+  if (!location) return undefined;
+  if (location.includes(',') && !location.includes('{')) return location;
+  const point = attempt<unknown>(() => JSON.parse(location));
+  if (isRecord(point) && typeof point.latitude === 'number' && typeof point.longitude === 'number') {
+    return `${point.latitude},${point.longitude}`;
+  }
+  return location;
+}

@@ -1,0 +1,150 @@
+import type { TimerHandle } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import type { ComplianceAlert, OfflineV2Store } from '../database/offlineV2';
+import { createChain } from '../utils/async';
+import type { PlainRecord } from '../utils/plainData';
+import { FifoLock } from './offlineSync/fifoLock';
+import { mapNetworkClass } from './offlineSync/network';
+import { findOfflineV2Store } from './offlineSync/partners';
+import * as session from './offlineSync/session';
+import * as status from './offlineSync/status';
+import * as syncLock from './offlineSync/syncLock';
+import type { SyncResult } from './offlineSync/syncResult';
+
+export * from './offlineSync/errors';
+export { type OfflineSyncPartners, registerOfflineSyncPartners } from './offlineSync/partners';
+export {
+  isUsableConvexTimeEntryId,
+  normalizeLocationString,
+  normalizeServerTimeEntrySource,
+} from './offlineSync/serverTimeEntries';
+export type { CriticalTelemetryContext } from './offlineSync/session';
+export type {
+  NetworkClass,
+  OfflineCapacityBudget,
+  SyncPhase,
+  SyncStatus,
+  SyncStatusListener,
+} from './offlineSync/status';
+export {
+  classifySyncOutcome,
+  recordSidecarError,
+  type SyncOutcome,
+  type SyncResult,
+} from './offlineSync/syncResult';
+export { retryWithBackoff, withBoundedTimeout, withTimeout } from './offlineSync/timing';
+
+type Operation<Args extends unknown[], Answer> = (engine: OfflineSyncService, ...args: Args) => Answer;
+
+/**
+ * Carries every attendance operation recorded on the phone to the backend, and brings the backend's view back.
+ *
+ * Each line names an operation; the module it comes from holds its group. A group reaches the others only through the
+ * engine that it is given, so that each can be replaced in a test. A member that is only declared is bound by the group
+ * under whose heading it stands.
+ */
+export class OfflineSyncService {
+  status = status.createInitialStatus();
+  readonly listeners = new Set<status.SyncStatusListener>();
+  networkUnsubscribe: (() => void) | null = null;
+  syncInterval: TimerHandle | null = null;
+  sampleReconcileInterval: TimerHandle | null = null;
+  initialized = false;
+  initializePromise: Promise<void> | null = null;
+  forceSyncInFlight: Promise<SyncResult> | null = null;
+  syncStartedAt: number | null = null;
+  syncDeadlineAt: number | null = null;
+  /** Which pass holds, or held last, the sync lock. */
+  syncPassNumber = 0;
+  autoSyncAdaptiveEnabled = false;
+  autoSyncBaseIntervalMs = 0;
+  lastAutoSyncRunAt = 0;
+  /** Passes that ran all their steps. */
+  syncCounter = 0;
+  lastProcessingRecoveryAt = 0;
+  /** Local check-outs. */
+  readonly updateMutex = new FifoLock();
+  /** Local check-ins, and each time entry that the older queue sends. */
+  readonly timeEntryMutex = new FifoLock();
+  /** One materialisation of the native core's transitions after the other. */
+  nativeAttendanceMaterializationChain = createChain();
+  nativeAttendanceMaterializationPending = 0;
+  /** Workers whose attendance could not all be sent in this pass. */
+  readonly offlineV2AttendancePushFailedWorkerIds = new Set<string>();
+  readonly lastCheckInTimeByActor = new Map<string, number>();
+  readonly lastCheckOutTimeByEntry = new Map<string, number>();
+  onSessionErrorCallback: (() => void) | null = null;
+  pendingSessionErrorNotification = false;
+  onComplianceAlertsCallback: ((alerts: ComplianceAlert[]) => void) | null = null;
+  pendingComplianceAlerts: ComplianceAlert[] = [];
+  syncPhase: status.SyncPhase = 'steady';
+  lastNetworkClass: status.NetworkClass = 'unknown';
+  officialAttendancePullGeneration = 0;
+
+  /** The attendance ledger, or null while this phone works without it. To be asked for at each use. */
+  get offlineV2Store(): OfflineV2Store | null {
+    return findOfflineV2Store();
+  }
+
+  private bind<Args extends unknown[], Answer>(operation: Operation<Args, Answer>): (...args: Args) => Answer {
+    return (...args) => operation(this, ...args);
+  }
+
+  // Status and lock
+  readonly getStatus = this.bind(status.buildStatusSnapshot);
+  readonly subscribe = this.bind(status.subscribe);
+  readonly notifyListeners = this.bind(status.notifyListeners);
+  readonly isSyncLockStale = this.bind(syncLock.isSyncLockStale);
+  readonly resetStaleSyncLock = this.bind(syncLock.resetStaleSyncLock);
+  readonly takeSyncLock = this.bind(syncLock.takeSyncLock);
+  readonly releaseSyncLock = this.bind(syncLock.releaseSyncLock);
+
+  async setSyncPhase(phase: status.SyncPhase): Promise<void> {
+    this.syncPhase = phase;
+    await keyValue.setItem('@sync_phase', phase).catch(() => undefined);
+  }
+
+  // The signed-in worker
+  readonly normalizeWorkerScopeId = session.normalizeWorkerScopeId;
+  readonly resolveCriticalTelemetryContext = session.resolveCriticalTelemetryContext;
+  readonly getAuthenticatedWorkerId = this.bind(session.getAuthenticatedWorkerId);
+  readonly getAuthenticatedCompanyId = this.bind(session.getAuthenticatedCompanyId);
+  readonly getAuthenticatedSessionGeneration = this.bind(session.getAuthenticatedSessionGeneration);
+  readonly hasUsableServerSession = session.hasUsableServerSession;
+  readonly setOnSessionError = this.bind(session.setOnSessionError);
+  readonly notifySessionError = this.bind(session.notifySessionError);
+
+  // Start, stop and side work: offlineSync/startup, offlineSync/sidecars
+  readonly mapNetworkClass = mapNetworkClass;
+
+  // From the ledger's outbox to the backend: offlineSync/outboxDrain
+
+  // From the native attendance core into the ledger: offlineSync/nativeRoad
+  materializeAttendanceCoreOutboxToLocal!: (limit?: number, options?: PlainRecord) => Promise<unknown>;
+
+  // The queue of earlier versions, its dead letters and the expired-token queue: offlineSync/legacyQueue
+  cleanupStaleQueueItems!: () => Promise<void>;
+  clearDuplicateCheckInFailures!: () => Promise<void>;
+  captureAuthTransition!: (eventCode: string, metadata: PlainRecord) => Promise<void>;
+
+  // Check-ins and check-outs recorded here: offlineSync/localRecording
+
+  // Counts, notices and work that needs people: offlineSync/pendingCounts, complianceAlerts, reviewItems, forcedSync
+  updatePendingCounts!: () => Promise<void>;
+  notifyOfflineV2NeedsReview!: (input: {
+    recordId: string;
+    outboxId: string;
+    operationId: string;
+    reasonCode: string;
+    reasonMessage?: string | null;
+  }) => Promise<void>;
+  replayOfflineV2DeadLetter!: (limit?: number, options?: { ownerLoginOnly?: boolean }) => Promise<number>;
+
+  // One pass, what starts it, and the backend's view: offlineSync/pass, triggers, pull
+  sync!: (options?: { forceReplay?: boolean }) => Promise<SyncResult>;
+  syncWithReconnectRetry!: (maxAttempts?: number) => Promise<void>;
+  applyAdaptiveHeartbeatPolicy!: (reason: string) => Promise<void>;
+}
+
+export const offlineSyncService = new OfflineSyncService();
+export default offlineSyncService;
