@@ -1,0 +1,140 @@
+import '../../../simulator/testing/buildSettings';
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { PhoneWithCore, WORKER } from '../../../simulator/testing/attendanceCore';
+import { convex } from '../convex';
+import { releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
+import { refreshSiteSnapshotHeadless } from './headlessSiteRefresh';
+import {
+  buildWorkSitesFromProjects,
+  countProjectsMissingGeometry,
+  includeProjectForAutoCheckIn,
+  type ProjectWithLocation,
+} from './projectWorkSites';
+import { onBoard, sessionStoreStarted, signIn, signOut } from './testing';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('./testing').attendanceCorePort;
+  },
+}));
+
+const STAMP = 'attendance_last_headless_site_refresh_at';
+const HOUR = 3_600_000;
+const square = [0, 1, 2, 3].map((lat) => ({ lat, lng: lat % 2 }));
+const project = (fields: Partial<ProjectWithLocation> = {}): ProjectWithLocation => ({
+  _id: 'p1',
+  name: 'Bloc',
+  location: { lat: 0, lng: 0 },
+  ...fields,
+});
+
+it.each<[string, Partial<ProjectWithLocation>, boolean]>([
+  ['without a setting', {}, true],
+  ['without a geofence', { geofenceEnabled: false }, false],
+  ['for all, whatever the geofence', { geofenceEnabled: false, autoCheckInMode: 'all' }, true],
+  ['for nobody', { autoCheckInMode: 'none' }, false],
+  ['for this worker', { autoCheckInMode: 'specific', allowedWorkerIds: ['ana'] }, true],
+  ['for others', { autoCheckInMode: 'specific', allowedWorkerIds: ['ion'] }, false],
+])('admits a project %s', (_case, fields, isAdmitted) => {
+  expect(includeProjectForAutoCheckIn(project(fields), 'ana')).toBe(isAdmitted);
+});
+
+it('makes sites of the admitted projects that have a place', () => {
+  const projects = [
+    project(),
+    project({ _id: 'p2', location: { lat: 44, lng: 26, polygon: square } }),
+    project({ _id: 'p3', location: { lat: 44 } }),
+    project({ _id: 'p4', autoCheckInMode: 'none', location: null }),
+  ];
+  expect(countProjectsMissingGeometry(projects, 'ana')).toBe(1);
+  const sites = buildWorkSitesFromProjects(projects, 'ana');
+  expect(sites.map(({ runtimeCandidateKey, radius }) => [runtimeCandidateKey, radius])).toEqual([
+    ['p1:worksite', 300],
+    ['p2:worksite', 50],
+  ]);
+});
+
+describe('the refresh without a screen', () => {
+  let phone: PhoneWithCore;
+  const query = jest.spyOn(convex, 'query');
+  const reported = jest.spyOn(releaseRuntimeEvidenceService, 'append').mockResolvedValue();
+  const answer = (fields: object = {}) => ({ status: 'ok', projects: { rows: [project()] }, ...fields }) as never;
+  const sitesOfCore = async () => (await phone.module.exportDiagnostics()).siteCount;
+
+  beforeAll(sessionStoreStarted);
+  beforeEach(async () => {
+    phone = new PhoneWithCore();
+    onBoard.phone = phone;
+    onBoard.replaced = {};
+    await phone.module.configure(WORKER, []);
+    await keyValue.removeItem(STAMP);
+    signIn();
+    query.mockReset().mockResolvedValue(answer());
+    reported.mockClear();
+  });
+
+  it('brings the worker’s sites to the core, once in six hours', async () => {
+    expect(await refreshSiteSnapshotHeadless()).toBe('refreshed');
+    expect(await sitesOfCore()).toBe(1);
+    expect(await refreshSiteSnapshotHeadless()).toBe('throttled');
+    expect(await refreshSiteSnapshotHeadless({ force: true })).toBe('refreshed');
+    expect(query.mock.calls[0]).toEqual([
+      'mobileSessionBootstrap:getMobileSessionBootstrapV2',
+      { sessionToken: 'token-ana', projectLimit: 50, recentEntryLimit: 1 },
+    ]);
+  });
+
+  it.each<[string, () => string, string]>([
+    ['five hours ago', () => String(clock.now() - 5 * HOUR), 'throttled'],
+    ['six hours ago', () => String(clock.now() - 6 * HOUR), 'refreshed'],
+    ['in the future', () => String(clock.now() + HOUR), 'throttled'],
+    ['before time began', () => '-1', 'refreshed'],
+    ['at no time', () => 'soon', 'refreshed'],
+  ])('after one %s', async (_case, stamp, outcome) => {
+    await keyValue.setItem(STAMP, stamp());
+    expect(await refreshSiteSnapshotHeadless()).toBe(outcome);
+  });
+
+  it.each<[string, () => unknown, string]>([
+    ['nobody is signed in', signOut, 'skipped_no_session'],
+    [
+      'the server ends the session',
+      () => query.mockResolvedValue(answer({ status: 'expired' })),
+      'skipped_unavailable',
+    ],
+    ['the answer has no projects', () => query.mockResolvedValue(answer({ projects: {} })), 'skipped_unavailable'],
+    ['no project is left', () => query.mockResolvedValue(answer({ projects: { rows: [] } })), 'skipped_empty'],
+    ['the server can’t be asked', () => query.mockRejectedValue(new Error('offline')), 'failed'],
+    [
+      'the core refuses',
+      () => {
+        onBoard.replaced = { configureJson: async () => ({ configured: false, reason: 'restore_hold' }) };
+      },
+      'failed',
+    ],
+    [
+      'the worker signs out meanwhile',
+      () =>
+        query.mockImplementation(async () => {
+          signOut();
+          return answer();
+        }),
+      'skipped_no_session',
+    ],
+    [
+      'another worker signs in meanwhile',
+      () =>
+        query.mockImplementation(async () => {
+          signIn({ ...WORKER, workerId: 'ion' });
+          return answer();
+        }),
+      'skipped_no_session',
+    ],
+  ])('changes nothing when %s', async (_case, arrange, outcome) => {
+    arrange();
+    expect(await refreshSiteSnapshotHeadless()).toBe(outcome);
+    expect([await sitesOfCore(), await keyValue.getItem(STAMP)]).toEqual([0, null]);
+    expect(reported).toHaveBeenCalledTimes(outcome === 'failed' ? 1 : 0);
+  });
+});

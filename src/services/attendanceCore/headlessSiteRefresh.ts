@@ -1,0 +1,71 @@
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { useAuthStore } from '../../store/authStore';
+import { errorText } from '../../utils/errorText';
+import { isRecord, recordsOf } from '../../utils/plainData';
+import { convex } from '../convex';
+import { releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
+import { attendanceCoreModule } from './module';
+import { buildWorkSitesFromProjects, type ProjectWithLocation } from './projectWorkSites';
+
+export type SiteRefreshOutcome =
+  'throttled' | 'skipped_no_session' | 'skipped_unavailable' | 'skipped_empty' | 'refreshed' | 'failed';
+
+/** One for the whole phone: another worker's refresh counts too. */
+const LAST_REFRESH_KEY = 'attendance_last_headless_site_refresh_at';
+const PAUSE_MS = 21_600_000;
+
+async function isThrottled(): Promise<boolean> {
+  const stamp = await keyValue.getItem(LAST_REFRESH_KEY).catch(() => null);
+  const last = Number(stamp ?? 0);
+  return last > 0 && Number.isFinite(last) && clock.now() - last < PAUSE_MS;
+}
+
+function readSession() {
+  try {
+    const { sessionToken, sessionGeneration, user } = useAuthStore.getState();
+    const workerId = typeof user?.workerId === 'string' ? user.workerId : undefined;
+    return { sessionToken, sessionGeneration, companyId: user?.companyId, workerId };
+  } catch {
+    return null;
+  }
+}
+
+function projectsOf(answer: unknown): ProjectWithLocation[] | null {
+  const projects = isRecord(answer) && answer.status === 'ok' ? answer.projects : null;
+  const rows = isRecord(projects) ? projects.rows : null;
+  return Array.isArray(rows) ? (recordsOf(rows) as unknown[] as ProjectWithLocation[]) : null;
+}
+
+async function refresh(): Promise<SiteRefreshOutcome> {
+  const session = readSession();
+  if (typeof session?.sessionToken !== 'string' || !session.sessionToken) return 'skipped_no_session';
+  const answer = await convex.query('mobileSessionBootstrap:getMobileSessionBootstrapV2', {
+    sessionToken: session.sessionToken,
+    projectLimit: 50,
+    recentEntryLimit: 1,
+  });
+  const projects = projectsOf(answer);
+  if (!projects) return 'skipped_unavailable';
+  const sites = buildWorkSitesFromProjects(projects, session.workerId);
+  if (sites.length === 0) return 'skipped_empty';
+  // Another worker may have signed in while the server answered: these sites are not theirs.
+  if (JSON.stringify(readSession()) !== JSON.stringify(session)) return 'skipped_no_session';
+
+  const { configured, reason } = await attendanceCoreModule.configure({ mode: 'native' }, sites);
+  if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
+  await keyValue.setItem(LAST_REFRESH_KEY, String(clock.now())).catch(() => undefined);
+  return 'refreshed';
+}
+
+/** Keeps the core's work sites from going stale while the application runs without a screen. Never rejects. */
+export async function refreshSiteSnapshotHeadless(options: { force?: boolean } = {}): Promise<SiteRefreshOutcome> {
+  if (options.force !== true && (await isThrottled())) return 'throttled';
+  try {
+    return await refresh();
+  } catch (error) {
+    const event = { event: 'headless_site_refresh_failed', errorMessage: errorText(error) };
+    releaseRuntimeEvidenceService.append(event).catch(() => undefined);
+    return 'failed';
+  }
+}
