@@ -75,7 +75,7 @@ export interface PontajCurrentSession {
   /** Latitude, comma, longitude. */
   checkInLocation?: string;
   source: PontajSessionSource;
-  status: 'active' | 'pending_approval' | 'completed';
+  status: 'active' | 'pending_approval';
   /** A local time entry stands behind it, not the native core. */
   isLocal: boolean;
 }
