@@ -16,8 +16,6 @@ import { createPosition } from './position';
 import { openStorage } from './storage';
 import { SimulatedTime, type SimulatedTimeState } from './time';
 
-const KEPT_RUNS = 5;
-const KEPT_LINES = 300;
 const KEPT_RECORDS = 200;
 const OWN_SCHEMES = /^(https?|tel|mailto|sms|geo):/i;
 
@@ -76,7 +74,6 @@ export function createPhone(options: PhoneOptions) {
     environment: {},
     languages: ['ro'],
   });
-  const trail = keep<string[][]>('startupTrail', []);
   const crashes = keep<CrashEvent[]>('crashReports', []);
   const haptics: HapticEntry[] = [];
   const openedLinks: string[] = [];
@@ -130,23 +127,15 @@ export function createPhone(options: PhoneOptions) {
         haptics.push(entry);
         if (haptics.length > KEPT_RECORDS) haptics.shift();
       },
-      async beginTrailRun() {
-        trail.set([...trail.value, []].slice(-KEPT_RUNS));
-      },
-      async trail(line) {
-        const runs = trail.value.length > 0 ? trail.value : [[]];
-        trail.set([...runs.slice(0, -1), [...runs.at(-1)!, line].slice(-KEPT_LINES)]);
-      },
     },
   } satisfies Partial<PhoneServices>;
 
-  const state = (): PhoneState => ({
+  const state = (): Omit<PhoneState, 'startupTrail'> => ({
     time: time.state,
     appState,
     network: network.value,
     device: device.value,
     folders: { databases: join(folder, 'databases'), documents: documentsAddress },
-    startupTrail: trail.value,
     storageFaults: plannedFaults,
   });
   time.onChange(() => host.push({ time: time.state }));
@@ -157,7 +146,7 @@ export function createPhone(options: PhoneOptions) {
       const storage = openStorage(folder, storageFaults);
       return host.attach(process, {
         services: { ...services, ...storage.services },
-        state: state(),
+        state: { ...state(), startupTrail: storage.previousRuns },
         async release() {
           position.endWatches();
           await storage.end();

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { createFileStore } from '../../src/platform/files.node';
 import { createKeyValueStore } from '../../src/platform/keyValue.node';
 import type { StorageFaults } from '../../src/platform/node/storageFaults';
+import { createTrailFolder } from '../../src/platform/node/trailFolder';
 import { createSecureStore } from '../../src/platform/secureStore.node';
 import type { PhoneServices, RemoteDatabases } from '../../src/platform/simulated/protocol';
 import { createSqliteEngine, type SqliteConnection } from '../../src/platform/sqlite.node';
@@ -46,15 +47,21 @@ export function openStorage(folder: string, faults: StorageFaults) {
 
   const { update: _, ...keyValue } = createKeyValueStore(() => join(folder, 'keyValue'), faults);
   const { documentsDirectory: __, ...files } = createFileStore(() => join(folder, 'documents'), faults);
+  const trail = createTrailFolder(() => join(folder, 'startupTrail'));
   const services = {
     databases,
     keyValue,
     files,
     secureStore: createSecureStore(() => join(folder, 'secure'), faults),
+    startupTrail: {
+      append: async (line) => trail.append(line),
+      beginRun: async () => trail.beginRun(),
+    },
   } satisfies Partial<PhoneServices>;
 
   return {
     services,
+    previousRuns: trail.previousRuns(),
     /** With the process end its connections, and their unfinished transactions are undone. */
     async end() {
       hasEnded = true;

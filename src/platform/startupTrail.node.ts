@@ -1,6 +1,6 @@
-import { phoneLink } from './node/phoneLink';
-import { simulatedStartupTrail } from './simulated/startupTrail';
+import { phonePath } from './node/phoneFolder';
+import { createTrailFolder } from './node/trailFolder';
 
 export type * from './startupTrail.types';
 
-export const startupTrail = simulatedStartupTrail(phoneLink);
+export const startupTrail = createTrailFolder(() => phonePath('startupTrail'));

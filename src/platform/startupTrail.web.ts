@@ -1,6 +1,12 @@
-import { simulatedStartupTrail } from './simulated/startupTrail';
+import type { StartupTrail } from './startupTrail.types';
 import { phoneLink } from './web/phoneLink';
 
 export type * from './startupTrail.types';
 
-export const startupTrail = simulatedStartupTrail(phoneLink);
+const trail = () => phoneLink().services.startupTrail;
+
+export const startupTrail: StartupTrail = {
+  append: (line) => void trail().append(line),
+  previousRuns: () => phoneLink().state.startupTrail,
+  beginRun: () => void trail().beginRun(),
+};

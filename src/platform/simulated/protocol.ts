@@ -65,11 +65,10 @@ export interface PhoneServices {
     /** Whether the worker can see the screen, e.g. a browser tab in front. */
     setVisible(visible: boolean): Promise<void>;
   };
+  startupTrail: { append(line: string): Promise<void>; beginRun(): Promise<void> };
   records: {
     crash(event: CrashEvent): Promise<void>;
     haptic(entry: HapticEntry): Promise<void>;
-    beginTrailRun(): Promise<void>;
-    trail(line: string): Promise<void>;
   };
 }
 

@@ -1,0 +1,89 @@
+import { WebSocket } from 'ws';
+import { newTemporaryPhoneFolder } from '../../src/platform/node/phoneFolder';
+import { openPhoneLink } from '../../src/platform/simulated/socketLink';
+import { createPhoneServer, type PhoneServer } from './server';
+
+let server: PhoneServer;
+beforeEach(async () => {
+  server = await createPhoneServer({ folder: newTemporaryPhoneFolder() });
+});
+afterEach(() => server.close());
+
+const connect = async () => {
+  const socket = new WebSocket(server.applicationAddress);
+  const closed = new Promise<void>((done) => socket.once('close', () => done()));
+  return { link: await openPhoneLink(socket as unknown as globalThis.WebSocket), closed, socket };
+};
+
+test('a second application ends the first, whose open transaction is undone before the second one starts', async () => {
+  const first = await connect();
+  const before = await first.link.services.databases.open('wages.db');
+  await first.link.services.databases.exec(before.connection, 'CREATE TABLE hours (day TEXT)');
+  await first.link.services.databases.exec(before.connection, 'BEGIN IMMEDIATE; INSERT INTO hours VALUES (1)');
+  await first.link.services.startupTrail.append('first run');
+
+  const second = await connect();
+  await first.closed;
+  expect(second.link.state.startupTrail).toEqual([['first run']]);
+  const after = await second.link.services.databases.open('wages.db');
+  await second.link.services.databases.exec(after.connection, 'PRAGMA busy_timeout = 0; BEGIN IMMEDIATE');
+  expect(await second.link.services.databases.all(after.connection, 'SELECT * FROM hours')).toEqual([]);
+});
+
+test('the phone lives on when its application dies: notices arrive, and the one that is tapped starts the next', async () => {
+  server.phone.control.permissions.set('notifications', 'granted');
+  const first = await connect();
+  const { notifications } = first.link.services;
+  await notifications.post({
+    identifier: 'shift',
+    content: { title: 'Pauză', body: '' },
+    trigger: { type: 'interval', seconds: 60, repeats: false },
+  });
+  server.phone.control.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'die' }]);
+  void first.link.services.keyValue.setItem('a', 'b');
+  await first.closed;
+
+  server.phone.control.time.advance(60_000);
+  await new Promise((done) => setTimeout(done, 30));
+  server.phone.control.notifications.tap('shift');
+  const second = await connect();
+  expect(await second.link.services.notifications.launchTap()).toMatchObject({
+    notification: { identifier: 'shift' },
+    actionIdentifier: 'default',
+  });
+  expect(await second.link.services.keyValue.getItem('a')).toBeNull();
+});
+
+test.each([
+  ['a page of another origin', { origin: 'http://evil.example' }, false],
+  ['another page that gave itself our address', { origin: 'http://evil.example', host: 'evil.example' }, false],
+  ['our own page', { origin: 'http://localhost:1', host: 'localhost:1' }, true],
+  ['a program of this machine', {}, true],
+])('%s may drive the phone: %s', async (_, headers, isWelcome) => {
+  for (const address of [server.applicationAddress, server.panelAddress]) {
+    const socket = new WebSocket(address, { headers });
+    const answer = new Promise((done) => {
+      socket.once('open', () => done(true));
+      socket.once('error', () => done(false));
+    });
+    expect(await answer).toBe(isWelcome);
+    socket.close();
+  }
+});
+
+test('the panel works the controls from outside', async () => {
+  const socket = new WebSocket(server.panelAddress);
+  await new Promise((open) => socket.once('open', open));
+  const ask = (part: string, operation: string, ...args: unknown[]) =>
+    new Promise((done) => {
+      socket.once('message', (text) => done(JSON.parse(String(text))));
+      socket.send(JSON.stringify({ id: 1, part, operation, args }));
+    });
+  await ask('network', 'disconnect');
+  expect(await ask('network', 'state')).toEqual({
+    id: 1,
+    value: { isConnected: false, isInternetReachable: false, type: 'none' },
+  });
+  expect(await ask('network', 'constructor')).toMatchObject({ error: { message: expect.any(String) } });
+  socket.close();
+});
