@@ -13,15 +13,12 @@ type Core = { [Name in keyof AttendanceCoreNativeModule]?: unknown };
 export const onBoard: { phone: PhoneWithCore | null; replaced: Core } = { phone: null, replaced: {} };
 
 export const attendanceCorePort = {
-  module: () =>
-    (onBoard.phone || Object.keys(onBoard.replaced).length > 0) &&
-    new Proxy(
-      {},
-      {
-        get: (_target, name) =>
-          Reflect.get(onBoard.replaced, name) ?? (onBoard.phone && Reflect.get(onBoard.phone.module, name)),
-      },
-    ),
+  module() {
+    if (!onBoard.phone && Object.keys(onBoard.replaced).length === 0) return null;
+    const get = (_target: object, name: string) =>
+      Reflect.get(onBoard.replaced, name) ?? (onBoard.phone && Reflect.get(onBoard.phone.module, name));
+    return new Proxy({}, { get: get as ProxyHandler<object>['get'] });
+  },
 };
 
 type PrivacyFields = Pick<PontajConfig, 'privacyPolicy' | 'privacyPolicyHistory' | 'privacyDutyStop'>;
