@@ -1,12 +1,16 @@
 import type { TimerHandle } from '#platform/clock';
-import { keyValue } from '#platform/keyValue';
 import type { ComplianceAlert, OfflineV2Store } from '../database/offlineV2';
 import { createChain } from '../utils/async';
 import type { PlainRecord } from '../utils/plainData';
+import * as checkpoint from './offlineSync/checkpoint';
 import { FifoLock } from './offlineSync/fifoLock';
 import { mapNetworkClass } from './offlineSync/network';
 import { findOfflineV2Store } from './offlineSync/partners';
+import * as recovery from './offlineSync/recovery';
+import { orderOfflineV2OutboxForReplay } from './offlineSync/replayOrder';
 import * as session from './offlineSync/session';
+import * as sidecars from './offlineSync/sidecars';
+import * as startup from './offlineSync/startup';
 import * as status from './offlineSync/status';
 import * as syncLock from './offlineSync/syncLock';
 import type { SyncResult } from './offlineSync/syncResult';
@@ -79,6 +83,7 @@ export class OfflineSyncService {
   pendingComplianceAlerts: ComplianceAlert[] = [];
   syncPhase: status.SyncPhase = 'steady';
   lastNetworkClass: status.NetworkClass = 'unknown';
+  lastOfflineV2Checkpoint: checkpoint.OfflineV2SyncCheckpoint | null = null;
   officialAttendancePullGeneration = 0;
 
   /** The attendance ledger, or null while this phone works without it. To be asked for at each use. */
@@ -99,11 +104,6 @@ export class OfflineSyncService {
   readonly takeSyncLock = this.bind(syncLock.takeSyncLock);
   readonly releaseSyncLock = this.bind(syncLock.releaseSyncLock);
 
-  async setSyncPhase(phase: status.SyncPhase): Promise<void> {
-    this.syncPhase = phase;
-    await keyValue.setItem('@sync_phase', phase).catch(() => undefined);
-  }
-
   // The signed-in worker
   readonly normalizeWorkerScopeId = session.normalizeWorkerScopeId;
   readonly resolveCriticalTelemetryContext = session.resolveCriticalTelemetryContext;
@@ -114,8 +114,25 @@ export class OfflineSyncService {
   readonly setOnSessionError = this.bind(session.setOnSessionError);
   readonly notifySessionError = this.bind(session.notifySessionError);
 
-  // Start, stop and side work: offlineSync/startup, offlineSync/sidecars
+  // Start, stop and side work: offlineSync/startup, sidecars
+  readonly initialize = this.bind(startup.initialize);
+  readonly destroy = this.bind(startup.destroy);
+  readonly waitForStartupRecoveryBeforeReconnect = this.bind(startup.waitForStartupRecoveryBeforeReconnect);
+  readonly setSyncPhase = this.bind(startup.setSyncPhase);
   readonly mapNetworkClass = mapNetworkClass;
+  readonly runStartupSidecar = sidecars.runStartupSidecar;
+  readonly runBackupSidecar = sidecars.runBackupSidecar;
+  readonly runSyncSidecar = this.bind(sidecars.runSyncSidecar);
+  readonly isSidecarSyncAuthBlocked = sidecars.isSidecarSyncAuthBlocked;
+  readonly recoverSidecarSessionAfterError = this.bind(sidecars.recoverSidecarSessionAfterError);
+
+  // What a process that died left half sent, and the order of sending: offlineSync/checkpoint, recovery, replayOrder
+  readonly saveOfflineV2Checkpoint = this.bind(checkpoint.saveOfflineV2Checkpoint);
+  readonly clearOfflineV2Checkpoint = this.bind(checkpoint.clearOfflineV2Checkpoint);
+  readonly restoreOfflineV2Checkpoint = this.bind(checkpoint.restoreOfflineV2Checkpoint);
+  readonly recoverStuckProcessingItems = this.bind(recovery.recoverStuckProcessingItems);
+  readonly replayInterruptedOfflineV2Operations = this.bind(recovery.replayInterruptedOfflineV2Operations);
+  readonly orderOfflineV2OutboxForReplay = orderOfflineV2OutboxForReplay;
 
   // From the ledger's outbox to the backend: offlineSync/outboxDrain
 

@@ -13,7 +13,6 @@ export interface OfflineSyncPartners {
   };
   attendanceRecoveryService: { start(): unknown; stop(): unknown };
   startupIntegrityScannerService: { runStartupScan(): Promise<unknown> };
-  mobileBootstrapCache: { clearBootstrapCache(): void };
 }
 
 const partners: Partial<OfflineSyncPartners> = {};

@@ -1,0 +1,24 @@
+import { redactSecretsInString } from '../../config/redaction';
+import { errorText } from '../../utils/errorText';
+import { extractSyncErrorMessage } from '../../utils/syncErrors';
+import { errorReportingService } from '../errorReportingService';
+import { type ReleaseRuntimeEvent, releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
+
+/** What a failure says for itself; things thrown that are no errors say nothing. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? errorText(error) : 'Unknown error';
+}
+
+/** A failure's text as it may be kept and shown: the backend's texts can repeat what was sent, session token included. */
+export function safeMessageOf(error: unknown): string {
+  return redactSecretsInString(extractSyncErrorMessage(error));
+}
+
+/** A line in the log that outlives the process. It never keeps the step that writes it from going on. */
+export async function logRuntimeEvent(event: ReleaseRuntimeEvent): Promise<void> {
+  await releaseRuntimeEvidenceService.append(event).catch(() => undefined);
+}
+
+export function reportFailure(error: unknown, context: string): void {
+  errorReportingService.captureException(error instanceof Error ? error : new Error(messageOf(error)), { context });
+}

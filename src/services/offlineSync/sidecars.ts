@@ -1,0 +1,108 @@
+import { useAuthStore } from '../../store/authStore';
+import { trimmedOrNull } from '../../utils/plainData';
+import { extractSyncErrorMessage } from '../../utils/syncErrors';
+import { extractSampleRejectVerdict } from '../attendanceCore/payloads';
+import type { OfflineSyncService } from '../offlineSyncService';
+import { safeMessageOf } from './reporting';
+import { withBoundedTimeout } from './timing';
+
+export const STARTUP_SIDECAR_TIMEOUT_MS = 5000;
+const BACKUP_SIDECAR_TIMEOUT_MS = 5000;
+const SYNC_SIDECAR_TIMEOUT_MS = 10_000;
+
+/** One kind of evidence beside the attendance itself: what a pass sent of it. */
+export interface SidecarResult {
+  synced: number;
+  error?: string;
+}
+
+export type SessionRecoveryDecision = 'retry' | 'suppress' | 'propagate';
+
+type Task<Answer> = () => Promise<Answer> | Answer;
+
+const SESSION_ERROR_PATTERNS = [
+  /session_superseded|session_not_found|worker session is invalid|invalid_worker_session|unauthorized/,
+  /invalid[_\s-]?session/,
+  /http[_\s-]?401/,
+  /\b401\b/,
+  // The server hides why a function failed, and an invalid session is the likeliest reason.
+  /\[convex m\(.+\)\].*server error/s,
+];
+
+function run<Answer>(task: Task<Answer>, limitMs: number, label: string): Promise<Answer> {
+  return withBoundedTimeout((async () => task())(), limitMs, label);
+}
+
+/** Starts the task. Nobody waits for it, and nobody hears of its failure. */
+export function runStartupSidecar(label: string, task: Task<unknown>): void {
+  run(task, STARTUP_SIDECAR_TIMEOUT_MS, `${label}_startup_sidecar`).catch(() => undefined);
+}
+
+/** Like a start-up sidecar, for the copies that every tenth pass makes. */
+export function runBackupSidecar(label: string, task: Task<unknown>): void {
+  run(task, BACKUP_SIDECAR_TIMEOUT_MS, `${label}_backup_sidecar`).catch(() => undefined);
+}
+
+export function isSidecarSyncAuthBlocked(): boolean {
+  try {
+    const { needsReLogin, sessionToken } = useAuthStore.getState();
+    return needsReLogin === true || trimmedOrNull(sessionToken) === null;
+  } catch {
+    return false;
+  }
+}
+
+export function isPotentialSidecarSessionError(error: unknown): boolean {
+  const { code, sessionCode } = extractSampleRejectVerdict(error);
+  if (code === 'invalid_session' || sessionCode !== null) return true;
+  const text = extractSyncErrorMessage(error).toLowerCase();
+  return SESSION_ERROR_PATTERNS.some((pattern) => pattern.test(text));
+}
+
+/** Sends one kind of evidence, a second time when only the session was too old. Never rejects. */
+export async function runSyncSidecar(
+  engine: OfflineSyncService,
+  channel: string,
+  task: Task<SidecarResult>,
+): Promise<SidecarResult> {
+  if (engine.isSidecarSyncAuthBlocked()) return { synced: 0 };
+  const runOnce = () => run(task, SYNC_SIDECAR_TIMEOUT_MS, `${channel}_sidecar`);
+  const failed = (error: unknown) => ({ synced: 0, error: safeMessageOf(error) });
+  try {
+    const first = await runOnce();
+    if (!first.error) return first;
+    const decision = await engine.recoverSidecarSessionAfterError(channel, first.error);
+    if (decision === 'retry') return await runOnce();
+    return decision === 'suppress' ? { synced: first.synced } : first;
+  } catch (error) {
+    const decision = await engine.recoverSidecarSessionAfterError(channel, error);
+    if (decision === 'retry') return runOnce().catch(failed);
+    return decision === 'suppress' ? { synced: 0 } : failed(error);
+  }
+}
+
+export async function recoverSidecarSessionAfterError(
+  engine: OfflineSyncService,
+  channel: string,
+  error: unknown,
+): Promise<SessionRecoveryDecision> {
+  if (!isPotentialSidecarSessionError(error)) return 'propagate';
+  try {
+    const { sessionToken: usedToken, refreshSession } = useAuthStore.getState();
+    const refreshed = await refreshSession();
+    const { sessionToken, needsReLogin } = useAuthStore.getState();
+    const tokenChanged = sessionToken !== usedToken;
+    if (sessionToken && (tokenChanged || refreshed)) {
+      await engine.captureAuthTransition('sidecar_session_refresh_retry', { channel, refreshed, tokenChanged });
+      return 'retry';
+    }
+    if (needsReLogin) {
+      await engine.captureAuthTransition('sidecar_session_blocked', { channel, reason: 'needs_relogin' });
+      return 'suppress';
+    }
+  } catch (failure) {
+    const errorMessage = safeMessageOf(failure);
+    await engine.captureAuthTransition('sidecar_session_refresh_failed', { channel, errorMessage });
+  }
+  return 'propagate';
+}

@@ -1,0 +1,232 @@
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { type NetworkState, network } from '#platform/network';
+import { createChain } from '../../utils/async';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../attendanceCore';
+import { clearBootstrapCache } from '../mobileSessionBootstrapCache';
+import type { OfflineSyncService } from '../offlineSyncService';
+import { isOnline, mapNetworkClass } from './network';
+import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
+import { logRuntimeEvent, messageOf, reportFailure } from './reporting';
+import { STARTUP_SIDECAR_TIMEOUT_MS } from './sidecars';
+import { createEmptyCapacityBudget, type SyncPhase } from './status';
+import { clearSyncLock } from './syncLock';
+import { retryWithBackoff, withBoundedTimeout } from './timing';
+
+const LAST_SYNC_KEY = '@sync_last_timestamp';
+const PHASE_KEY = '@sync_phase';
+const PHASES: readonly string[] = ['backlog', 'transition', 'steady'] satisfies SyncPhase[];
+
+const SAMPLE_RECONCILE_INTERVAL_MS = 15 * 60_000;
+const RECONNECT_STARTUP_RECOVERY_TIMEOUT_MS = 15_000;
+const MAX_NATIVE_ROWS = 25;
+
+/** Starts the engine once, however often and from wherever it is called. Never rejects. */
+export async function initialize(engine: OfflineSyncService): Promise<void> {
+  if (engine.initialized) return;
+  if (engine.initializePromise) return engine.initializePromise;
+  const start = initializeOnce(engine);
+  engine.initializePromise = start;
+  await start;
+  if (engine.initializePromise === start) engine.initializePromise = null;
+}
+
+async function initializeOnce(engine: OfflineSyncService): Promise<void> {
+  try {
+    engine.status.isOnline = false;
+    engine.lastNetworkClass = 'unknown';
+    await offlineSyncPartner('offlineDb').initialize();
+    engine.runStartupSidecar('attendance_recovery', () => findOfflineSyncPartner('attendanceRecoveryService')?.start());
+    engine.runStartupSidecar('rearm_native_provider', rearmNativeProviderEarlyOnStartup);
+    engine.runStartupSidecar('sample_store_reconcile', () => reconcileSampleStores('startup_sync_service'));
+
+    await restoreStoredState(engine);
+    await engine.restoreOfflineV2Checkpoint();
+    const reports = watchNetwork(engine);
+
+    // What the previous process left half done is put right before anything is sent.
+    await engine.cleanupStaleQueueItems();
+    await engine.recoverStuckProcessingItems('initialize', true);
+    await engine.replayInterruptedOfflineV2Operations('initialize');
+    await runStartupIntegrityScan('initialize');
+
+    await readNetworkOnce(engine, reports);
+    await engine.clearDuplicateCheckInFailures();
+    await engine.updatePendingCounts();
+    await engine.applyAdaptiveHeartbeatPolicy('initialize');
+    startSampleReconcileLoop(engine);
+    engine.initialized = true;
+    if (engine.status.isOnline) engine.sync().catch((error) => reportFailure(error, 'init_sync'));
+  } catch (error) {
+    engine.status.lastError = messageOf(error);
+    reportFailure(error, 'initialization');
+  }
+}
+
+/** After an update or a restart of the phone the core may have stopped watching for the worker's leaving. */
+async function rearmNativeProviderEarlyOnStartup(): Promise<void> {
+  if (!isAttendanceCoreNativeAvailable()) return;
+  try {
+    await attendanceCoreModule.refreshProviderRuntime({
+      reason: 'offline_sync_initialize_rearm_exit_surveillance',
+      metadata: { source: 'offline_sync_initialize' },
+    });
+  } catch (error) {
+    reportFailure(error, 'offline_sync_initialize_rearm_native_provider');
+  }
+}
+
+async function reconcileSampleStores(reason: string): Promise<void> {
+  await findOfflineSyncPartner('offlineDb')?.reconcileSampleStores?.(reason);
+}
+
+async function restoreStoredState(engine: OfflineSyncService): Promise<void> {
+  const lastSync = await retryWithBackoff(() => keyValue.getItem(LAST_SYNC_KEY), 3, 500);
+  const lastSyncAt = Number.parseInt(lastSync ?? '', 10);
+  if (Number.isFinite(lastSyncAt)) engine.status.lastSyncAt = lastSyncAt;
+  const phase = await keyValue.getItem(PHASE_KEY).catch(() => null);
+  if (phase && PHASES.includes(phase)) engine.syncPhase = phase as SyncPhase;
+}
+
+export async function setSyncPhase(engine: OfflineSyncService, phase: SyncPhase): Promise<void> {
+  engine.syncPhase = phase;
+  await keyValue.setItem(PHASE_KEY, phase).catch(() => undefined);
+}
+
+async function runStartupIntegrityScan(reason: string): Promise<void> {
+  try {
+    await findOfflineSyncPartner('startupIntegrityScannerService')?.runStartupScan();
+  } catch (error) {
+    reportFailure(error, `offline_sync_startup_integrity_${reason}`);
+  }
+}
+
+interface NetworkReports {
+  count: number;
+}
+
+function watchNetwork(engine: OfflineSyncService): NetworkReports {
+  const reports: NetworkReports = { count: 0 };
+  engine.networkUnsubscribe?.();
+  engine.networkUnsubscribe = network.subscribe((state) => {
+    reports.count += 1;
+    const wasOnline = engine.status.isOnline;
+    applyNetworkState(engine, state);
+    if (!wasOnline && engine.status.isOnline) onReconnected(engine);
+    Promise.resolve(engine.applyAdaptiveHeartbeatPolicy('network_change')).catch(() => undefined);
+    engine.notifyListeners();
+  });
+  return reports;
+}
+
+function applyNetworkState(engine: OfflineSyncService, state: NetworkState): void {
+  engine.status.isOnline = isOnline(state);
+  engine.lastNetworkClass = mapNetworkClass(state);
+}
+
+function onReconnected(engine: OfflineSyncService): void {
+  void engine.setSyncPhase('backlog');
+  reconcileSampleStores('reconnect').catch(() => undefined);
+  syncAfterReconnection(engine).catch((error) => {
+    console.error('[OfflineSync] Reconnect sync failed after retries:', messageOf(error));
+    reportFailure(error, 'sync_on_reconnect');
+  });
+}
+
+async function syncAfterReconnection(engine: OfflineSyncService): Promise<void> {
+  if (!(await engine.waitForStartupRecoveryBeforeReconnect()) || !engine.status.isOnline) return;
+  await engine
+    .materializeAttendanceCoreOutboxToLocal(MAX_NATIVE_ROWS, {
+      attemptPhase: 'generic_early',
+      claimOwner: 'reconnect_materialization',
+      deferToStartupRecovery: false,
+    })
+    .catch(() => undefined);
+  await engine.syncWithReconnectRetry();
+}
+
+/** Whether the repairs of the start are behind us. */
+export async function waitForStartupRecoveryBeforeReconnect(engine: OfflineSyncService): Promise<boolean> {
+  if (!engine.initialized && engine.initializePromise) {
+    const limit = RECONNECT_STARTUP_RECOVERY_TIMEOUT_MS;
+    await withBoundedTimeout(engine.initializePromise, limit, 'startup_recovery').catch(() => undefined);
+  }
+  return engine.initialized;
+}
+
+/** The listener may be silent for a while; whatever it says meanwhile is newer than this answer. */
+async function readNetworkOnce(engine: OfflineSyncService, reports: NetworkReports): Promise<void> {
+  const countBefore = reports.count;
+  const label = 'initial_network_state';
+  try {
+    const state = await withBoundedTimeout(network.fetch(), STARTUP_SIDECAR_TIMEOUT_MS, label);
+    if (reports.count === countBefore) applyNetworkState(engine, state);
+  } catch (error) {
+    await logRuntimeEvent({
+      event: 'startup_network_state_unavailable',
+      code: messageOf(error) === `${label}_timeout` ? 'timeout' : 'rejected',
+      listenerVerdictObserved: reports.count > 0,
+      isOnline: engine.status.isOnline,
+    });
+  }
+}
+
+function startSampleReconcileLoop(engine: OfflineSyncService): void {
+  clock.clearInterval(engine.sampleReconcileInterval);
+  engine.sampleReconcileInterval = clock.setInterval(() => {
+    reconcileSampleStores('periodic_15m').catch(() => undefined);
+  }, SAMPLE_RECONCILE_INTERVAL_MS);
+}
+
+/** Undoes what the start set up. A pass that is running goes on, but can no longer release the lock of a later one. */
+export function destroy(engine: OfflineSyncService): void {
+  stopRecoveryService();
+  engine.networkUnsubscribe?.();
+  engine.networkUnsubscribe = null;
+  clock.clearInterval(engine.syncInterval);
+  engine.syncInterval = null;
+  clock.clearInterval(engine.sampleReconcileInterval);
+  engine.sampleReconcileInterval = null;
+  engine.listeners.clear();
+
+  clearSyncLock(engine);
+  engine.lastCheckInTimeByActor.clear();
+  engine.lastCheckOutTimeByEntry.clear();
+  engine.updateMutex.reset();
+  engine.timeEntryMutex.reset();
+  engine.nativeAttendanceMaterializationChain = createChain();
+  engine.forceSyncInFlight = null;
+  engine.onComplianceAlertsCallback = null;
+  engine.onSessionErrorCallback = null;
+  engine.pendingSessionErrorNotification = false;
+  engine.lastNetworkClass = 'unknown';
+  engine.autoSyncAdaptiveEnabled = false;
+  engine.autoSyncBaseIntervalMs = 0;
+  engine.lastAutoSyncRunAt = 0;
+  clearBootstrapCache();
+
+  Object.assign(engine.status, {
+    heartbeatIntervalSeconds: undefined,
+    heartbeatReasonCode: undefined,
+    heartbeatReason: undefined,
+    heartbeatCadenceClass: undefined,
+    heartbeatNetworkClass: 'unknown',
+    foreignWorkerPreservedRowsCount: 0,
+    foreignWorkerSyncQueueCount: 0,
+    foreignWorkerExpiredQueueCount: 0,
+    foreignWorkerOfflineV2OutboxCount: 0,
+    offlineV2DeadLetterCount: 0,
+    offlineV2NeedsReviewCount: 0,
+    offlineCapacityBudget: createEmptyCapacityBudget(),
+  } satisfies Partial<OfflineSyncService['status']>);
+  engine.lastOfflineV2Checkpoint = null;
+  engine.initialized = false;
+}
+
+async function stopRecoveryService(): Promise<void> {
+  try {
+    await findOfflineSyncPartner('attendanceRecoveryService')?.stop();
+  } catch {
+    // Nothing depends on it any more.
+  }
+}
