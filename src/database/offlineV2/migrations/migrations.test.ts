@@ -4,6 +4,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
 import { storageOf } from '../../../platform/node/storageOf';
 import { OfflineV2SqliteClient } from '../client';
+import { openFreshLedger } from '../testing/freshLedger';
 import { provenOwner, readUnsentWork, writeLedger } from '../testing/oldLedgers';
 import { assertMigrationChainIsContinuous, getMigrationPlan, getRollbackPlan, OFFLINE_V2_MIGRATIONS } from '.';
 
@@ -61,6 +62,12 @@ test.each([10, 19, 25, 30])(
     await Promise.all([fresh.client.destroy(), old.client.destroy()]);
   },
 );
+
+test('the ledgers that other tests use are like those of a new installation', async () => {
+  const [fresh, quick] = [await openLedger(null), await openFreshLedger()];
+  expect(await describeSchema(quick)).toEqual(await describeSchema(fresh.db));
+  await Promise.all([fresh.client.destroy(), quick.close()]);
+});
 
 test('step 20 gives rows the one company their links name and sets aside what it cannot tell', async () => {
   const session = (
