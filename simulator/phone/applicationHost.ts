@@ -11,6 +11,8 @@ import {
 
 export interface ApplicationProcess {
   hasScreen: boolean;
+  /** In another process than the phone. */
+  isElsewhere: boolean;
   send(message: MessageFromPhone): void;
   /** Ends the process; resolves when it holds nothing of the phone any more. */
   end(): Promise<void> | void;
@@ -48,6 +50,10 @@ export class ApplicationHost {
   }
 
   /** Ends the earlier process; whoever must not meet its remains awaits `end` before. */
+  get hasScreen(): boolean {
+    return this.running?.process.hasScreen ?? false;
+  }
+
   attach(process: ApplicationProcess, surroundings: ApplicationSurroundings): ApplicationSession {
     void this.end();
     const running: Running = { process, surroundings, questions: new Map() };

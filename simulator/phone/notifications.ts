@@ -105,7 +105,7 @@ export function createNotifications(
     const next = Math.min(...kept.value.scheduled.map((entry) => entry.dueAt));
     alarm = Number.isFinite(next) ? time.setTimeout(deliverDue, next - now) : null;
   };
-  time.onChange(deliverDue);
+  time.onWallClockChange(deliverDue);
   deliverDue();
 
   const service: PhoneServices['notifications'] = {

@@ -2,18 +2,22 @@ import type { PermissionAnswer, PermissionName, PermissionsPort } from '../../sr
 import type { Keep } from './parts';
 
 type Status = PermissionAnswer['status'];
+type Decision = 'granted' | 'denied';
 
 interface PermissionsState {
   statuses: Record<PermissionName, Status>;
   refusals: Partial<Record<PermissionName, number>>;
   exactLocation: boolean;
   locationServices: boolean;
-  /** How the worker answers when the application asks. */
-  answers: 'granted' | 'denied';
+  exactAlarms: boolean;
+  batteryOptimized: boolean;
+  /** How the worker answers when the application asks; "ask" leaves the question open for whoever plays him. */
+  worker: Decision | 'ask';
 }
 
 const REFUSALS_BEFORE_SILENCE = 2;
 
+/** What the worker allows the application. */
 export function createPermissions(keep: Keep) {
   const kept = keep<PermissionsState>('permissions', {
     statuses: {
@@ -28,13 +32,21 @@ export function createPermissions(keep: Keep) {
     refusals: {},
     exactLocation: true,
     locationServices: true,
-    answers: 'granted',
+    exactAlarms: false,
+    batteryOptimized: true,
+    worker: 'granted',
   });
+  const listeners = new Set<() => void>();
+  let questions: { name: PermissionName; decide(decision: Decision): void }[] = [];
 
+  const change = (fields: Partial<PermissionsState>) => {
+    kept.change(fields);
+    for (const listener of listeners) listener();
+  };
   const set = (name: PermissionName, status: Status) => {
     const statuses = { ...kept.value.statuses, [name]: status };
     if (name === 'locationForeground' && status !== 'granted') statuses.locationBackground = status;
-    kept.change({ statuses });
+    change({ statuses });
   };
   const read = (name: PermissionName): PermissionAnswer => {
     const { statuses, refusals, exactLocation } = kept.value;
@@ -46,6 +58,10 @@ export function createPermissions(keep: Keep) {
     if (!name.startsWith('location')) return answer;
     return { ...answer, accuracy: status !== 'granted' ? 'none' : exactLocation ? 'fine' : 'coarse' };
   };
+  const askWorker = async (name: PermissionName): Promise<Decision> => {
+    const { worker } = kept.value;
+    return worker === 'ask' ? new Promise((decide) => questions.push({ name, decide })) : worker;
+  };
 
   const service: PermissionsPort = {
     get: async (name) => read(name),
@@ -54,10 +70,11 @@ export function createPermissions(keep: Keep) {
       if (present.status === 'granted' || !present.canAskAgain) return present;
       // Android does not offer "all the time" to an application that may not see the position at all.
       if (name === 'locationBackground' && read('locationForeground').status !== 'granted') return present;
-      if (kept.value.answers === 'denied') {
+      const decision = await askWorker(name);
+      if (decision === 'denied') {
         kept.change({ refusals: { ...kept.value.refusals, [name]: (kept.value.refusals[name] ?? 0) + 1 } });
       }
-      set(name, kept.value.answers);
+      set(name, decision);
       return read(name);
     },
     locationServicesEnabled: async () => kept.value.locationServices,
@@ -66,15 +83,27 @@ export function createPermissions(keep: Keep) {
   return {
     service,
     read,
-    get locationServices() {
-      return kept.value.locationServices;
+    change,
+    get state() {
+      return kept.value;
+    },
+    onChange(listener: () => void) {
+      listeners.add(listener);
+    },
+    /** The dialogs go with the application that opened them. */
+    closeQuestions() {
+      questions = [];
     },
     control: {
-      state: () => kept.value,
+      state: () => ({ ...kept.value, questions: questions.map(({ name }) => name) }),
       set,
-      setExactLocation: (exactLocation: boolean) => kept.change({ exactLocation }),
-      setLocationServices: (locationServices: boolean) => kept.change({ locationServices }),
-      answerRequestsWith: (answers: 'granted' | 'denied') => kept.change({ answers }),
+      setExactLocation: (exactLocation: boolean) => change({ exactLocation }),
+      setLocationServices: (locationServices: boolean) => change({ locationServices }),
+      setExactAlarms: (exactAlarms: boolean) => change({ exactAlarms }),
+      setBatteryOptimized: (batteryOptimized: boolean) => change({ batteryOptimized }),
+      answerRequestsWith: (worker: PermissionsState['worker']) => change({ worker }),
+      /** Decides the oldest open question. */
+      answerQuestion: (decision: Decision) => questions.shift()?.decide(decision),
     },
   };
 }

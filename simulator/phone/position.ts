@@ -82,7 +82,7 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
     if (permissions.read('locationForeground').status !== 'granted') {
       throw new Error('Not authorized to use location services');
     }
-    if (!permissions.locationServices) {
+    if (!permissions.state.locationServices) {
       throw new Error('Location request failed due to unsatisfied device settings');
     }
   };

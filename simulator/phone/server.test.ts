@@ -43,7 +43,7 @@ test('the phone lives on when its application dies: notices arrive, and the one 
   void first.link.services.keyValue.setItem('a', 'b');
   await first.closed;
 
-  server.phone.control.time.advance(60_000);
+  await server.phone.control.time.advance(60_000);
   await new Promise((done) => setTimeout(done, 30));
   server.phone.control.notifications.tap('shift');
   const second = await connect();

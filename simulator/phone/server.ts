@@ -53,6 +53,7 @@ function ended(socket: WebSocket): Promise<void> {
 export async function createPhoneServer(options: PhoneServerOptions): Promise<PhoneServer> {
   const { server = createServer(), pageOrigins = [] } = options;
   const phone = createPhone(options);
+  phone.switchOn();
   const sockets = new WebSocketServer({ noServer: true });
   const oneAfterTheOther = createChain();
 
@@ -62,6 +63,7 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
       if (socket.readyState !== socket.OPEN) return;
       const session = phone.attach({
         hasScreen,
+        isElsewhere: true,
         send: (message) => socket.send(encode(message)),
         end: () => ended(socket),
       });

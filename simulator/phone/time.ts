@@ -1,26 +1,31 @@
 import { createLongTimers } from '../../src/platform/longTimers';
-import type { Kept } from './kept';
-
-export interface SimulatedTimeState {
-  aheadMs: number;
-  /** By how much the phone's own wall clock is wrong. */
-  wallErrorMs: number;
-}
+import { countFrom } from '../../src/platform/simulated/elapsedTime';
+import type { PhoneState } from '../../src/platform/simulated/protocol';
+import type { Keep } from './parts';
 
 /** The one time that phone, native core and backend live in. It only moves ahead, as real time does. */
 export class SimulatedTime {
-  private readonly timers = createLongTimers();
+  private readonly kept;
+  private readonly timers = createLongTimers({ keepProcessAlive: false });
   private readonly listeners = new Set<() => void>();
+  private readonly wallClockListeners = new Set<() => void>();
+  private elapsed: () => number;
 
   readonly setTimeout = this.timers.setTimeout;
   readonly clearTimeout = this.timers.clearTimeout;
   readonly setInterval = this.timers.setInterval;
   readonly clearInterval = this.timers.clearInterval;
 
-  constructor(private readonly kept: Kept<SimulatedTimeState>) {}
+  constructor(keep: Keep) {
+    this.kept = keep('time', { aheadMs: 0, wallErrorMs: 0, bootCount: 1, bootedAt: Date.now() });
+    // Written at once: the next process on this storage counts on from the same switching on.
+    this.kept.change({});
+    this.elapsed = countFrom(Math.max(0, this.now() - this.kept.value.bootedAt));
+  }
 
-  get state(): SimulatedTimeState {
-    return this.kept.value;
+  get state(): PhoneState['time'] {
+    const { aheadMs, wallErrorMs, bootCount } = this.kept.value;
+    return { aheadMs, wallErrorMs, bootCount, elapsedMs: this.elapsedRealtime() };
   }
 
   /** The true time. */
@@ -33,8 +38,18 @@ export class SimulatedTime {
     return this.now() + this.kept.value.wallErrorMs;
   }
 
-  advance(ms: number): void {
-    if (!(ms >= 0)) throw new Error('Time only moves ahead');
+  /** Milliseconds since the phone was switched on. */
+  elapsedRealtime(): number {
+    return this.elapsed();
+  }
+
+  /** When the next timer is due; a moment at the least, so that time always moves. */
+  nextDueIn(): number {
+    return Math.max(1, this.timers.nextDueIn());
+  }
+
+  step(ms: number): void {
+    this.elapsed = countFrom(this.elapsed() + ms);
     this.kept.change({ aheadMs: this.kept.value.aheadMs + ms });
     this.tell();
     this.timers.skip(ms);
@@ -43,10 +58,20 @@ export class SimulatedTime {
   setWallError(wallErrorMs: number): void {
     this.kept.change({ wallErrorMs });
     this.tell();
+    for (const listener of this.wallClockListeners) listener();
+  }
+
+  switchOn(): void {
+    this.elapsed = countFrom(0);
+    this.kept.change({ bootCount: this.kept.value.bootCount + 1, bootedAt: this.now() });
   }
 
   onChange(listener: () => void): void {
     this.listeners.add(listener);
+  }
+
+  onWallClockChange(listener: () => void): void {
+    this.wallClockListeners.add(listener);
   }
 
   private tell(): void {

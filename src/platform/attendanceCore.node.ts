@@ -1,7 +1,14 @@
 import type { AttendanceCorePort } from './attendanceCore.types';
+import { ownPhone, phoneLink } from './node/phoneLink';
+import { remoteAttendanceCore } from './simulated/attendanceCore';
 
 export type * from './attendanceCore.types';
 
+const remote = remoteAttendanceCore(phoneLink);
+
 export const attendanceCore: AttendanceCorePort = {
-  module: () => null,
+  module() {
+    const phone = ownPhone();
+    return phone ? phone.attendanceCore() : remote.module();
+  },
 };

@@ -13,10 +13,12 @@ interface Timer {
 export interface LongTimers extends Pick<Clock, 'setTimeout' | 'clearTimeout' | 'setInterval' | 'clearInterval'> {
   /** Lets the running timers come due earlier, as if this time had passed. */
   skip(ms: number): void;
+  /** Infinity when no timer runs. */
+  nextDueIn(): number;
 }
 
 /** Timers of any length. The engine's own are looked up at each call, so that a test's fake timers take part. */
-export function createLongTimers(): LongTimers {
+export function createLongTimers({ keepProcessAlive = true } = {}): LongTimers {
   const running = new Set<Timer>();
 
   const arm = (timer: Timer, left: number) => {
@@ -26,11 +28,15 @@ export function createLongTimers(): LongTimers {
     timer.current = globalThis.setTimeout(
       () => {
         if (left > LONGEST_DELAY) return arm(timer, left - LONGEST_DELAY);
-        running.delete(timer);
-        timer.fire();
+        fireIfRunning(timer);
       },
       Math.min(left, LONGEST_DELAY),
     );
+    if (!keepProcessAlive) (timer.current as { unref?(): void }).unref?.();
+  };
+  const leftOf = (timer: Timer) => timer.left - (performance.now() - timer.armedAt);
+  const fireIfRunning = (timer: Timer) => {
+    if (running.delete(timer)) timer.fire();
   };
   const start = (fire: () => void, delayMs: number) => {
     const timer: Timer = { fire, left: 0, armedAt: 0 };
@@ -57,10 +63,13 @@ export function createLongTimers(): LongTimers {
     },
     clearInterval: clear,
     skip(ms) {
-      for (const timer of [...running]) {
+      const due = [...running].map((timer) => ({ timer, left: leftOf(timer) - ms })).sort((a, b) => a.left - b.left);
+      for (const { timer, left } of due) {
         globalThis.clearTimeout(timer.current);
-        arm(timer, Math.max(0, timer.left - (performance.now() - timer.armedAt) - ms));
+        if (left > 0) arm(timer, left);
+        else void Promise.resolve(timer).then(fireIfRunning);
       }
     },
+    nextDueIn: () => Math.min(...[...running].map(leftOf)),
   };
 }

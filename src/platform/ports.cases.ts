@@ -5,6 +5,7 @@ import type { Phone } from '../../simulator/phone';
 import type { NotificationRequest } from './notifications.types';
 
 interface Ports {
+  attendanceCore: typeof import('./attendanceCore.node').attendanceCore;
   appState: typeof import('./appState.node').appState;
   backgroundTasks: typeof import('./backgroundTasks.node').backgroundTasks;
   clock: typeof import('./clock.node').clock;
@@ -137,7 +138,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     const cleared = jest.fn();
     clock.setTimeout(fired, 3_600_000);
     clock.clearTimeout(clock.setTimeout(cleared, 3_600_000));
-    phone.time.advance(3_600_000);
+    await phone.time.advance(3_600_000);
     phone.time.setWallError(-86_400_000);
     await settle();
     expect(fired).toHaveBeenCalledTimes(1);
@@ -243,10 +244,10 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await service.post(notice('break', { type: 'date', at: clock.now() + 600_000 }, 'break'));
     await service.post(notice('longer break', { type: 'date', at: clock.now() + 900_000 }, 'break'));
     await service.post(notice('hourly', { type: 'interval', seconds: 3_600, repeats: true }, 'hourly'));
-    phone.time.advance(900_000);
+    await phone.time.advance(900_000);
     await settle();
     expect(await titles()).toEqual(['longer break']);
-    phone.time.advance(7_200_000);
+    await phone.time.advance(7_200_000);
     await settle();
     expect(await titles()).toEqual(['longer break', 'hourly']);
     expect((await service.scheduled()).map(({ identifier }) => identifier)).toEqual(['hourly']);
@@ -282,6 +283,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
   async 'a settings page takes the application’s place until the worker leaves it'({ phoneSettings, appState }, phone) {
     const states: string[] = [];
     const stop = appState.subscribe((state) => states.push(state));
+    phone.permissions.answerRequestsWith('ask');
     await phoneSettings.openActivity('android.settings.LOCATION_SOURCE_SETTINGS');
     expect(appState.current()).toBe('background');
     expect(phone.settings.page()).toEqual({ action: 'android.settings.LOCATION_SOURCE_SETTINGS' });
@@ -290,6 +292,36 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(states).toEqual(['background', 'active']);
     stop();
     await expect(phoneSettings.openActivity('no.such.PAGE')).rejects.toThrow();
+
+    phone.permissions.answerRequestsWith('granted');
+    phone.permissions.setLocationServices(false);
+    await phoneSettings.openActivity('android.settings.LOCATION_SOURCE_SETTINGS');
+    await phone.time.advance(1_000);
+    expect(phone.permissions.state().locationServices).toBe(true);
+    expect(phone.settings.page()).toBeNull();
+  },
+
+  async 'the native core answers for its clocks at once, and for the rest later'({ attendanceCore }, phone) {
+    const core = attendanceCore.module()!;
+    expect(core.getPrivacyClockNow!()).toBe(0);
+    const serverTime = Date.UTC(2026, 5, 15);
+    core.setServerTimeAnchor!(serverTime, core.getElapsedRealtimeMs!());
+    await phone.time.advance(60_000);
+    await settle();
+    phone.time.setWallError(3_600_000);
+    expect(core.getPrivacyClockNow!() - serverTime).toBeGreaterThanOrEqual(60_000);
+    expect(core.getPrivacyClockNow!() - serverTime).toBeLessThan(65_000);
+    expect(core.getRawRetentionClock!()).toMatchObject({ timeTrust: 'trusted_server_anchor', bootCount: 1 });
+    phone.time.setWallError(0);
+
+    expect(await core.getSystemPermissionStatus!()).toMatchObject({ canScheduleExactAlarms: false });
+    await core.requestExactAlarmAccess!();
+    await phone.time.advance(1_000);
+    expect(await core.getSystemPermissionStatus!()).toMatchObject({ canScheduleExactAlarms: true });
+    phone.attendanceCore.misbehave('getUiProjection', { fails: 'no answer' });
+    await expect(core.getUiProjection()).rejects.toThrow('no answer');
+    phone.attendanceCore.misbehave('getUiProjection', null);
+    expect(await core.getUiProjection()).toEqual(expect.any(Object));
   },
 
   async 'links reach the application, and other applications'({ links }, phone) {

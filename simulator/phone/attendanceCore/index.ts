@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import type { AttendanceCoreNativeModule } from '../../../src/platform/attendanceCore.types';
 import type { Position } from '../../../src/platform/location.types';
+import type { ServerTimeAnchor } from '../../../src/platform/simulated/clockReading';
 import { Attendance } from './attendance';
 import { BackgroundSync } from './backgroundSync';
-import type { ServerTimeAnchor } from './clockReading';
 import { HeldConfiguration } from './configuration';
 import { Continuations } from './continuations';
 import { DeviceKey } from './deviceKey';
@@ -27,7 +27,6 @@ import type { Surroundings } from './surroundings';
 import { TrustedTime } from './trustedTime';
 
 export { SYNC_TASK } from './backgroundSync';
-export { readClocks, type ServerTimeAnchor } from './clockReading';
 export type { Misbehaviour } from './misbehaviour';
 export type { PermissionsOfCore, Surroundings } from './surroundings';
 
@@ -36,7 +35,7 @@ export interface AttendanceCore {
   module(): AttendanceCoreNativeModule;
   /** A fix of the phone's location provider; what the core may not look at leaves no trace in it. */
   positionFix(position: Position): void;
-  /** With `readClocks`, whoever stands between core and application can answer the clock members at once. */
+  /** With it, `readClocks` answers the clock members at once for an application in another process. */
   serverTimeAnchor(): ServerTimeAnchor | null;
   /** Permissions, location services or the phone's clocks have changed. */
   surroundingsChanged(): void;

@@ -18,6 +18,9 @@ export interface Surroundings {
   apiLevel(): number;
   permissions(): PermissionsOfCore;
   battery?(): { optimized: boolean; backgroundRestricted: boolean };
+  exactAlarms?(): boolean;
+  /** Opens a page of the phone's settings in the application's place. */
+  openSettings?(action: string): void;
   /** Where the phone is, at the moment at which the core looks; null where it cannot tell. */
   measure?(): Position | null;
   /**

@@ -1,5 +1,10 @@
+import {
+  anchorAt,
+  type ClockReading,
+  readClocks,
+  type ServerTimeAnchor,
+} from '../../../src/platform/simulated/clockReading';
 import type { RawRetentionClock } from '../../../src/services/attendanceCore/rawRetention';
-import { type ClockReading, readClocks, type ServerTimeAnchor } from './clockReading';
 import type { Cell, Journal } from './journal';
 import type { Surroundings } from './surroundings';
 
@@ -27,8 +32,8 @@ export class TrustedTime {
   }
 
   setAnchor(serverWallMs: number, elapsedMs: number): void {
-    if (!(serverWallMs > 0) || !(elapsedMs >= 0) || elapsedMs > this.elapsed()) return;
-    this.anchor.set({ serverWallMs, elapsedMs, bootCount: this.surroundings.bootCount() });
+    const anchor = anchorAt(serverWallMs, elapsedMs, this.elapsed(), this.surroundings.bootCount());
+    if (anchor) this.anchor.set(anchor);
   }
 
   elapsed(): number {

@@ -10,6 +10,7 @@ import { ownStorageFaults } from './storageFaults';
 const KEPT = Symbol.for('orvanta.phone');
 
 let link: PhoneLink | null = null;
+let isPhoneElsewhere = false;
 
 /** The phone lives longer than the application: also when a test loads the application's modules anew. */
 export function phoneOfThisProcess(): Phone {
@@ -24,6 +25,7 @@ export function phoneLink(): PhoneLink {
     // Text in both directions, so that neither side can change what belongs to the other.
     const session = phoneOfThisProcess().attach({
       hasScreen: true,
+      isElsewhere: false,
       send: (message) => link?.receive(decode(encode(message))),
       end() {
         link = null;
@@ -34,8 +36,14 @@ export function phoneLink(): PhoneLink {
   return link!;
 }
 
+/** Null where the phone is another process. */
+export function ownPhone(): Phone | null {
+  return isPhoneElsewhere ? null : phoneOfThisProcess();
+}
+
 /** Makes this process the application of a phone that runs elsewhere. It dies when that phone ends it. */
 export async function linkToPhone(address: string): Promise<void> {
+  isPhoneElsewhere = true;
   const socket = new NodeWebSocket(address);
   use(await openPhoneLink(socket as unknown as WebSocket));
   socket.once('close', () => process.kill(process.pid, 'SIGKILL'));

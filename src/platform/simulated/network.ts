@@ -6,7 +6,7 @@ export const simulatedNetwork = (link: () => PhoneLink): NetworkPort => ({
   subscribe(listener) {
     let stopped = false;
     const stop = link().onState('network', listener);
-    queueMicrotask(() => {
+    Promise.resolve().then(() => {
       if (!stopped) listener(link().state.network);
     });
     return () => {

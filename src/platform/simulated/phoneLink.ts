@@ -1,3 +1,4 @@
+import { countFrom } from './elapsedTime';
 import {
   fromPlainError,
   type MessageFromPhone,
@@ -19,11 +20,13 @@ export class PhoneLink {
   private readonly calls = new Map<number, { done(value: unknown): void; fail(error: Error): void }>();
   private readonly listeners = new Map<string, Set<Handler>>();
   private readonly handlers = new Map<Question, Handler>();
+  private elapsed: () => number;
 
   constructor(
     private readonly send: (message: MessageToPhone) => void,
     readonly state: PhoneState,
   ) {
+    this.elapsed = countFrom(state.time.elapsedMs);
     this.services = new Proxy({} as PhoneServices, {
       get: (_, service: string) =>
         new Proxy(
@@ -36,6 +39,11 @@ export class PhoneLink {
           },
         ),
     });
+  }
+
+  /** Milliseconds since the phone was switched on. */
+  elapsedRealtime(): number {
+    return this.elapsed();
   }
 
   on<Name extends keyof PhoneEvents>(name: Name, listener: (data: PhoneEvents[Name]) => void): () => void {
@@ -64,6 +72,7 @@ export class PhoneLink {
       else call?.done(message.value);
     } else if ('state' in message) {
       Object.assign(this.state, message.state);
+      if (message.state.time) this.elapsed = countFrom(message.state.time.elapsedMs);
       for (const [name, value] of Object.entries(message.state)) this.tell(`state ${name}`, value);
     } else if ('event' in message) {
       this.tell(`event ${message.event}`, message.data);

@@ -1,4 +1,5 @@
 import type { AppStateName } from '../appState.types';
+import type { PrivacySensingPermission } from '../attendanceCore.types';
 import type { CrashEvent } from '../crashReporting.types';
 import type { DevicePort } from '../device.types';
 import type { FileStore } from '../files.types';
@@ -17,6 +18,7 @@ import type { PhoneSettingsPort } from '../phoneSettings.types';
 import type { SecureStore } from '../secureStore.types';
 import type { SqlChange, SqliteOpenOptions, SqlValue } from '../sqlite.types';
 import type { UpdatesPort } from '../updates.types';
+import type { ServerTimeAnchor } from './clockReading';
 import type { StorageFault } from './storageFault.types';
 
 /** Databases by number, since a connection cannot travel. */
@@ -66,6 +68,8 @@ export interface PhoneServices {
     setVisible(visible: boolean): Promise<void>;
   };
   startupTrail: { append(line: string): Promise<void>; beginRun(): Promise<void> };
+  /** The members of the native attendance core that this phone has. */
+  attendanceCore: Record<string, (...args: unknown[]) => Promise<unknown>>;
   records: {
     crash(event: CrashEvent): Promise<void>;
     haptic(entry: HapticEntry): Promise<void>;
@@ -79,7 +83,17 @@ export interface PhoneState {
     aheadMs: number;
     /** By how much the phone's wall clock is wrong. */
     wallErrorMs: number;
+    /** Since the phone was switched on, at the moment of telling. */
+    elapsedMs: number;
+    /** How often it was switched on. */
+    bootCount: number;
   };
+  /** Null on a phone without the native attendance core. */
+  attendanceCore: {
+    constants: Record<string, unknown>;
+    operations: string[];
+    anchor: ServerTimeAnchor | null;
+  } | null;
   appState: AppStateName;
   network: NetworkState;
   device: {
@@ -101,6 +115,7 @@ export interface PhoneEvents {
   notificationReceived: ShownNotification;
   notificationTapped: NotificationTap;
   link: string;
+  attendancePrivacyChanged: PrivacySensingPermission;
 }
 
 /** What the phone asks of the running application. */

@@ -3,7 +3,7 @@ import { createLongTimers } from '../longTimers';
 import type { PhoneState } from './protocol';
 
 const timers = createLongTimers();
-let time: PhoneState['time'] = { aheadMs: 0, wallErrorMs: 0 };
+let time: Pick<PhoneState['time'], 'aheadMs' | 'wallErrorMs'> = { aheadMs: 0, wallErrorMs: 0 };
 
 /** When the simulated time moves ahead, it is as if that time had passed: due timers fire. */
 export function followPhoneTime(next: PhoneState['time']): void {

@@ -6,6 +6,11 @@ import { answer } from './answer';
 export function systemMembers(core: CoreParts) {
   const { time, sensing, surroundings, lookout } = core;
   const displayLanguage = core.journal.cell<'ro' | 'en'>('displayLanguage', 'ro');
+  const openSettings = (action: string) =>
+    answer(() => {
+      surroundings.openSettings?.(action);
+      return true;
+    });
   return {
     offlineV2EncryptionMigrationEpoch: 1,
     getPrivacyClockNow: () => time.now() ?? 0,
@@ -23,11 +28,11 @@ export function systemMembers(core: CoreParts) {
       answer(() => ({ nativeAttendanceSchemaVersion: 1, minimumIosAutoAttendanceVersion: null, platform: 'android' })),
     getSystemPermissionStatus: () =>
       answer(() => ({
-        canScheduleExactAlarms: true,
+        canScheduleExactAlarms: surroundings.exactAlarms?.() !== false,
         isIgnoringBatteryOptimizations: surroundings.battery?.().optimized !== true,
         sdkInt: surroundings.apiLevel(),
       })),
-    requestExactAlarmAccess: () => answer(() => true),
-    requestIgnoreBatteryOptimizations: () => answer(() => true),
+    requestExactAlarmAccess: () => openSettings('android.settings.REQUEST_SCHEDULE_EXACT_ALARM'),
+    requestIgnoreBatteryOptimizations: () => openSettings('android.settings.REQUEST_IGNORE_BATTERY_OPTIMIZATIONS'),
   } satisfies Partial<AttendanceCoreNativeModule>;
 }

@@ -1,4 +1,4 @@
-import { normalizeRawRetentionClock, type RawRetentionClock } from '../../../src/services/attendanceCore/rawRetention';
+import { normalizeRawRetentionClock, type RawRetentionClock } from '../../services/attendanceCore/rawRetention';
 
 /** The server's time at a moment that the phone can still count from. */
 export interface ServerTimeAnchor {
@@ -13,6 +13,17 @@ export interface ClockReading {
   /** How long ago the server's time was learnt. */
   anchorAge: number | null;
   retentionClock: RawRetentionClock;
+}
+
+/** Null where the server's time could not have been learnt at that moment. */
+export function anchorAt(
+  serverWallMs: number,
+  elapsedMs: number,
+  elapsedNow: number,
+  bootCount: number,
+): ServerTimeAnchor | null {
+  const isPossible = serverWallMs > 0 && elapsedMs >= 0 && elapsedMs <= elapsedNow;
+  return isPossible ? { serverWallMs, elapsedMs, bootCount } : null;
 }
 
 /** Needs nothing but its arguments, so that a browser can answer at once for a core in another process. */

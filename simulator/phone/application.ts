@@ -1,0 +1,111 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { AppStateName } from '../../src/platform/appState.types';
+import type { PhoneServices } from '../../src/platform/simulated/protocol';
+import { singleFlight } from '../../src/utils/async';
+import type { ApplicationHost } from './applicationHost';
+import type { Keep } from './parts';
+import type { SimulatedTime } from './time';
+
+const LINKS_OF_OTHERS = /^(https?|tel|mailto|sms|geo|market):/i;
+const WORK_LIMIT_MS = 2_000;
+const KEPT_LINKS = 200;
+/** A process that was started for background work alone is ended when it has had none for so long. */
+const IDLE_LIMIT_MS = 30_000;
+
+/** When the application runs, is in front, and is started: by the worker, by a link, or by the phone for its work. */
+export function createApplication(
+  keep: Keep,
+  time: SimulatedTime,
+  host: ApplicationHost,
+  startWithoutScreen: (() => Promise<void>) | undefined,
+) {
+  const pushTasks = keep<string[]>('pushTasks', []);
+  const openedLinks = keep<string[]>('openedLinks', []);
+  let state: AppStateName = 'background';
+  let launchLink: string | null = null;
+  let idle: object | null = null;
+  const work = new Set<Promise<unknown>>();
+
+  const setState = (next: AppStateName) => {
+    if (next === state) return;
+    state = next;
+    host.push({ appState: state });
+  };
+  const startForWork = startWithoutScreen && singleFlight(startWithoutScreen);
+  const endWhenIdle = () => {
+    time.clearTimeout(idle);
+    idle = time.setTimeout(() => {
+      if (work.size === 0 && !host.hasScreen) void host.end();
+    }, IDLE_LIMIT_MS);
+  };
+
+  /** Runs one of the application's tasks, in the process that is there or in a new one without a screen. */
+  const wake = async (name: string, data: Record<string, unknown> = {}): Promise<unknown> => {
+    if (!host.isRunning) await startForWork?.();
+    const run = host.ask('runTask', { name, data });
+    work.add(run);
+    try {
+      return await run;
+    } finally {
+      work.delete(run);
+      if (!host.hasScreen) endWhenIdle();
+    }
+  };
+
+  return {
+    services: {
+      links: {
+        initialUrl: async () => launchLink,
+        canOpen: async (url) => LINKS_OF_OTHERS.test(url),
+        async open(url) {
+          if (!LINKS_OF_OTHERS.test(url)) {
+            throw new Error(`Could not open URL '${url}': No Activity found to handle Intent`);
+          }
+          openedLinks.set([...openedLinks.value, url].slice(-KEPT_LINKS));
+        },
+      },
+      application: {
+        async registerPushTask(name) {
+          pushTasks.set([...new Set([...pushTasks.value, name])]);
+        },
+        setVisible: async (isVisible) => setState(isVisible ? 'active' : 'background'),
+      },
+    } satisfies Partial<PhoneServices>,
+
+    get state() {
+      return state;
+    },
+    get isInFront() {
+      return host.isRunning && state === 'active';
+    },
+    setState,
+    wake,
+    /** Resolves when the work that the phone has started is done, or takes too long to wait for. */
+    async settled() {
+      if (work.size > 0) await Promise.race([Promise.allSettled(work), wait(WORK_LIMIT_MS, null, { ref: false })]);
+    },
+    started(hasScreen: boolean) {
+      state = hasScreen ? 'active' : 'background';
+    },
+    ended() {
+      launchLink = null;
+    },
+    /** Hands a push message to the tasks that asked for it. */
+    deliverPush: (data: Record<string, unknown>) => Promise.allSettled(pushTasks.value.map((name) => wake(name, data))),
+
+    control: {
+      state: () => state,
+      setState,
+      isRunning: () => host.isRunning,
+      /** Opens a link of the application's own; it starts the application where that is closed. */
+      openLink(url: string) {
+        if (host.isRunning) host.emit('link', url);
+        else launchLink = url;
+        setState('active');
+      },
+      wake,
+      kill: () => host.end(),
+    },
+    openedLinks: () => openedLinks.value,
+  };
+}

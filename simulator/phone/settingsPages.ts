@@ -1,0 +1,65 @@
+import type { PermissionName } from '../../src/platform/permissions.types';
+import type { PhoneServices } from '../../src/platform/simulated/protocol';
+import type { Permissions } from './permissions';
+import type { SimulatedTime } from './time';
+
+export interface SettingsPage {
+  action: string;
+  data?: string;
+}
+
+const APPLICATION_PAGE = 'android.settings.APPLICATION_DETAILS_SETTINGS';
+const LOOK_MS = 500;
+
+/** What a worker switches on, whom the application has sent to a page. */
+const WISHES: Record<string, (permissions: Permissions) => void> = {
+  [APPLICATION_PAGE]({ state, control }) {
+    for (const [name, status] of Object.entries(state.statuses)) {
+      if (status === 'denied') control.set(name as PermissionName, 'granted');
+    }
+  },
+  'android.settings.LOCATION_SOURCE_SETTINGS': ({ control }) => control.setLocationServices(true),
+  'android.settings.REQUEST_SCHEDULE_EXACT_ALARM': ({ control }) => control.setExactAlarms(true),
+  'android.settings.REQUEST_IGNORE_BATTERY_OPTIMIZATIONS': ({ control }) => control.setBatteryOptimized(false),
+  'android.settings.IGNORE_BATTERY_OPTIMIZATION_SETTINGS': ({ control }) => control.setBatteryOptimized(false),
+};
+
+/** The phone's settings pages, which take the application's place on the screen. */
+export function createSettingsPages(
+  permissions: Permissions,
+  time: SimulatedTime,
+  setApplicationInFront: (isInFront: boolean) => void,
+) {
+  let page: SettingsPage | null = null;
+  let visit: object | null = null;
+
+  const leave = () => {
+    time.clearTimeout(visit);
+    page = null;
+    setApplicationInFront(true);
+  };
+  const open = (action: string, data?: string) => {
+    if (!action.startsWith('android.settings.')) throw new Error(`No activity answers to "${action}"`);
+    page = { action, data };
+    setApplicationInFront(false);
+    if (permissions.state.worker === 'ask') return;
+    visit = time.setTimeout(() => {
+      if (permissions.state.worker === 'granted') WISHES[action]?.(permissions);
+      leave();
+    }, LOOK_MS);
+  };
+
+  const service: PhoneServices['phoneSettings'] = {
+    openApplicationPage: async () => open(APPLICATION_PAGE),
+    openActivity: async (action, data) => open(action, data),
+  };
+  return {
+    service,
+    open,
+    control: {
+      /** The page in front, or null. */
+      page: () => page,
+      leave,
+    },
+  };
+}
