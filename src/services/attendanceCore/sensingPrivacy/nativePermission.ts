@@ -60,3 +60,14 @@ export function isVetoed(
   if (!concerns || permission.policyRevision !== policyRevision) return false;
   return allowed !== true || request.at >= endOf(permission);
 }
+
+/** A native permission names the sign-in for which it was given. */
+export function isPermissionOfSession(
+  permission: PrivacySensingPermission,
+  companyId: string | null,
+  workerId: string | null,
+  sessionGeneration: number | null,
+): boolean {
+  const { generation } = permission;
+  return typeof generation === 'string' && generation.startsWith(`${companyId}|${workerId}|${sessionGeneration}|`);
+}
