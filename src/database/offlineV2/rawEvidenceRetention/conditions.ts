@@ -6,7 +6,8 @@ type Condition = string;
 
 interface AgeConditions {
   isFresh: Condition;
-  isExpired: Condition;
+  /** One for each witness. */
+  isExpired: Condition[];
 }
 
 function columnsOf(tableAlias: string | undefined): (column: string) => string {
@@ -17,7 +18,6 @@ function anyOf(conditions: Condition[]): Condition {
   return conditions.length > 0 ? `(${conditions.join(' OR ')})` : '0';
 }
 
-/** Ranges of bare columns, so that the two retention indexes of each table serve them. */
 function ageConditions(tableAlias?: string): AgeConditions {
   const clock = getRawRetentionClock();
   const column = columnsOf(tableAlias);
@@ -37,11 +37,9 @@ function ageConditions(tableAlias?: string): AgeConditions {
         return `(${proof} AND ${captured} BETWEEN ${oldest} AND ${now})`;
       }),
     ),
-    isExpired: anyOf(
-      witnesses.map(
-        ({ proof, captured, earliest, now }) =>
-          `(${proof} AND ${captured} BETWEEN ${earliest} AND ${now - RAW_RETENTION_MS})`,
-      ),
+    isExpired: witnesses.map(
+      ({ proof, captured, earliest, now }) =>
+        `(${proof} AND ${captured} BETWEEN ${earliest} AND ${now - RAW_RETENTION_MS})`,
     ),
   };
 }
@@ -53,12 +51,14 @@ export function readableRawSql(tableAlias?: string): Condition {
   const { isFresh, isExpired } = ageConditions(tableAlias);
   // One witness may be unknown while the other proves the age: an unknown expiry is none.
   return `(${column('raw_retired_reason')} IS NULL
-    AND (${version} IS NULL OR (${version} = 1 AND ${isFresh} AND ${isExpired} IS NOT TRUE)))`;
+    AND (${version} IS NULL OR (${version} = 1 AND ${isFresh} AND ${anyOf(isExpired)} IS NOT TRUE)))`;
 }
 
 /** Of raw evidence that has to go. */
 export function expiredRawSql(): Condition {
-  return `(raw_retention_version = 1 AND raw_retired_reason IS NULL AND ${ageConditions().isExpired})`;
+  // Each witness has a partial index, which serves only a condition that names its rows in full.
+  const isLiving = 'raw_retention_version = 1 AND raw_retired_reason IS NULL';
+  return anyOf(ageConditions().isExpired.map((isExpired) => `(${isLiving} AND ${isExpired})`));
 }
 
 /** Of samples that may enter the GPS archive: readable, and captured at a time that is proven and consistent. */

@@ -16,6 +16,7 @@ export async function resolveRawSampleCaptureClock(connection: SqliteConnection,
   const { trustedNowUtc, bootCount, elapsedRealtimeMs } = getRawRetentionClock();
   if (trustedNowUtc === null || bootCount === null || elapsedRealtimeMs === null) return;
   const bootedAt = trustedNowUtc - elapsedRealtimeMs;
+  // The plus sign leads SQLite to the few rows without a capture time, not to all of this boot.
   await connection.run(
     `UPDATE location_activity_samples_v2
       SET raw_captured_at_utc = ${bootedAt} + raw_capture_elapsed_ms,
@@ -25,7 +26,7 @@ export async function resolveRawSampleCaptureClock(connection: SqliteConnection,
         SELECT sample_key FROM location_activity_samples_v2
         WHERE company_id = ? AND raw_retention_version = 1 AND raw_retired_reason IS NULL
           AND raw_retired_at_utc IS NULL AND raw_captured_at_utc IS NULL AND raw_expires_at_utc IS NULL
-          AND raw_capture_time_trust = 'device_wall_unanchored' AND raw_capture_boot_count = ${bootCount}
+          AND raw_capture_time_trust = 'device_wall_unanchored' AND +raw_capture_boot_count = ${bootCount}
           AND raw_capture_elapsed_ms BETWEEN ${Math.max(0, 1 - bootedAt)} AND ${elapsedRealtimeMs}
         ORDER BY raw_capture_elapsed_ms LIMIT ${MOST_ANCHORED_AT_ONCE})`,
     [companyId],

@@ -150,7 +150,7 @@ describe('on a full phone', () => {
     const run = jest.fn(async () => {
       if (freed) await opened.database.exec('PRAGMA max_page_count = 1000000');
     });
-    const opened = await openTestStore({ retention: { run, readableRawSql: () => '1' } });
+    const opened = await openTestStore({ retention: { run } });
     await opened.store.commitCheckIn(checkIn('warm-up'));
     run.mockClear();
     await opened.database.exec('PRAGMA max_page_count = 1');
@@ -178,7 +178,7 @@ test('writes start a retention pass at most every fifteen minutes, and never fai
   const run = jest.fn(async () => {
     throw new Error('no');
   });
-  const { store, time, database } = await openTestStore({ retention: { run, readableRawSql: () => '1' } });
+  const { store, time, database } = await openTestStore({ retention: { run } });
   for (const [later, passes] of [
     [0, 1],
     [899_999, 1],

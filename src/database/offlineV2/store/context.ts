@@ -12,8 +12,6 @@ const RETENTION_INTERVAL_MS = 15 * 60_000;
 export interface RetentionPolicy {
   /** One pass over the ledger, on the connection as it stands; opens no transaction of its own. */
   run(connection: SqliteConnection, now: number): Promise<unknown>;
-  /** Condition for raw evidence that may still be read. */
-  readableRawSql(tableAlias?: string): string;
 }
 
 export interface StorePartners {

@@ -1,5 +1,4 @@
 import { offlineV2SqliteClient } from '../client';
-import { readableRawSql } from '../rawEvidenceRetention';
 import { runOfflineV2Retention } from '../retention';
 import * as adoption from './adoption';
 import * as checkoutClaims from './checkoutClaims';
@@ -168,5 +167,5 @@ export const offlineV2Store = new OfflineV2Store({
   getDb: () => offlineV2SqliteClient.getDb(),
   withIsolatedExistingLedgerTransaction: (options) =>
     offlineV2SqliteClient.withIsolatedExistingLedgerTransaction(options),
-  retention: { run: runOfflineV2Retention, readableRawSql },
+  retention: { run: runOfflineV2Retention },
 });

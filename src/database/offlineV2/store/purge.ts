@@ -1,4 +1,5 @@
 import { runAtomicTransaction } from '../../atomicTransaction';
+import { readableRawSql } from '../rawEvidenceRetention';
 import type { StoreContext } from './context';
 import { isNonBlank } from './values';
 
@@ -68,13 +69,10 @@ export async function purgeWorkers(
   };
   const ofSameOwner = 'other.company_id = doomed.company_id AND other.worker_id = doomed.worker_id';
   await runAtomicTransaction(database, 'offline_v2_purge_workers', async () => {
-    if (context.retention) {
-      result.sampleRowsDeleted = await purge(
-        'location_activity_samples_v2',
-        `synced_location = 1 AND synced_activity = 1 AND archive_state = 'verified'
-          AND (${context.retention.readableRawSql('doomed')})`,
-      );
-    }
+    result.sampleRowsDeleted = await purge(
+      'location_activity_samples_v2',
+      `synced_location = 1 AND synced_activity = 1 AND archive_state = 'verified' AND ${readableRawSql('doomed')}`,
+    );
     result.policyViolationRowsDeleted = await purge(
       'policy_violations_v2',
       `EXISTS (SELECT 1 FROM outbox_v2 other

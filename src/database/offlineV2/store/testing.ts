@@ -56,7 +56,7 @@ export async function openTestStore(partners: Partial<StorePartners> = {}) {
   const store = new OfflineV2Store({
     getDb: async () => database,
     now: () => time.now,
-    retention: { run: async () => undefined, readableRawSql: () => '1' },
+    retention: { run: async () => undefined },
     ...partners,
   });
   return { database, store, time, ...ledgerReaders(database) };

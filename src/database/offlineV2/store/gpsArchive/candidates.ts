@@ -23,6 +23,8 @@ export const MOST_POINTS_OF_A_CHUNK = 256;
 
 const CAPTURED_AT = 'COALESCE(raw_location_captured_at_utc, timestamp)';
 const IS_IN_NO_CHUNK = "archive_state = 'unassigned' AND archive_chunk_id IS NULL";
+/** The plus signs leave the choice of the index to the narrower conditions beside it. */
+const IS_OWNED = '+company_id = ? AND +worker_id = ?';
 const HAS_A_POSITION = 'latitude IS NOT NULL AND longitude IS NOT NULL';
 
 async function selectArchivable(
@@ -32,7 +34,7 @@ async function selectArchivable(
 ): Promise<LocationActivitySampleRow[]> {
   const rows = await database.all<SelectedSample>(
     `SELECT ${SAMPLE_SELECT} FROM ${SAMPLES_TABLE}
-      WHERE company_id = ? AND worker_id = ? AND ${archivableRawSampleSql()} AND ${condition}`,
+      WHERE ${archivableRawSampleSql()} AND ${condition}`,
     params,
   );
   return rows.map(toLocationActivitySampleRow);
@@ -47,12 +49,17 @@ export async function getLatestGpsArchiveLiveCandidate(
   const company = context.requireCompanyId(companyId, 'gps_archive_live_candidate');
   const worker = trimmedText(workerId);
   if (!worker) return null;
-  const samples = await selectArchivable(
-    await context.getDb(),
-    `${HAS_A_POSITION} ORDER BY ${CAPTURED_AT} DESC, sample_id DESC LIMIT 1`,
-    [company, worker],
+  const database = await context.getDb();
+  const owned = `company_id = ? AND worker_id = ? AND ${HAS_A_POSITION}`;
+  const [newest] = await selectArchivable(database, `${owned} ORDER BY timestamp DESC LIMIT 1`, [company, worker]);
+  if (!newest) return null;
+  // A fix is never younger than its sample, so a younger fix can only belong to a sample from this one's fix on.
+  const [candidate] = await selectArchivable(
+    database,
+    `${owned} AND timestamp >= ? ORDER BY ${CAPTURED_AT} DESC, sample_id DESC LIMIT 1`,
+    [company, worker, newest.rawLocationCapturedAtUtc ?? newest.timestamp],
   );
-  return samples[0] ?? null;
+  return candidate ?? null;
 }
 
 /** One more than a chunk holds, so that the uploader sees whether more are waiting. */
@@ -76,7 +83,7 @@ export async function listGpsArchiveCandidateSamples(
   const reserved = stream
     ? await selectArchivable(
         database,
-        `${HAS_A_POSITION} AND ${IS_IN_NO_CHUNK} AND archive_stream_id = ? ORDER BY archive_ordinal LIMIT ?`,
+        `${IS_OWNED} AND ${HAS_A_POSITION} AND ${IS_IN_NO_CHUNK} AND archive_stream_id = ? ORDER BY archive_ordinal LIMIT ?`,
         [company, worker, stream, most],
       )
     : [];
@@ -85,7 +92,7 @@ export async function listGpsArchiveCandidateSamples(
   const after = scan?.after;
   return selectArchivable(
     database,
-    `${HAS_A_POSITION} AND ${IS_IN_NO_CHUNK} AND archive_stream_id IS NULL
+    `${IS_OWNED} AND ${HAS_A_POSITION} AND ${IS_IN_NO_CHUNK} AND archive_stream_id IS NULL
       ${after ? `AND (${CAPTURED_AT}, sample_id) > (?, ?)` : ''} ORDER BY ${CAPTURED_AT}, sample_id LIMIT ?`,
     [company, worker, ...(after ? [after.capturedAt, after.sampleId] : []), most],
   );
@@ -108,7 +115,7 @@ export async function reserveGpsArchiveSamples(
   return runAtomicTransaction(database, 'gps_archive_sample_reservation', async () => {
     const stream = await requireCurrentStream(database, streamId, { companyId, workerId });
     const scope = [companyId, workerId, JSON.stringify(sampleIds), streamId];
-    const isNamed = `sample_id IN (SELECT value FROM json_each(?)) AND ${IS_IN_NO_CHUNK}`;
+    const isNamed = `${IS_OWNED} AND sample_id IN (SELECT value FROM json_each(?)) AND ${IS_IN_NO_CHUNK}`;
     const samples = await selectArchivable(
       database,
       `${isNamed} AND (archive_stream_id IS NULL OR archive_stream_id = ?) ORDER BY ${CAPTURED_AT}, sample_id`,
@@ -138,8 +145,7 @@ async function takeOrdinals(
 ): Promise<void> {
   await database.run(
     `UPDATE ${SAMPLES_TABLE} SET archive_stream_id = ?, archive_ordinal = ? + place.key, updated_at = ?
-      FROM json_each(?) AS place
-      WHERE sample_key = place.value AND archive_stream_id IS NULL AND ${IS_IN_NO_CHUNK}`,
+      FROM json_each(?) AS place WHERE sample_key = place.value`,
     [stream.streamId, stream.nextOrdinal, now, JSON.stringify(samples.map((sample) => sample.sampleKey))],
   );
   await database.run('UPDATE gps_archive_streams_v1 SET next_ordinal = ?, updated_at = ? WHERE stream_id = ?', [

@@ -191,9 +191,8 @@ async function placePoints(
   await database.run(
     `UPDATE ${SAMPLES_TABLE} SET archive_chunk_id = ?, archive_state = 'chunk_ready', updated_at = ?,
         archive_sample_key_v1 = COALESCE(point.value ->> 1, archive_sample_key_v1)
-      FROM json_each(?) AS point
-      WHERE sample_key = point.value ->> 0 AND archive_stream_id = ? AND archive_state = 'unassigned'`,
-    [chunk.chunkId, now, JSON.stringify(archiveKeys), chunk.streamId],
+      FROM json_each(?) AS point WHERE sample_key = point.value ->> 0`,
+    [chunk.chunkId, now, JSON.stringify(archiveKeys)],
   );
 }
 

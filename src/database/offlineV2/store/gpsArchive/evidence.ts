@@ -97,9 +97,11 @@ export async function getGpsArchivePendingHealthForWorker(
   const none = { pendingPoints: 0, oldestPendingTimestamp: null };
   if (!worker) return none;
   const database = await context.getDb();
+  // Written so that SQLite reads the unverified rows alone, which are few among all of their owner.
   const health = await database.first<GpsArchivePendingHealth>(
     `SELECT COUNT(*) AS pendingPoints, MIN(timestamp) AS oldestPendingTimestamp FROM ${SAMPLES_TABLE}
-      WHERE company_id = ? AND worker_id = ? AND archive_state <> 'verified' AND ${readableRawSql()}`,
+      WHERE +company_id = ? AND +worker_id = ? AND (archive_state < 'verified' OR archive_state > 'verified')
+        AND ${readableRawSql()}`,
     [company, worker],
   );
   return health ?? none;

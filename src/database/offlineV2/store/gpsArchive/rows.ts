@@ -142,7 +142,6 @@ export function toGpsArchiveStreamRow(row: SelectedRow): GpsArchiveStreamRow {
 export function toGpsArchiveChunkRow(row: SelectedRow): GpsArchiveChunkRow {
   const number = (field: string) => toNumberOrNull(row[field]) ?? 0;
   return {
-    ...copyRawRetention(row),
     chunkId: row.chunkId as string,
     companyId: requireCompanyId(row.companyId, 'gps_archive_chunk'),
     streamId: row.streamId as string,
@@ -169,5 +168,6 @@ export function toGpsArchiveChunkRow(row: SelectedRow): GpsArchiveChunkRow {
     verifiedAt: toNumberOrNull(row.verifiedAt),
     createdAt: number('createdAt'),
     updatedAt: number('updatedAt'),
+    ...copyRawRetention(row),
   };
 }

@@ -62,10 +62,11 @@ function listUnsynced(label: string, flag: 'synced_location' | 'synced_activity'
     const company = context.requireCompanyId(companyId, label);
     const database = await context.getDb();
     await anchorSamples(database, company);
-    const conditions = [`company_id = ? AND ${flag} = 0`];
+    // The plus signs lead SQLite to the few unsent rows, not to all of their owner.
+    const conditions = [`+company_id = ? AND ${flag} = 0`];
     const params: SqlValue[] = [company];
     if (scope) {
-      conditions.push('worker_id = ?');
+      conditions.push('+worker_id = ?');
       params.push(scope.workerId);
     }
     if (scope?.after) {

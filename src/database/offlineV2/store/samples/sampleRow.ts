@@ -111,7 +111,6 @@ export function toLocationActivitySampleRow(row: SelectedSample): LocationActivi
   const text = (field: string) => (row[field] as string | null | undefined) ?? null;
   const number = (field: string) => toNumberOrNull(row[field]);
   return {
-    ...copyRawRetention(row),
     rawLocationCapturedAtUtc: number('rawLocationCapturedAtUtc'),
     sampleKey: row.sampleKey as string,
     sampleId: row.sampleId as string,
@@ -155,5 +154,6 @@ export function toLocationActivitySampleRow(row: SelectedSample): LocationActivi
     archiveLastError: text('archiveLastError'),
     createdAt: number('createdAt') ?? 0,
     updatedAt: number('updatedAt') ?? 0,
+    ...copyRawRetention(row),
   };
 }

@@ -1,3 +1,4 @@
+import { copyRawRetention } from '../../../../services/attendanceCore/rawRetention';
 import { fnv1a32 } from '../../../../utils/fnv1a';
 import type { StoreContext } from '../context';
 import { toBinaryFlag, toNumberOrNull, trimmedText } from '../values';
@@ -14,7 +15,6 @@ export function sanitizeSampleRecord(context: StoreContext, record: LocationActi
   const now = context.now();
   const createdAt = toNumberOrNull(record.createdAt) ?? now;
   return {
-    ...record,
     sampleId: trimmedText(record.sampleId) || context.createId('sample'),
     sampleKey: trimmedText(record.sampleKey) || buildDeterministicSampleKey(record),
     companyId: context.requireCompanyId(record.companyId, 'offline_v2_location_sample'),
@@ -49,6 +49,7 @@ export function sanitizeSampleRecord(context: StoreContext, record: LocationActi
     pendingSqliteBackfill: toBinaryFlag(record.pendingSqliteBackfill),
     createdAt,
     updatedAt: Math.max(createdAt, toNumberOrNull(record.updatedAt) ?? now),
+    ...copyRawRetention(record),
   };
 }
 
