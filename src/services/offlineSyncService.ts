@@ -5,6 +5,14 @@ import type { PlainRecord } from '../utils/plainData';
 import * as checkpoint from './offlineSync/checkpoint';
 import { FifoLock } from './offlineSync/fifoLock';
 import { mapNetworkClass } from './offlineSync/network';
+import * as outboxDrain from './offlineSync/outboxDrain';
+import { pushPreparedOfflineV2ReceiptBatch } from './offlineSync/outboxDrain/batchPush';
+import { prepareOfflineV2ReceiptItem } from './offlineSync/outboxDrain/preparation';
+import {
+  refreshSessionTokenForReceiptRetry,
+  sendAttendanceReceiptOperations,
+} from './offlineSync/outboxDrain/receiptSend';
+import { pushOfflineV2Item, pushOfflineV2ItemViaReceipt } from './offlineSync/outboxDrain/singlePush';
 import { findOfflineV2Store } from './offlineSync/partners';
 import * as recovery from './offlineSync/recovery';
 import { orderOfflineV2OutboxForReplay } from './offlineSync/replayOrder';
@@ -14,6 +22,7 @@ import * as startup from './offlineSync/startup';
 import * as status from './offlineSync/status';
 import * as syncLock from './offlineSync/syncLock';
 import type { SyncResult } from './offlineSync/syncResult';
+import * as telemetry from './offlineSync/telemetry';
 
 export * from './offlineSync/errors';
 export { type OfflineSyncPartners, registerOfflineSyncPartners } from './offlineSync/partners';
@@ -135,6 +144,16 @@ export class OfflineSyncService {
   readonly orderOfflineV2OutboxForReplay = orderOfflineV2OutboxForReplay;
 
   // From the ledger's outbox to the backend: offlineSync/outboxDrain
+  readonly pushOfflineV2Outbox = this.bind(outboxDrain.pushOfflineV2Outbox);
+  readonly getOfflineV2RetryDelayMs = outboxDrain.getOfflineV2RetryDelayMs;
+  readonly prepareOfflineV2ReceiptItem = this.bind(prepareOfflineV2ReceiptItem);
+  readonly pushPreparedOfflineV2ReceiptBatch = this.bind(pushPreparedOfflineV2ReceiptBatch);
+  readonly pushOfflineV2Item = this.bind(pushOfflineV2Item);
+  readonly pushOfflineV2ItemViaReceipt = this.bind(pushOfflineV2ItemViaReceipt);
+  readonly sendAttendanceReceiptOperations = this.bind(sendAttendanceReceiptOperations);
+  readonly refreshSessionTokenForReceiptRetry = refreshSessionTokenForReceiptRetry;
+  readonly captureAuthTransition = this.bind(telemetry.captureAuthTransition);
+  readonly captureServerVisibleTransitionEvidence = this.bind(telemetry.captureServerVisibleTransitionEvidence);
 
   // From the native attendance core into the ledger: offlineSync/nativeRoad
   materializeAttendanceCoreOutboxToLocal!: (limit?: number, options?: PlainRecord) => Promise<unknown>;
@@ -142,7 +161,6 @@ export class OfflineSyncService {
   // The queue of earlier versions, its dead letters and the expired-token queue: offlineSync/legacyQueue
   cleanupStaleQueueItems!: () => Promise<void>;
   clearDuplicateCheckInFailures!: () => Promise<void>;
-  captureAuthTransition!: (eventCode: string, metadata: PlainRecord) => Promise<void>;
 
   // Check-ins and check-outs recorded here: offlineSync/localRecording
 
@@ -155,6 +173,9 @@ export class OfflineSyncService {
     reasonCode: string;
     reasonMessage?: string | null;
   }) => Promise<void>;
+  normalizeComplianceAlerts!: (value: unknown) => ComplianceAlert[];
+  emitComplianceAlertsForUi!: (alerts: ComplianceAlert[]) => void;
+  persistPolicyViolations!: (input: PlainRecord & { alerts: ComplianceAlert[] }) => Promise<number>;
   replayOfflineV2DeadLetter!: (limit?: number, options?: { ownerLoginOnly?: boolean }) => Promise<number>;
 
   // One pass, what starts it, and the backend's view: offlineSync/pass, triggers, pull

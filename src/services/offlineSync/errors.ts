@@ -57,3 +57,18 @@ export function isRateLimitError(error: unknown): boolean {
   const text = extractSyncErrorMessage(error).toLowerCase();
   return RATE_LIMIT_TEXTS.some((known) => text.includes(known));
 }
+
+/** Which of the few codes of sync telemetry a failure falls under; the first that fits. */
+const TELEMETRY_CODES: readonly [code: string, texts: readonly string[]][] = [
+  ['sync_session_expired', ['invalid session', 'session expired', 'unauthorized']],
+  ['network_offline', ['network', 'offline']],
+  ['mutation_timeout', ['timeout']],
+  ['rate_limited', RATE_LIMIT_TEXTS],
+  ['validation_failed', ['validation', 'argumentvalidationerror']],
+];
+
+export function inferSyncTelemetryErrorCode(failure: unknown): string {
+  if (RATE_LIMIT_CODES.includes(extractStructuredSyncErrorCode(failure))) return 'rate_limited';
+  const text = extractSyncErrorMessage(failure).toLowerCase();
+  return TELEMETRY_CODES.find(([, texts]) => texts.some((known) => text.includes(known)))?.[0] ?? 'sync_item_failed';
+}

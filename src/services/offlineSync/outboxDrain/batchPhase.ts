@@ -1,0 +1,169 @@
+import { clock } from '#platform/clock';
+import type { OutboxRowV2 } from '../../../database/offlineV2';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { logRuntimeEvent, safeMessageOf } from '../reporting';
+import { readSessionToken } from '../session';
+import type { ReceiptBatchRowOutcome } from './batchPush';
+import { type Drain, isOwnerSignedIn, notifyReview } from './drain';
+import { getOfflineV2RetryDelayMs, MAX_RETRIES } from './failureRoutes';
+import type { PreparedOfflineV2ReceiptItem } from './preparation';
+import { isReceiptNeedsReview } from './receiptErrors';
+
+const MIN_BATCH = 2;
+const MAX_BATCH = 25;
+
+/** Neighbouring rows that can travel together, and the place where the next run may begin. */
+interface Run {
+  prepared: PreparedOfflineV2ReceiptItem[];
+  end: number;
+}
+
+/** Sends what can travel together. Answers the ids of those rows, whatever became of them; all others go alone. */
+export async function sendInBatches(
+  engine: OfflineSyncService,
+  drain: Drain,
+  rows: OutboxRowV2[],
+): Promise<Set<string>> {
+  const sent = new Set<string>();
+  const stranded = new Set<string>();
+  // Together, in one moment: the token is that of the owner with whom every row is compared.
+  const sessionToken = readSessionToken();
+  const authContext = engine.resolveCriticalTelemetryContext();
+  if (!sessionToken || rows.length < MIN_BATCH) return sent;
+
+  const collectRun = async (start: number): Promise<Run> => {
+    const prepared: PreparedOfflineV2ReceiptItem[] = [];
+    let end = start;
+    for (; end < rows.length && prepared.length < MAX_BATCH; end += 1) {
+      const item = rows[end]!;
+      if (stranded.has(item.outboxId)) continue;
+      const next = await engine
+        .prepareOfflineV2ReceiptItem({ item, sessionToken, authContext, offlineV2Store: drain.store })
+        .catch(() => null);
+      if (!next) break;
+      if ('stranded' in next) {
+        stranded.add(item.outboxId);
+        continue;
+      }
+      if (prepared[0] && prepared[0].effectiveCompanyId !== next.effectiveCompanyId) break;
+      prepared.push(next);
+    }
+    return { prepared, end };
+  };
+
+  for (let start = 0; start < rows.length && isOwnerSignedIn(engine, drain); ) {
+    const { prepared, end } = await collectRun(start);
+    if (prepared.length < MIN_BATCH) {
+      start += Math.max(1, prepared.length);
+    } else {
+      await sendRun(engine, drain, prepared, sessionToken, sent);
+      start = end;
+    }
+  }
+  return sent;
+}
+
+async function sendRun(
+  engine: OfflineSyncService,
+  drain: Drain,
+  run: PreparedOfflineV2ReceiptItem[],
+  sessionToken: string,
+  sent: Set<string>,
+): Promise<void> {
+  const claimed: OutboxRowV2[] = [];
+  /** Back to the outbox at once: nothing is known that speaks against another try. */
+  const release = async (items: OutboxRowV2[], errorCode: string, errorMessage: string) => {
+    const nextRetryAt = clock.now();
+    for (const { outboxId, operationId, entryId } of items) {
+      await drain.store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt });
+      await engine.clearOfflineV2Checkpoint(outboxId);
+    }
+  };
+
+  try {
+    const isComplete = await claimRun(engine, drain, run, claimed);
+    if (!isComplete) {
+      const message = 'OfflineV2 batch claim was not acquired for every row.';
+      await release(claimed, 'processing_claim_run_aborted', message);
+      return;
+    }
+    for (const { outboxId } of claimed) sent.add(outboxId);
+
+    const outcomes = await engine.pushPreparedOfflineV2ReceiptBatch({
+      preparedItems: run,
+      sessionToken,
+      effectiveCompanyId: run[0]!.effectiveCompanyId,
+    });
+    if (outcomes.size === 0) {
+      const message = 'OfflineV2 receipt batch returned no complete result set.';
+      await release(claimed, 'receipt_batch_no_results', message);
+      return;
+    }
+    for (const item of claimed) {
+      const outcome = outcomes.get(item.outboxId);
+      if (!outcome) continue;
+      const { outboxId, operationId } = item;
+      await applyOutcome(engine, drain, item, outcome);
+      await logRuntimeEvent({ event: 'retry_executed', outboxId, operationId });
+      await engine.clearOfflineV2Checkpoint(outboxId);
+    }
+    await release(
+      claimed.filter(({ outboxId }) => !outcomes.has(outboxId)),
+      'receipt_batch_missing_item_result',
+      'OfflineV2 receipt batch did not return a usable result for this row.',
+    );
+  } catch (error) {
+    const errorMessage = safeMessageOf(error);
+    await logRuntimeEvent({ event: 'offline_v2_receipt_batch_fallback', batchSize: run.length, errorMessage });
+    await release(claimed, 'receipt_batch_failed', errorMessage);
+  }
+}
+
+/** False when somebody else holds one of the rows. Whatever was claimed stands in the list, also after a failure. */
+async function claimRun(
+  engine: OfflineSyncService,
+  { store }: Drain,
+  run: PreparedOfflineV2ReceiptItem[],
+  claimed: OutboxRowV2[],
+): Promise<boolean> {
+  for (const { item } of run) {
+    const { outboxId, operationId, entryId } = item;
+    await engine.saveOfflineV2Checkpoint(item);
+    const claim = await store.markOutboxProcessing(outboxId, operationId, entryId);
+    if (!claim.claimed) {
+      await engine.clearOfflineV2Checkpoint(outboxId);
+      await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', outboxId, operationId });
+      return false;
+    }
+    claimed.push(item);
+  }
+  return true;
+}
+
+async function applyOutcome(
+  engine: OfflineSyncService,
+  { store, result }: Drain,
+  item: OutboxRowV2,
+  outcome: ReceiptBatchRowOutcome,
+): Promise<void> {
+  const { outboxId, operationId, entryId, retryCount } = item;
+  if ('result' in outcome) {
+    await store.markOutboxDone({ outboxId, operationId, entryId, ...outcome.result });
+    result.pushed += 1;
+    return;
+  }
+
+  const { kind, status, errorCode, errorMessage, payloadHash } = outcome;
+  const receipt = { serverReceiptStatus: status, serverReceiptErrorCode: errorCode, payloadHash };
+  if (kind === 'retry' && retryCount < MAX_RETRIES) {
+    const nextRetryAt = clock.now() + getOfflineV2RetryDelayMs(retryCount);
+    await store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt, ...receipt });
+    result.errors.push(`OfflineV2 retry ${outboxId}: ${errorMessage}`);
+    return;
+  }
+  const reasonCode = kind === 'retry' ? 'max_retries_exceeded' : errorCode;
+  await store.moveOutboxToDeadLetter({ outboxId, reasonCode, reasonMessage: errorMessage, ...receipt });
+  if (kind !== 'rejected' || isReceiptNeedsReview(outcome)) await notifyReview(engine, item, reasonCode, errorMessage);
+  const name = kind === 'retry' ? 'DLQ max-retries' : kind;
+  result.errors.push(`OfflineV2 ${name} ${outboxId}: ${errorMessage}`);
+}

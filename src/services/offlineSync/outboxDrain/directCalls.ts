@@ -1,0 +1,174 @@
+import type { OutboxRowV2 } from '../../../database/offlineV2';
+import { dropUndefined, isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
+import { type CheckInConflictInfo, extractCheckInConflictInfo } from '../../../utils/syncErrors';
+import { convex } from '../../convex';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { buildOfflineV2TransitionSeq, type OutboundReceiptPayload } from '../receiptWire';
+import {
+  isUsableConvexTimeEntryId,
+  normalizeLocationString,
+  normalizeServerTimeEntrySource,
+} from '../serverTimeEntries';
+import { withTimeout } from '../timing';
+import { resolveTrustedCheckoutServerEntryAnchor } from './checkoutAnchor';
+import { type OfflineV2PushResult, requireOfflineV2Store } from './receiptSend';
+
+/** A row that the application itself committed, for a backend that takes no receipts. */
+export interface DirectCall {
+  item: OutboxRowV2;
+  /** What was captured, in the server's time. */
+  corrected: PlainRecord;
+  outbound: OutboundReceiptPayload;
+  sessionToken: string | null;
+  workerId: string;
+  companyId: string;
+}
+
+function text(value: unknown): string | undefined {
+  return typeof value === 'string' && value ? value : undefined;
+}
+
+/** What a check-in and a check-out both say. */
+function visitArguments({ item, outbound: { payload }, sessionToken, companyId }: DirectCall): PlainRecord {
+  return {
+    companyId: companyId || undefined,
+    notes: text(payload.notes),
+    sessionToken: sessionToken ?? undefined,
+    idempotencyKey: item.idempotencyKey,
+    operationId: item.operationId,
+    mobileSessionId: item.sessionId || text(payload.sessionId),
+    mobileSegmentId: item.entryId || text(payload.entryId),
+    transitionSeq: buildOfflineV2TransitionSeq(item, payload),
+  };
+}
+
+function call(name: string, args: PlainRecord): Promise<unknown> {
+  return withTimeout(convex.mutation(name, dropUndefined(args)));
+}
+
+export async function checkOutDirectly(engine: OfflineSyncService, direct: DirectCall): Promise<OfflineV2PushResult> {
+  const { item, corrected, outbound, workerId } = direct;
+  const { payload } = outbound;
+  const offlineV2Store = requireOfflineV2Store(engine);
+  const { serverEntryId } = await resolveTrustedCheckoutServerEntryAnchor({ item, payload: corrected, offlineV2Store });
+  if (!isUsableConvexTimeEntryId(serverEntryId)) throw new Error('SYNC_RETRY:empty_server_lookup_for_checkout');
+
+  const answer = await call('timeEntries:checkOut', {
+    ...visitArguments(direct),
+    id: serverEntryId,
+    location: normalizeLocationString(text(payload.location_check_out)),
+    checkOutTime: payload.check_out || undefined,
+  });
+  if (isRecord(answer) && answer.success === false) {
+    const code = trimmedOrNull(answer.errorCode) ?? 'checkout_failed';
+    const message = trimmedOrNull(answer.errorMessage) ?? trimmedOrNull(answer.message) ?? code;
+    throw new Error(`SYNC_CONFLICT:${code}:${message}`);
+  }
+  await engine.captureServerVisibleTransitionEvidence({
+    operationId: item.operationId,
+    transitionType: 'checkout',
+    workerId,
+    projectId: outbound.projectId ?? item.projectId,
+    projectName: payload.project_name,
+    metadata: { origin: 'offline_v2_sync', outboxId: item.outboxId, serverEntryId },
+  });
+  return { serverEntryId };
+}
+
+export async function checkInDirectly(engine: OfflineSyncService, direct: DirectCall): Promise<OfflineV2PushResult> {
+  const { item, outbound, workerId } = direct;
+  const { payload, projectId } = outbound;
+  if (!projectId) throw new Error('SYNC_RETRY:missing_canonical_project_id_for_checkin');
+
+  const answer = await call('timeEntries:checkIn', {
+    ...visitArguments(direct),
+    workerId,
+    projectId,
+    location: normalizeLocationString(text(payload.location)),
+    source: normalizeServerTimeEntrySource(payload.source),
+    checkInTime: payload.check_in || undefined,
+  }).catch((error) => refuseCheckIn(engine, direct, projectId, error));
+
+  const details: PlainRecord = isRecord(answer) ? answer : {};
+  const serverEntryId = typeof answer === 'string' ? answer : details.entryId;
+  if (details.success === false || !isUsableConvexTimeEntryId(serverEntryId)) {
+    throw new Error('SYNC_RETRY:missing_server_entry_id_for_checkin');
+  }
+  await passOnAlerts(engine, direct, projectId, details);
+  await engine.captureServerVisibleTransitionEvidence({
+    operationId: item.operationId,
+    transitionType: 'checkin',
+    workerId,
+    projectId,
+    projectName: payload.project_name,
+    metadata: { origin: 'offline_v2_sync', outboxId: item.outboxId, serverEntryId },
+  });
+  return { serverEntryId };
+}
+
+/** Always throws: what the failure means for the row. */
+async function refuseCheckIn(
+  engine: OfflineSyncService,
+  direct: DirectCall,
+  projectId: string,
+  error: unknown,
+): Promise<never> {
+  const conflict = extractCheckInConflictInfo(error);
+  const activeProjectId = trimmedOrNull(conflict?.activeProjectId);
+  if (!conflict) throw error;
+  if (activeProjectId === null || activeProjectId === projectId) {
+    throw new Error('SYNC_CONFLICT:duplicate_checkin_without_resolvable_server_entry');
+  }
+  await noteOtherActiveProject(engine, direct, projectId, conflict);
+  throw new Error('SYNC_CONFLICT:checkin_other_project_active');
+}
+
+function noteOtherActiveProject(
+  engine: OfflineSyncService,
+  { item, outbound, workerId }: DirectCall,
+  projectId: string,
+  conflict: CheckInConflictInfo,
+): Promise<void> {
+  return engine.captureServerVisibleTransitionEvidence({
+    operationId: item.operationId,
+    transitionType: 'checkin',
+    workerId,
+    projectId,
+    projectName: outbound.payload.project_name,
+    outcome: 'failure',
+    failureMode: 'checkin_duplicate_server_foreign_open_entry',
+    syncTruthState: 'server_unknown',
+    metadata: {
+      origin: 'offline_v2_sync',
+      outboxId: item.outboxId,
+      activeProjectId: conflict.activeProjectId ?? null,
+      activeProjectName: conflict.activeProjectName ?? null,
+      activeEntryId: conflict.activeEntryId ?? null,
+      activeCheckInTs: conflict.activeCheckInTs ?? null,
+      conflictState: 'duplicate',
+      conflictAction: 'dead_letter',
+    },
+  });
+}
+
+async function passOnAlerts(
+  engine: OfflineSyncService,
+  { item, workerId }: DirectCall,
+  projectId: string,
+  { complianceAlerts, complianceMode }: PlainRecord,
+): Promise<void> {
+  const alerts = engine.normalizeComplianceAlerts(complianceAlerts);
+  if (alerts.length === 0) return;
+  engine.emitComplianceAlertsForUi(alerts);
+  await engine.persistPolicyViolations({
+    alerts,
+    workerId,
+    operationId: item.operationId,
+    projectId,
+    entryId: item.entryId,
+    sessionId: item.sessionId,
+    source: 'server_checkin_alert',
+    complianceMode: text(complianceMode) ?? null,
+    metadata: { origin: 'offline_v2_sync', outboxId: item.outboxId },
+  });
+}

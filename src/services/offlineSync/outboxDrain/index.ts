@@ -1,0 +1,176 @@
+import { clock } from '#platform/clock';
+import type { OutboxRowV2 } from '../../../database/offlineV2';
+import { getSessionVersionGateMessage, useAuthStore } from '../../../store/authStore';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import type { HeldRow } from '../replayOrder';
+import { logRuntimeEvent, safeMessageOf } from '../reporting';
+import { readSessionToken } from '../session';
+import { sendInBatches } from './batchPhase';
+import { type Drain, isOwnerSignedIn, notifyReview, type OfflineV2DrainResult } from './drain';
+import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
+
+export { getOfflineV2RetryDelayMs };
+
+export interface OfflineV2DrainOptions {
+  /** The worker asked for it, or the background task: also tries what waits for a valid session. */
+  forceReplay?: boolean;
+}
+
+const MAX_ROWS = 25;
+const MAX_REPAIRED_ROWS = 100;
+const DEPENDENCY_HOLD_MS = 30 * 60_000;
+
+/** Sends what the signed-in worker's attendance ledger holds for the server, and notes on each row what became of it. */
+export async function pushOfflineV2Outbox(
+  engine: OfflineSyncService,
+  options: OfflineV2DrainOptions = {},
+): Promise<OfflineV2DrainResult> {
+  const result: OfflineV2DrainResult = { pushed: 0, errors: [], checkoutObserved: false };
+  const store = engine.offlineV2Store;
+  if (!store) return result;
+
+  const { upgradeRequired, minimumVersion, upgradeMessage } = useAuthStore.getState();
+  if (upgradeRequired) {
+    result.errors.push(getSessionVersionGateMessage({ upgradeRequired, minimumVersion, message: upgradeMessage }));
+    return result;
+  }
+  const companyId = engine.getAuthenticatedCompanyId();
+  const workerId = engine.getAuthenticatedWorkerId();
+  if (!companyId || !workerId) {
+    result.errors.push('OfflineV2 company and worker scope are required for replay');
+    return result;
+  }
+
+  const drain = { store, companyId, workerId, result };
+  let rows: OutboxRowV2[];
+  try {
+    rows = await listRowsToSend(engine, drain, options.forceReplay === true);
+  } catch (error) {
+    result.errors.push(`OfflineV2 list error: ${safeMessageOf(error)}`);
+    return result;
+  }
+  const sentInBatch = await sendInBatches(engine, drain, rows);
+  const alone = rows.filter(({ outboxId }) => !sentInBatch.has(outboxId));
+  for (const item of alone) {
+    if (!isOwnerSignedIn(engine, drain) || !(await sendAlone(engine, drain, item))) break;
+  }
+  return result;
+}
+
+async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced: boolean): Promise<OutboxRowV2[]> {
+  const { store, companyId, workerId, result } = drain;
+  const needsReLogin = useAuthStore.getState().needsReLogin === true;
+  const includeBlockedAuth = readSessionToken() !== null && (isForced || !needsReLogin);
+  const listedAt = clock.now();
+  await repairRows(drain);
+
+  const ready = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, { includeBlockedAuth });
+  const held: HeldRow[] = [];
+  const ordered = engine.orderOfflineV2OutboxForReplay(ready, held);
+  for (const { item, reason } of held) {
+    const { outboxId, operationId, entryId } = item;
+    await store.markOutboxRetry({
+      outboxId,
+      operationId,
+      entryId,
+      errorCode: reason,
+      errorMessage: `Attendance replay held: ${reason}`,
+      nextRetryAt: clock.now() + DEPENDENCY_HOLD_MS,
+    });
+    result.errors.push(`OfflineV2 dependency blocked ${outboxId}: ${reason}`);
+  }
+  result.checkoutObserved = ordered.some(({ eventType }) => eventType === 'checkout_update');
+
+  if (isForced) {
+    const now = clock.now();
+    return ordered.filter((item) => !shouldDeferRateLimitedOfflineV2Replay(item, now));
+  }
+  if (!needsReLogin) return ordered;
+  for (const { outboxId, operationId, entryId } of ordered) {
+    await store.markOutboxBlockedAuth({ outboxId, operationId, entryId, errorMessage: 'local_auth_requires_relogin' });
+  }
+  return [];
+}
+
+async function repairRows({ store, result }: Drain): Promise<void> {
+  const repairs = [
+    ['project identity repair', () => store.repairWorksiteRuntimeProjectIdentity(MAX_REPAIRED_ROWS)],
+    ['scope backfill', () => store.backfillOutboxScopeFromPayload(MAX_REPAIRED_ROWS)],
+  ] as const;
+  for (const [name, repair] of repairs) {
+    try {
+      await repair();
+    } catch (error) {
+      result.errors.push(`OfflineV2 ${name} skipped: ${safeMessageOf(error)}`);
+    }
+  }
+}
+
+export function shouldDeferRateLimitedOfflineV2Replay(
+  { state, nextRetryAt }: Pick<OutboxRowV2, 'state' | 'nextRetryAt'>,
+  now: number = clock.now(),
+): boolean {
+  return state === 'retrying' && Number.isFinite(nextRetryAt) && nextRetryAt! > now;
+}
+
+/** False when the session has ended, and the rows after this one must wait too. */
+async function sendAlone(engine: OfflineSyncService, drain: Drain, item: OutboxRowV2): Promise<boolean> {
+  const { store, result } = drain;
+  const { outboxId, operationId, entryId } = item;
+  await engine.saveOfflineV2Checkpoint(item);
+  try {
+    const { claimed } = await store.markOutboxProcessing(outboxId, operationId, entryId);
+    if (!claimed) {
+      await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', outboxId, operationId });
+      return true;
+    }
+    const pushed = await engine.pushOfflineV2Item(item);
+    await store.markOutboxDone({ outboxId, operationId, entryId, ...pushed });
+    result.pushed += 1;
+    return true;
+  } catch (error) {
+    return await settleFailure(engine, drain, item, error);
+  } finally {
+    await logRuntimeEvent({ event: 'retry_executed', outboxId, operationId });
+    await engine.clearOfflineV2Checkpoint(outboxId);
+  }
+}
+
+async function settleFailure(
+  engine: OfflineSyncService,
+  drain: Drain,
+  item: OutboxRowV2,
+  error: unknown,
+): Promise<boolean> {
+  const { store, result } = drain;
+  const { outboxId, operationId, entryId } = item;
+  const workerId = item.workerId.trim();
+  if (workerId) engine.offlineV2AttendancePushFailedWorkerIds.add(workerId);
+
+  const isOwnerHere = isOwnerSignedIn(engine, drain);
+  const route = routeFailure(item, error, !isOwnerHere);
+  result.errors.push(route.report);
+  switch (route.move) {
+    case 'blocked_auth': {
+      const errorMessage = route.message;
+      await store.markOutboxBlockedAuth({ outboxId, operationId, entryId, errorMessage });
+      await engine.captureAuthTransition('session_error_offline_v2', { outboxId, operationId, errorMessage });
+      if (isOwnerHere) engine.notifySessionError();
+      return false;
+    }
+    case 'retry': {
+      const { errorCode, nextRetryAt } = route;
+      if (route.isOrdinary) {
+        const retryCount = item.retryCount + 1;
+        await logRuntimeEvent({ event: 'retry_scheduled', outboxId, operationId, nextRetryAt, retryCount, errorCode });
+      }
+      await store.markOutboxRetry({ outboxId, operationId, entryId, ...route });
+      return true;
+    }
+    case 'dead_letter': {
+      await store.moveOutboxToDeadLetter({ outboxId, ...route });
+      if (route.needsNotice) await notifyReview(engine, item, route.reasonCode, route.reasonMessage);
+      return true;
+    }
+  }
+}

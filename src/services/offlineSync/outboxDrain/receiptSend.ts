@@ -1,0 +1,162 @@
+import type { OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
+import { useAuthStore } from '../../../store/authStore';
+import { type PlainRecord, recordsOf } from '../../../utils/plainData';
+import { convex } from '../../convex';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
+import { logRuntimeEvent, safeMessageOf } from '../reporting';
+import { readSessionToken } from '../session';
+import { withTimeout } from '../timing';
+import { assertCheckoutReceiptAnchorMatches, isReceiptIngestSessionRetryCandidate } from './receiptErrors';
+
+export interface ReceiptSendRequest {
+  /** All of one owner. */
+  operations: AttendanceReceiptOperation[];
+  sessionToken: string;
+  companyId: string;
+  /** Some of them were sent before, and may have arrived. */
+  retrying: boolean;
+}
+
+export type ReceiptReply = { results?: unknown } | null;
+
+export interface OfflineV2PushResult {
+  serverEntryId: string;
+  serverReceiptStatus?: string;
+  serverReceiptId?: string | null;
+  serverReceiptAt?: number | null;
+  serverReceiptErrorCode?: string | null;
+  payloadHash?: string;
+}
+
+const FINAL_STATUSES: unknown[] = ['applied', 'duplicate', 'needs_review', 'rejected_permanent'];
+
+export function receiptsOf(reply: ReceiptReply): AttendanceReceiptResult[] {
+  return recordsOf(reply?.results) as AttendanceReceiptResult[];
+}
+
+/** Asked right before every call that another worker's sign-in could have overtaken. */
+function isTokenOfOwner(engine: OfflineSyncService, token: string, { operations, companyId }: ReceiptSendRequest) {
+  const signedIn = engine.resolveCriticalTelemetryContext();
+  return (
+    readSessionToken() === token &&
+    signedIn.companyId === companyId &&
+    operations.every((one) => one.workerId === signedIn.workerId && one.companyId === companyId)
+  );
+}
+
+function callArguments(token: string, { operations, companyId }: ReceiptSendRequest): PlainRecord {
+  return { sessionToken: token, companyId, operations };
+}
+
+/** What the server already holds; null when it cannot say. */
+async function lookUp(engine: OfflineSyncService, token: string, request: ReceiptSendRequest): Promise<ReceiptReply> {
+  if (!isTokenOfOwner(engine, token, request)) return null;
+  const call = convex.query<ReceiptReply>('attendanceMobileIngest:lookupExactReceipts', callArguments(token, request));
+  return withTimeout(call).catch(() => null);
+}
+
+/** Without an answer the operations may still have arrived: their receipts tell. */
+async function ingest(engine: OfflineSyncService, token: string, request: ReceiptSendRequest): Promise<ReceiptReply> {
+  try {
+    return await withTimeout(
+      convex.mutation<ReceiptReply>('attendanceMobileIngest:ingestBatch', callArguments(token, request)),
+    );
+  } catch (error) {
+    const found = await lookUp(engine, token, request);
+    if (found) return found;
+    throw error;
+  }
+}
+
+export async function sendAttendanceReceiptOperations(
+  engine: OfflineSyncService,
+  request: ReceiptSendRequest,
+): Promise<ReceiptReply> {
+  const { sessionToken, retrying } = request;
+  if (retrying) {
+    const known = await lookUp(engine, sessionToken, request);
+    if (receiptsOf(known).some(({ status }) => FINAL_STATUSES.includes(status))) return known;
+  }
+  try {
+    return await ingest(engine, sessionToken, request);
+  } catch (error) {
+    const freshToken = await engine.refreshSessionTokenForReceiptRetry(sessionToken, error);
+    if (freshToken && isTokenOfOwner(engine, freshToken, request)) return ingest(engine, freshToken, request);
+    throw error;
+  }
+}
+
+/** A token to send with once more, when the failure was one of the session and the session could be renewed. */
+export async function refreshSessionTokenForReceiptRetry(usedToken: string, error: unknown): Promise<string | null> {
+  if (!isReceiptIngestSessionRetryCandidate(error)) return null;
+  try {
+    const refreshed = await useAuthStore.getState().refreshSession();
+    const token = readSessionToken();
+    const tokenChanged = token !== usedToken;
+    if (!token || !(tokenChanged || refreshed)) return null;
+    await logRuntimeEvent({ event: 'attendance_receipt_session_refresh_retry', refreshed, tokenChanged });
+    return token;
+  } catch (failure) {
+    const errorMessage = safeMessageOf(failure);
+    await logRuntimeEvent({ event: 'attendance_receipt_session_refresh_retry_failed', errorMessage });
+    return null;
+  }
+}
+
+/** For work that has begun on the ledger and cannot end without it. */
+export function requireOfflineV2Store(engine: OfflineSyncService): OfflineV2Store {
+  const store = engine.offlineV2Store;
+  if (!store) throw new Error('offline_v2_store_unavailable');
+  return store;
+}
+
+/** Links the local entry to the server's, once a receipt has proved that the server holds the operation. */
+export async function completeReceipt(
+  engine: OfflineSyncService,
+  {
+    item,
+    operation,
+    receipt,
+    serverEntryId,
+    batchSize,
+  }: {
+    item: OutboxRowV2;
+    operation: AttendanceReceiptOperation;
+    receipt: AttendanceReceiptResult;
+    serverEntryId: string;
+    batchSize?: number;
+  },
+): Promise<OfflineV2PushResult> {
+  const { payload, payloadHash, workerId } = operation;
+  const receiptStatus = receipt.status;
+  const receiptId = receipt.receiptId ?? null;
+  assertCheckoutReceiptAnchorMatches({ item, operation, receiptServerEntryId: serverEntryId });
+  await requireOfflineV2Store(engine).setServerEntryId(item.entryId, serverEntryId);
+  if (item.eventType !== 'session_interrupted') {
+    await engine.captureServerVisibleTransitionEvidence({
+      operationId: item.operationId,
+      transitionType: item.eventType === 'checkin_create' ? 'checkin' : 'checkout',
+      workerId,
+      projectId: payload.project_id || item.projectId,
+      projectName: payload.project_name,
+      metadata: {
+        origin: 'offline_v2_receipt_sync',
+        outboxId: item.outboxId,
+        serverEntryId,
+        receiptStatus,
+        receiptId,
+        payloadHash,
+        ...(batchSize !== undefined && { batchSize }),
+      },
+    });
+  }
+  return {
+    serverEntryId,
+    serverReceiptStatus: receiptStatus,
+    serverReceiptId: receiptId,
+    serverReceiptAt: receipt.acceptedAt ?? null,
+    serverReceiptErrorCode: receipt.errorCode ?? null,
+    payloadHash,
+  };
+}

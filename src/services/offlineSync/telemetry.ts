@@ -1,0 +1,65 @@
+import { clock } from '#platform/clock';
+import { type PlainRecord, trimmedOrNull } from '../../utils/plainData';
+import { authTransitionTelemetryService } from '../authTransitionTelemetryService';
+import type { OfflineSyncService } from '../offlineSyncService';
+import { criticalOperationTelemetryService } from '../reliability/criticalTelemetry';
+import type { TransitionOutcome, TransitionType } from '../reliability/transitionEvidence';
+
+export interface ServerVisibleTransition {
+  operationId: string;
+  transitionType: TransitionType;
+  workerId?: string | null;
+  companyId?: string | null;
+  projectId?: unknown;
+  projectName?: unknown;
+  outcome?: TransitionOutcome;
+  failureMode?: string | null;
+  /** "server_visible" when absent. */
+  syncTruthState?: string;
+  serverTruthTs?: number | null;
+  triggerSource?: string;
+  metadata?: PlainRecord;
+}
+
+/** Notes in the sign-in journal what the synchronisation learned of the session. Never rejects. */
+export async function captureAuthTransition(
+  engine: OfflineSyncService,
+  eventCode: string,
+  metadata: PlainRecord,
+): Promise<void> {
+  const { workerId, companyId } = engine.resolveCriticalTelemetryContext();
+  await authTransitionTelemetryService
+    .captureEvent({ eventCode, source: 'offline_sync', workerId, companyId, metadata })
+    .catch(() => undefined);
+}
+
+/** Notes that the server has, or refused, a check-in or check-out of this phone. Never rejects. */
+export async function captureServerVisibleTransitionEvidence(
+  engine: OfflineSyncService,
+  transition: ServerVisibleTransition,
+): Promise<void> {
+  const owner = engine.resolveCriticalTelemetryContext();
+  const { operationId, transitionType, syncTruthState = 'server_visible' } = transition;
+  const isVisible = syncTruthState === 'server_visible';
+  await criticalOperationTelemetryService
+    .captureTransitionEvidence({
+      operationId,
+      transitionType,
+      workerId: transition.workerId ?? owner.workerId ?? null,
+      companyId: transition.companyId ?? owner.companyId ?? null,
+      siteId: trimmedOrNull(transition.projectId),
+      siteName: trimmedOrNull(transition.projectName),
+      isOnline: true,
+      pendingSync: !isVisible,
+      triggerSource: transition.triggerSource ?? 'sync_replay',
+      outcome: transition.outcome ?? 'success',
+      failureMode: transition.failureMode ?? null,
+      serverTruthTs: isVisible ? (transition.serverTruthTs ?? clock.now()) : null,
+      syncTruthState,
+      evidenceRef: `transition:${operationId}:${transitionType}`,
+      operationTimelineRef: `operation_timeline:${operationId}`,
+      locationDecisionRef: `${operationId}:location_decision`,
+      metadata: { syncSource: 'offline_replay', ...transition.metadata },
+    })
+    .catch(() => undefined);
+}
