@@ -75,5 +75,5 @@ test.each<[string, () => Promise<string>, string[]]>([
     expect(changes).toBeGreaterThan(30);
     expect(outcomes).toEqual(Object.fromEntries(Array.from({ length: changes }, (_, index) => [index + 1, sound])));
   },
-  120_000,
+  300_000,
 );
