@@ -29,6 +29,7 @@ import type {
 } from '#platform/attendanceCore';
 import { BLOCKED_HEALTH_SNAPSHOT, BLOCKED_PROJECTION } from './blockedState';
 import { evidenceQueues, queueCursorVersions } from './evidenceQueues';
+import { needsIOSLocalRecoveryHandling } from './iosLocalRecovery/selection';
 import { askCore, askCoreNow, resolveAttendanceCore } from './nativeModule';
 import { getNativeAttendanceSchemaVersion } from './platformPolicy';
 import { normalizeRawRetentionClock } from './rawRetention';
@@ -64,16 +65,25 @@ function finiteOrNull(value: unknown): number | null {
  */
 export const attendanceCoreModule = {
   // Configuration and automatic mode
-  configure: (config: NativeRuntimeConfig, sites: WorkSite[]): Promise<Answer> =>
-    askCore<Answer>(
+  async configure(config: NativeRuntimeConfig, sites: WorkSite[]): Promise<Answer> {
+    const answer = await askCore<Answer>(
       (core) =>
         core.configureJson
           ? core.configureJson(JSON.stringify(config), JSON.stringify(sites))
           : core.configure(config, sites),
       { configured: false, reason: CORE_UNAVAILABLE },
-    ),
+    );
+    if (!needsIOSLocalRecoveryHandling(resolveAttendanceCore())) return answer;
+    return (await import('./iosLocalRecovery')).qualifyIOSLocalRecoveryAfterConfiguration(answer);
+  },
   enableAuto: () => askCore((core) => core.enableAuto(), BLOCKED_PROJECTION),
-  disableAuto: () => askCore((core) => core.disableAuto(), BLOCKED_PROJECTION),
+  async disableAuto(): Promise<AttendanceCoreUiProjection> {
+    const projection = await askCore((core) => core.disableAuto(), BLOCKED_PROJECTION);
+    if (needsIOSLocalRecoveryHandling(resolveAttendanceCore())) {
+      await (await import('./iosLocalRecovery')).invalidateIOSLocalRecoveryForLifecycle('check_failed');
+    }
+    return projection;
+  },
   refreshProviderRuntime(request: { reason: string; metadata?: Record<string, unknown> | null }): Promise<Answer> {
     const { metadata, ...rest } = request;
     const sent = metadata ? { ...rest, metadataJson: JSON.stringify(metadata) } : request;

@@ -3,6 +3,7 @@ import { device } from '#platform/device';
 import { files } from '#platform/files';
 import { secureStore } from '#platform/secureStore';
 import { type SqliteConnection, sqlite } from '#platform/sqlite';
+import { getIOSLocalRecoveryLifecycle } from '../../../services/attendanceCore/iosLocalRecovery/selection';
 import { errorReportingService } from '../../../services/errorReportingService';
 import { attempt } from '../../../utils/attempt';
 import { runAtomicTransaction } from '../../atomicTransaction';
@@ -138,4 +139,6 @@ function reportWarning(message: string, context: Record<string, unknown>): void 
   attempt(() => errorReportingService.captureWarning(message, context));
 }
 
-export const offlineV2SqliteClient = new OfflineV2SqliteClient();
+export const offlineV2SqliteClient = new OfflineV2SqliteClient({
+  nativeLocalRecoveryLifecycle: getIOSLocalRecoveryLifecycle(),
+});
