@@ -16,7 +16,7 @@ import type { ClockDriftGuard } from './clockDriftGuard';
 import type { WorkerConfiguration } from './configuration';
 import { checkedInNotice, checkedOutNotice } from './geofenceNotices';
 import { sendNotice } from './notices';
-import { pontajModePartner } from './partners';
+import { localTimeEntries } from './partners';
 import { StoredValue } from './storedValue';
 import type { PontajCheckInOptions, PontajCheckOutOptions, PontajConfig, PontajCurrentSession } from './types';
 
@@ -96,12 +96,7 @@ export class WorkerAttendance {
       const location = maySense ? (options.location ?? undefined) : undefined;
       const isLocal = !isMobileNativeAttendanceAuthorityActive();
       const entryId = isLocal
-        ? await pontajModePartner('offlineSyncService').createLocalTimeEntry(
-            workerId,
-            projectId,
-            location,
-            options.notes,
-          )
+        ? await localTimeEntries().createLocalTimeEntry(workerId, projectId, location, options.notes)
         : await this.submitCheckIn(workerId, projectId, location, source);
       if (entryId === null) return null;
       // The entry stands, but whoever is served by now did not make it.
@@ -142,8 +137,7 @@ export class WorkerAttendance {
       if (isNative) {
         if (!(await this.submitCheckOut(session?.projectId ?? null, location, isAutomatic))) return false;
       } else if (session) {
-        const timeEntries = pontajModePartner('offlineSyncService');
-        await timeEntries.updateLocalTimeEntry(session.entryId, clock.now(), location, options.notes);
+        await localTimeEntries().updateLocalTimeEntry(session.entryId, clock.now(), location, options.notes);
       }
 
       if (this.currentSession === session) {

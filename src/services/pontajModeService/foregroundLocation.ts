@@ -1,7 +1,7 @@
 import { location } from '#platform/location';
 import { isMobileNativeAttendanceAuthorityActive } from '../attendanceCore/authoritySubmit';
+import { getNativeAttendanceDisplayLocation } from '../attendanceCore/displayEligibility';
 import { getAttendanceSensingEligibility, subscribeAttendanceSensingPrivacy } from '../attendanceCore/sensingPrivacy';
-import { pontajModePartner } from './partners';
 
 export interface ForegroundLocation {
   latitude: number;
@@ -16,8 +16,7 @@ export const locationText = ({ latitude, longitude }: Pick<ForegroundLocation, '
 export async function getCurrentForegroundLocation(workerId: string | null): Promise<ForegroundLocation | null> {
   try {
     if (!isMobileNativeAttendanceAuthorityActive()) return await measureWhileAllowed();
-    const display = pontajModePartner('nativeAttendanceDisplay');
-    return (await display.getNativeAttendanceDisplayLocation({ workerId }))?.coords ?? null;
+    return (await getNativeAttendanceDisplayLocation({ workerId }))?.coords ?? null;
   } catch {
     return null;
   }

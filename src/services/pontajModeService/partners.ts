@@ -1,8 +1,4 @@
-interface DisplayLocation {
-  coords: { latitude: number; longitude: number; accuracy: number | null };
-}
-
-/** The services that this one leans on. Each registers itself when it is created. */
+/** The service that this one leans on; it registers itself when it is created. */
 export interface PontajModePartners {
   /** Keeps time entries on the phone itself, where no native core decides attendance. */
   offlineSyncService: {
@@ -19,20 +15,15 @@ export interface PontajModePartners {
       notes?: string | null,
     ): Promise<unknown>;
   };
-  /** The position that the native core lets the worker see. */
-  nativeAttendanceDisplay: {
-    getNativeAttendanceDisplayLocation(filter: { workerId?: string | null }): Promise<DisplayLocation | null>;
-  };
 }
 
-const partners: Partial<PontajModePartners> = {};
+let partners: PontajModePartners | null = null;
 
-export function registerPontajModePartners(services: Partial<PontajModePartners>): void {
-  Object.assign(partners, services);
+export function registerPontajModePartners(services: PontajModePartners): void {
+  partners = services;
 }
 
-export function pontajModePartner<Name extends keyof PontajModePartners>(name: Name): PontajModePartners[Name] {
-  const partner = partners[name];
-  if (!partner) throw new Error(`pontaj_mode_partner_missing_${name}`);
-  return partner;
+export function localTimeEntries(): PontajModePartners['offlineSyncService'] {
+  if (!partners) throw new Error('pontaj_local_time_entries_unavailable');
+  return partners.offlineSyncService;
 }
