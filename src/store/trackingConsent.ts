@@ -2,7 +2,7 @@
 export async function hasTrackingConsentAccepted(): Promise<boolean> {
   try {
     // At the first call: the tracking services are loaded before a session can be.
-    const { useAuthStore } = await import('./authStore');
+    const { useAuthStore } = require('./authStore') as typeof import('./authStore');
     return useAuthStore.getState().trackingConsentAccepted === true;
   } catch {
     return false;

@@ -1,0 +1,42 @@
+import { phone } from '../../simulator/testing/phone';
+import type { StorageFault } from '../platform/simulated/storageFault.types';
+import { createAuthStore } from './auth/createAuthStore';
+
+async function start() {
+  const { useAuthStore } = createAuthStore();
+  await useAuthStore.getState().loadStoredAuth();
+  return useAuthStore.getState;
+}
+
+export async function prepare(link: string): Promise<string> {
+  const session = await start();
+  await session().loginWithToken(link);
+  await session().setTrackingConsent(true, '1.0');
+  return session().sessionToken!;
+}
+
+const roads = {
+  signInAnother: (session: Awaited<ReturnType<typeof start>>) => session().loginWithToken('link of the next worker'),
+  refresh: (session) => session().refreshSession(),
+  signOut: (session) => session().logout(),
+  decline: (session) => session().setTrackingConsent(false, '1.0'),
+  withdraw: (session) => session().clearTrackingConsent(),
+} satisfies Record<string, (session: Awaited<ReturnType<typeof start>>) => Promise<unknown>>;
+
+export type Road = keyof typeof roads;
+
+/** Goes the road on a phone whose process dies at the planned write. */
+export async function go(road: Road, death: StorageFault): Promise<void> {
+  const session = await start();
+  phone.storage.setFaults([death]);
+  await roads[road](session);
+}
+
+/** Without network the phone has only its own word for who is signed in. */
+export async function whoIsSignedIn() {
+  phone.network.disconnect();
+  const session = await start();
+  await session().loadTrackingConsent();
+  const { isAuthenticated, sessionToken, workerId, user, trackingConsentAccepted } = session();
+  return { isAuthenticated, sessionToken, workerId, userId: user?.id ?? null, trackingConsentAccepted };
+}
