@@ -1,1 +1,2 @@
 export * from './module';
+export * from './workSites';

@@ -1,6 +1,5 @@
 import {
   compareAssignedPriority,
-  resolveProjectIdOfSiteKey,
   resolveScheduledCheckInSite,
   resolveWorkSiteEffectiveRadius,
   resolveWorkSiteRuntimeCandidateKey,
@@ -28,17 +27,6 @@ it.each<[string, Partial<WorkSite>, string | null, string | null]>([
 ])('keys a site by %s', (_case, fields, plain, withDefaultRole) => {
   expect(resolveWorkSiteRuntimeCandidateKey(site(fields))).toBe(plain);
   expect(resolveWorkSiteRuntimeCandidateKey(site(fields), { defaultRole: 'worksite' })).toBe(withDefaultRole);
-});
-
-it.each([
-  [' p1 ', 'p1'],
-  ['p1:worksite', 'p1'],
-  ['a:b:worksite', 'a:b'],
-  ['p1:boundary_start', 'p1:boundary_start'],
-  ['p1:other', 'p1:other'],
-  [':worksite', ':worksite'],
-])('finds the project of "%s"', (key, projectId) => {
-  expect(resolveProjectIdOfSiteKey(key)).toBe(projectId);
 });
 
 const corner = { lat: 44, lng: 26 };

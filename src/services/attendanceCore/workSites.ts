@@ -29,22 +29,6 @@ export function resolveWorkSiteRuntimeCandidateKey(
   return base && role ? buildWorkSiteRuntimeCandidateKey(base, role) : nonBlank(site.id);
 }
 
-const ROLES: readonly string[] = [
-  'worksite',
-  'boundary_start',
-  'boundary_end',
-  'parking_anchor',
-] satisfies WorkSiteRole[];
-
-/** The project behind a project id or the key of its own site; the keys of other roles name no project and stay. */
-export function resolveProjectIdOfSiteKey(projectIdOrKey: string): string {
-  const key = projectIdOrKey.trim();
-  const colon = key.lastIndexOf(':');
-  const role = key.slice(colon + 1);
-  if (colon === -1 || !ROLES.includes(role)) return key;
-  return (role === 'worksite' && key.slice(0, colon)) || projectIdOrKey;
-}
-
 export function resolveWorkSiteProjectId(site: Maybe<WorkSite>): string | null {
   return site?.targetProjectId || site?.id || null;
 }

@@ -1,6 +1,7 @@
 import type { PrivacySensingPermission } from '#platform/attendanceCore';
 import { useAuthStore } from '../../../store/authStore';
 import { trimmedOrNull } from '../../../utils/plainData';
+import { resolveOutboundProjectId } from '../../outboundIdentity';
 import { type PontajConfig, pontajModeService } from '../../pontajModeService';
 import {
   type AttendancePrivacyEligibility,
@@ -12,7 +13,6 @@ import {
   resolveAttendancePrivacyLocalCaptureEligibility,
 } from '../privacyPolicy';
 import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
-import { resolveProjectIdOfSiteKey } from '../workSites';
 import { resolveContinuationGrant } from './continuationGrant';
 import { isVetoed, nativeSensingPermission } from './nativePermission';
 import { getAttendancePrivacyNow } from './privacyClock';
@@ -84,7 +84,8 @@ export function getAttendanceSensingEligibility(scope: AttendancePrivacyScope = 
 }
 
 function captureRequest({ projectId, at }: AttendanceCaptureRequest, owner: SignedInWorker): AttendancePrivacyRequest {
-  return { ...owner, projectId: projectId && resolveProjectIdOfSiteKey(projectId), at };
+  // The key of a zone on the way names no project: it stays, and no hours fit it.
+  return { ...owner, projectId: resolveOutboundProjectId({ projectId })?.projectId ?? projectId, at };
 }
 
 /** May data captured then be kept and uploaded? Present consent does not matter: the hour was allowed or it was not. */

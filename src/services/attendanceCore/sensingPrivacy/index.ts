@@ -14,7 +14,7 @@ export {
   getAttendanceSensingEligibility,
   type OwnedPrivacyEligibility,
 } from './eligibility';
-export { followServerTime, getAttendancePrivacyNow, type ServerTime } from './privacyClock';
+export { getAttendancePrivacyNow } from './privacyClock';
 export { acceptAttendanceSensingPermission, subscribeAttendanceSensingPrivacy } from './subscription';
 
 /** No captured data may serve to train activity models. */

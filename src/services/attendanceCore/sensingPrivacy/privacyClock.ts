@@ -1,18 +1,10 @@
 import { clock } from '#platform/clock';
 import { attempt } from '../../../utils/attempt';
+import { serverTimeOffsetService } from '../../serverTimeOffsetService';
 import { attendanceCoreModule } from '../module';
 
-/** Knows the server's time once it has heard from the server. */
-export interface ServerTime {
-  hasAnchor(): boolean;
-  correctedNow(): number;
-}
-
-let serverTime: ServerTime | null = null;
-
-/** For the service that learns the server's time; to be called when it is created. */
-export function followServerTime(source: ServerTime | null): void {
-  serverTime = source;
+function serverNow(): number | undefined {
+  return serverTimeOffsetService.hasAnchor() ? serverTimeOffsetService.correctedNow() : undefined;
 }
 
 /**
@@ -22,6 +14,5 @@ export function followServerTime(source: ServerTime | null): void {
 export function getAttendancePrivacyNow(): number {
   const coreNow = attendanceCoreModule.getPrivacyClockNow();
   if (coreNow === 0) return Number.NaN;
-  const serverNow = () => (serverTime?.hasAnchor() ? serverTime.correctedNow() : undefined);
   return coreNow ?? attempt(serverNow) ?? clock.now();
 }

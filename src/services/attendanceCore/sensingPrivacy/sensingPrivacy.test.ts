@@ -11,11 +11,11 @@ import {
   workerConfiguration,
 } from '../../../../simulator/testing/attendanceCore';
 import { useAuthStore } from '../../../store/authStore';
+import { serverTimeOffsetService } from '../../serverTimeOffsetService';
 import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from '../testing';
 import {
   acceptAttendanceSensingPermission,
   ensureAttendanceCaptureHistory,
-  followServerTime,
   getAttendanceCaptureEligibility,
   getAttendanceCaptureRangeEligibility,
   getAttendanceLocalCaptureEligibility,
@@ -69,12 +69,14 @@ async function atWork(hours = WORKDAY, change = {}): Promise<PhoneWithCore> {
 describe('without a native core', () => {
   it('takes the server’s time as soon as it is known, and the phone’s until then', () => {
     expect(getAttendancePrivacyNow()).toBe(MORNING);
-    const serverTime = { hasAnchor: () => true, correctedNow: () => at(2) };
-    followServerTime({ ...serverTime, hasAnchor: () => false });
-    expect(getAttendancePrivacyNow()).toBe(MORNING);
-    followServerTime(serverTime);
+    const isKnown = jest.spyOn(serverTimeOffsetService, 'hasAnchor').mockReturnValue(true);
+    jest.spyOn(serverTimeOffsetService, 'correctedNow').mockReturnValue(at(2));
     expect(getAttendancePrivacyNow()).toBe(at(2));
-    followServerTime(null);
+    isKnown.mockImplementation(() => {
+      throw new Error('broken');
+    });
+    expect(getAttendancePrivacyNow()).toBe(MORNING);
+    jest.restoreAllMocks();
   });
 
   it('senses from the first instant of the published hours to the last, and never after', () => {
