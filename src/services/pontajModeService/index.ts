@@ -57,8 +57,10 @@ export class PontajModeService {
 
   /** Serves a worker from now on. Never rejects; a start that failed is made again by the next call. */
   initialize(workerId: string): Promise<void> {
+    const { lifetime } = this;
     return this.oneAtATime(async () => {
-      if (!this.isReadyFor(workerId)) await this.start(workerId).catch(() => undefined);
+      if (this.lifetime !== lifetime || this.isReadyFor(workerId)) return;
+      await this.start(workerId).catch(() => undefined);
     });
   }
 
