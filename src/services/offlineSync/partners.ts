@@ -1,3 +1,4 @@
+import type { SqliteConnection } from '#platform/sqlite';
 import { isOfflineV2Enabled } from '../../config/featureFlags';
 import type { OfflineV2Store } from '../../database/offlineV2';
 import { attempt } from '../../utils/attempt';
@@ -10,6 +11,7 @@ export interface OfflineSyncPartners {
     recoverProcessingItems(): Promise<number>;
     forceResetProcessingItems(): Promise<number>;
     reconcileSampleStores?(reason: string): Promise<unknown>;
+    getOpenTimeEntries(): Promise<{ worker_id?: string | null }[]>;
   };
   attendanceRecoveryService: { start(): unknown; stop(): unknown };
   startupIntegrityScannerService: { runStartupScan(): Promise<unknown> };
@@ -34,14 +36,24 @@ export function offlineSyncPartner<Name extends keyof OfflineSyncPartners>(name:
   return partner;
 }
 
-let ledgerModule: typeof import('../../database/offlineV2') | null | undefined;
+type LedgerModule = typeof import('../../database/offlineV2');
+
+let loadedLedger: LedgerModule | null | undefined;
+
+function findLedgerModule(): LedgerModule | null {
+  if (!isOfflineV2Enabled()) return null;
+  if (loadedLedger === undefined) {
+    loadedLedger = attempt(() => require('../../database/offlineV2') as LedgerModule) ?? null;
+  }
+  return loadedLedger;
+}
 
 /** The attendance ledger; null while it is switched off, or when this phone cannot load it. */
 export function findOfflineV2Store(): OfflineV2Store | null {
-  if (!isOfflineV2Enabled()) return null;
-  if (ledgerModule === undefined) {
-    ledgerModule =
-      attempt(() => require('../../database/offlineV2') as typeof import('../../database/offlineV2')) ?? null;
-  }
-  return ledgerModule?.offlineV2Store ?? null;
+  return findLedgerModule()?.offlineV2Store ?? null;
+}
+
+/** The ledger's connection, for what the store does not offer; null without a ledger. Fails when it cannot be opened. */
+export async function openOfflineV2Database(): Promise<SqliteConnection | null> {
+  return (await findLedgerModule()?.offlineV2SqliteClient.getDb()) ?? null;
 }

@@ -8,7 +8,7 @@ import { MutationTimeoutError } from './errors';
 const MAX_RETRY_DELAY_MS = 30_000;
 const MAX_RETRY_JITTER_MS = 500;
 
-function sleep(delayMs: number): Promise<void> {
+export function sleep(delayMs: number): Promise<void> {
   return new Promise((resolve) => {
     clock.setTimeout(resolve, delayMs);
   });
