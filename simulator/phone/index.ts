@@ -84,6 +84,9 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     /** The core's own module, for an application in this process. */
     attendanceCore: () => core.running()?.module() ?? null,
 
+    /** To be told when the simulated time was moved. */
+    onTimeMoved: (listener: () => void) => time.onChange(listener),
+
     /** Starts what runs on a phone that is switched on, application or not. */
     switchOn: () => void core.running(),
 
