@@ -105,13 +105,16 @@ test('a worker of whom nobody can say anything is not taken for one in automatic
   expect(service.getConfig().runtimeConfigHydration).toBe('resolved');
 });
 
-test('an answer that comes after another worker signed in changes nothing of anybody', async () => {
+test.each([
+  ['another worker', workers.elena],
+  ['the same worker anew', workers.ion],
+])('an answer that comes after %s signed in changes nothing of anybody', async (_, next) => {
   await service.initialize(workers.ion);
   const before = service.getConfig();
   const update = jest.spyOn(mobileConfigService, 'updateFromServerResponse');
   const held = backend.controls.addFault({ target: BOOTSTRAP, fault: { do: 'hold' } });
   const refreshing = service.refreshConfig();
-  await signIn(workers.elena);
+  await signIn(next);
   backend.controls.liftFault({ id: held });
   await refreshing;
   expect(service.getConfig()).toEqual(before);
