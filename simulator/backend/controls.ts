@@ -1,8 +1,10 @@
+import { addDaysToKey, toRomaniaDateKey } from '../../src/utils/romaniaDay';
 import type { FaultRule, Faults } from './faults';
 import type { Journal } from './journal';
 import { createSignInLink, resetOfficePassword } from './rules/accounts';
 import { changeEntry, hoursBetween } from './rules/entries';
 import { resolveReview } from './rules/receipts';
+import { shiftsOfDay } from './rules/schedule';
 import type { ReviewDecision, VersionGate } from './schema';
 import type { Document, Store } from './store';
 import type { SyncServer } from './sync';
@@ -63,6 +65,14 @@ export function createControls({ store, faults, journal, sync, deliverPush, now 
       store.transact((db) => void db.patch('companies', companyId, { versionGate: gate })),
 
     listWorkers: () => store.read((db) => db.all('workers')).value,
+    listProjects: () => store.read((db) => db.all('projects')).value,
+    /** When the worker's next shift begins; null when none is planned in the coming week. */
+    nextShift: ({ workerId }: { workerId: string }) => {
+      const today = toRomaniaDateKey(now());
+      const week = Array.from({ length: 8 }, (_, days) => addDaysToKey(today, days));
+      const shifts = store.read((db) => week.flatMap((day) => shiftsOfDay(db, workerId, day))).value;
+      return shifts.find(({ startsAt }) => startsAt > now())?.startsAt ?? null;
+    },
     /** Newest check-in first. */
     listEntries: ({ workerId }: { workerId?: string } = {}) =>
       store
