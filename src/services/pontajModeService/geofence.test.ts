@@ -1,4 +1,5 @@
 import '../../../simulator/testing/buildSettings';
+import { notifications } from '#platform/notifications';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '../../../simulator/testing/attendanceCore';
 import { phone } from '../../../simulator/testing/phone';
 import { publishedPolicy, sessionStoreStarted, signIn } from '../attendanceCore/testing';
@@ -211,6 +212,18 @@ describe('a suggested check-in', () => {
     await pass(0);
     expect(service.getCurrentSession()).toMatchObject({ projectId: siteA.id, source: 'semi_auto' });
     expect(service.getPendingSuggestion()).toBeNull();
+  });
+
+  test('is taken up when the worker’s word itself started the application', async () => {
+    const notification = phone.notifications.state().shown[0]!;
+    const phoneNotices = notifications.service()!;
+    const tap = { notification, actionIdentifier: 'confirm' };
+    jest.spyOn(phoneNotices, 'launchTap').mockResolvedValue(tap);
+    const forget = jest.spyOn(phoneNotices, 'forgetLaunchTap');
+    await launch();
+    await pass(0);
+    expect(atSite()).toBe(siteA.id);
+    expect(forget).toHaveBeenCalledTimes(1);
   });
 
   test.each([
