@@ -26,7 +26,7 @@ const MAX_PENDING = 32;
 const idempotencyKeyOf = (operationId: string) => `duty-continuation:${operationId}`;
 
 function acceptPermission(permission: unknown): void {
-  if (permission) acceptAttendanceSensingPermission(permission);
+  if (isRecord(permission)) acceptAttendanceSensingPermission(permission);
 }
 
 function isInHistory(owner: SignedInWorker, confirmation: DutyContinuationConfirmation): boolean {

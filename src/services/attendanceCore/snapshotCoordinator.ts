@@ -2,6 +2,7 @@ import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#
 import { clock, type TimerHandle } from '#platform/clock';
 import { useAuthStore } from '../../store/authStore';
 import { attempt } from '../../utils/attempt';
+import { isRecord } from '../../utils/plainData';
 import { pontajModeService } from '../pontajModeService';
 import { attendanceCoreModule } from './module';
 import { acceptAttendanceSensingPermission } from './sensingPrivacy';
@@ -180,7 +181,7 @@ export class AttendanceCoreSnapshotCoordinator {
     };
     this.displayCache = this.displayable(scope, projection.value);
     const permission = projection.value?.privacySensingPermission;
-    if (permission) acceptAttendanceSensingPermission(permission);
+    if (isRecord(permission)) acceptAttendanceSensingPermission(permission);
     await Promise.all([...this.subscribers.values()].map(({ onSnapshot }) => settle(async () => onSnapshot(snapshot))));
     return snapshot;
   }

@@ -30,8 +30,7 @@ export function subscribeAttendanceSensingPrivacy(listener: () => void): () => v
   let leaveConfig = followConfig();
   const leaveSession = attempt(() =>
     useAuthStore.subscribe(() => {
-      // The mode service forgets its listeners at every sign-out.
-      attempt(() => leaveConfig?.());
+      // The mode service forgets its listeners at every sign-out; one that it still has is not added twice.
       leaveConfig = followConfig();
       tell();
     }),
