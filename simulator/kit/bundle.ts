@@ -16,13 +16,13 @@ export async function bundleKit(): Promise<string> {
     resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'],
     loader: { '.js': 'jsx', '.ttf': 'dataurl', '.wav': 'dataurl', '.png': 'dataurl' },
     define: {
-      __DEV__: 'true',
+      // The toolkit would look for its own development server.
+      __DEV__: 'false',
       global: 'globalThis',
       'process.env': '{"NODE_ENV":"development","EXPO_OS":"web"}',
       'process.env.NODE_ENV': '"development"',
       'process.env.EXPO_OS': '"web"',
     },
-    external: ['#platform/attendanceCore'],
     logLevel: 'silent',
   });
   return outputFiles[0]!.text;

@@ -20,6 +20,9 @@ const PAGE = `<!doctype html>
   </body>
 </html>`;
 
+/** Where a page goes whose phone serves another one now. */
+const CLOSED = `<!doctype html><meta charset="utf-8" /><title>Orvanta · kit</title><a href="/">Open the page again</a>`;
+
 export interface KitServer {
   /** Takes "?text=2" for a phone with texts twice as large. */
   address: string;
@@ -31,9 +34,10 @@ export interface KitServer {
 export async function createKitServer(port = 0): Promise<KitServer> {
   const script = await bundleKit();
   const server = createServer((request, response) => {
-    const isScript = request.url === '/page.js';
+    const { pathname } = new URL(request.url ?? '/', 'http://kit');
+    const isScript = pathname === '/page.js';
     response.setHeader('Content-Type', isScript ? 'text/javascript; charset=utf-8' : 'text/html; charset=utf-8');
-    response.end(isScript ? script : PAGE);
+    response.end(isScript ? script : pathname === '/closed.html' ? CLOSED : PAGE);
   });
   const phoneServer = await createPhoneServer({ folder: newTemporaryPhoneFolder(), server });
   await new Promise<void>((listening, fail) => {

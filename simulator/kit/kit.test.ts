@@ -1,0 +1,102 @@
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import { createKitServer, type KitServer } from './server';
+
+jest.setTimeout(60_000);
+
+let kit: KitServer;
+let browser: Browser;
+
+beforeAll(async () => {
+  [kit, browser] = await Promise.all([
+    createKitServer(),
+    chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', args: ['--no-sandbox'] }),
+  ]);
+});
+afterAll(async () => {
+  await browser.close();
+  await kit.close();
+});
+
+let page: Page;
+afterEach(() => page.close());
+
+async function openKit(reducedMotion: 'reduce' | 'no-preference' = 'no-preference'): Promise<void> {
+  page = await browser.newPage({ viewport: { width: 390, height: 844 }, reducedMotion });
+  page.setDefaultTimeout(10_000);
+  await page.goto(kit.address);
+  await page.locator('#windows').waitFor();
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+async function drag(on: Locator, by: { x: number; y: number }, steps = 12): Promise<void> {
+  const box = (await on.boundingBox())!;
+  const start = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  await page.mouse.move(start.x, start.y);
+  await page.mouse.down();
+  for (let step = 1; step <= steps; step += 1) {
+    await page.mouse.move(start.x + (by.x * step) / steps, start.y + (by.y * step) / steps);
+    await page.waitForTimeout(16);
+  }
+  // A hand that rests before it lets go has no speed left.
+  await page.waitForTimeout(200);
+  await page.mouse.move(start.x + by.x, start.y + by.y);
+  await page.mouse.up();
+}
+
+test.each(['no-preference', 'reduce'] as const)(
+  'a sheet is pulled away, not nudged away (motion: %s)',
+  async (motion) => {
+    await openKit(motion);
+    await button('Foaie').click();
+    const title = page.getByRole('heading', { name: 'Ziua de ieri' });
+    await title.waitFor();
+    await page.waitForTimeout(700);
+    await drag(title, { x: 0, y: 60 });
+    await page.waitForTimeout(500);
+    expect(await title.isVisible()).toBe(true);
+    await drag(title, { x: 0, y: 160 });
+    await title.waitFor({ state: 'detached' });
+  },
+);
+
+test('a question lies above the sheet that asks it, and Escape answers only the question', async () => {
+  await openKit();
+  await button('Foaie cu formular').click();
+  const field = page.getByRole('textbox', { name: 'Prima zi' });
+  await field.fill('5 mai');
+  await button('Închide').last().click();
+  const question = page.getByRole('heading', { name: 'Renunți la cerere?' });
+  await question.waitFor();
+  await page.waitForTimeout(400);
+  await page.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  expect(await field.inputValue()).toBe('5 mai');
+  await button('Închide').last().click();
+  await button('Renunță').click();
+  await field.waitFor({ state: 'detached' });
+});
+
+test('a toast springs back from a small push and flies out from a large one', async () => {
+  await openKit();
+  await button('info').click();
+  const toast = page.getByRole('alert').filter({ hasText: 'Ești fără internet' });
+  await toast.waitFor();
+  await page.waitForTimeout(600);
+  const text = toast.getByText('Ești fără internet');
+  await drag(text, { x: 60, y: 0 });
+  await page.waitForTimeout(600);
+  expect(Math.round((await toast.boundingBox())!.x)).toBe(16);
+  await drag(text, { x: 160, y: 0 });
+  await toast.waitFor({ state: 'detached' });
+});
+
+test('the language changes everywhere at once and stays after a restart', async () => {
+  await openKit();
+  await button('EN').click();
+  await button('Rețea').click();
+  await page.getByText('Could not connect to the server. Check your internet connection.').waitFor();
+  await page.reload();
+  await button('RO').click();
+  await button('EN').waitFor();
+});
