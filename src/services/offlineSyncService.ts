@@ -4,6 +4,10 @@ import { createChain } from '../utils/async';
 import type { PlainRecord } from '../utils/plainData';
 import * as checkpoint from './offlineSync/checkpoint';
 import { FifoLock } from './offlineSync/fifoLock';
+import * as nativeRoad from './offlineSync/nativeRoad';
+import { ackNativeAttendanceOutboxResult } from './offlineSync/nativeRoad/acknowledgement';
+import { materializeNativeAttendanceOutboxRow } from './offlineSync/nativeRoad/rowCommit';
+import { deriveStartupConvergenceWorkerId, getBlockingStartupConvergenceRun } from './offlineSync/nativeRoad/scope';
 import { mapNetworkClass } from './offlineSync/network';
 import * as outboxDrain from './offlineSync/outboxDrain';
 import { pushPreparedOfflineV2ReceiptBatch } from './offlineSync/outboxDrain/batchPush';
@@ -25,6 +29,11 @@ import type { SyncResult } from './offlineSync/syncResult';
 import * as telemetry from './offlineSync/telemetry';
 
 export * from './offlineSync/errors';
+export type {
+  MaterializationOptions,
+  NativeMaterializationResult,
+  NativeMaterializationRowResult,
+} from './offlineSync/nativeRoad';
 export { type OfflineSyncPartners, registerOfflineSyncPartners } from './offlineSync/partners';
 export {
   isUsableConvexTimeEntryId,
@@ -156,7 +165,16 @@ export class OfflineSyncService {
   readonly captureServerVisibleTransitionEvidence = this.bind(telemetry.captureServerVisibleTransitionEvidence);
 
   // From the native attendance core into the ledger: offlineSync/nativeRoad
-  materializeAttendanceCoreOutboxToLocal!: (limit?: number, options?: PlainRecord) => Promise<unknown>;
+  readonly materializeAttendanceCoreOutboxToLocal = this.bind(nativeRoad.materializeAttendanceCoreOutboxToLocal);
+  readonly pushAttendanceCoreOutbox = this.bind(nativeRoad.pushAttendanceCoreOutbox);
+  readonly runNativeAttendanceMaterializationExclusive = <T>(task: () => Promise<T>): Promise<T> =>
+    nativeRoad.runNativeAttendanceMaterializationExclusive(this, task);
+  readonly normalizeMaterializationOptions = this.bind(nativeRoad.normalizeMaterializationOptions);
+  readonly deriveStartupConvergenceWorkerId = this.bind(deriveStartupConvergenceWorkerId);
+  readonly getBlockingStartupConvergenceRun = this.bind(getBlockingStartupConvergenceRun);
+  readonly getNativeAttendanceOutboxRows = nativeRoad.getNativeAttendanceOutboxRows;
+  readonly materializeNativeAttendanceOutboxRow = this.bind(materializeNativeAttendanceOutboxRow);
+  readonly ackNativeAttendanceOutboxResult = ackNativeAttendanceOutboxResult;
 
   // The queue of earlier versions, its dead letters and the expired-token queue: offlineSync/legacyQueue
   cleanupStaleQueueItems!: () => Promise<void>;

@@ -1,0 +1,163 @@
+import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
+import { errorText } from '../../../utils/errorText';
+import { recordsOf, trimmedOrNull } from '../../../utils/plainData';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../../attendanceCore/module';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { logRuntimeEvent } from '../reporting';
+import { isForeign, materializeRow, openLedger, workerOf } from './rowSettlement';
+import type { MaterializationOptions, NativeMaterializationResult } from './types';
+
+export type { MaterializationOptions, NativeMaterializationResult, NativeMaterializationRowResult } from './types';
+
+const MAX_ROWS = 25;
+
+type Result = NativeMaterializationResult;
+
+/** Brings what the native core has recorded into the ledger, and the counts of the status up to date. */
+export async function materializeAttendanceCoreOutboxToLocal(
+  engine: OfflineSyncService,
+  limit = MAX_ROWS,
+  options: Partial<MaterializationOptions> = {},
+): Promise<Result> {
+  const result = await engine.pushAttendanceCoreOutbox(limit, options);
+  if (!result.deferred) {
+    try {
+      await engine.updatePendingCounts();
+      engine.notifyListeners();
+    } catch {
+      // The attendance is recorded; the counts follow with the next change.
+    }
+  }
+  return result;
+}
+
+export function pushAttendanceCoreOutbox(
+  engine: OfflineSyncService,
+  limit = MAX_ROWS,
+  options: Partial<MaterializationOptions> = {},
+): Promise<Result> {
+  return engine.runNativeAttendanceMaterializationExclusive(() => runPass(engine, limit, options));
+}
+
+export async function runNativeAttendanceMaterializationExclusive<T>(
+  engine: OfflineSyncService,
+  task: () => Promise<T>,
+): Promise<T> {
+  engine.nativeAttendanceMaterializationPending += 1;
+  try {
+    return await engine.nativeAttendanceMaterializationChain(task);
+  } finally {
+    engine.nativeAttendanceMaterializationPending -= 1;
+  }
+}
+
+export function normalizeMaterializationOptions(
+  engine: OfflineSyncService,
+  options: Partial<MaterializationOptions> = {},
+): MaterializationOptions {
+  const { attemptPhase = 'background_sync' } = options;
+  return {
+    attemptPhase,
+    claimOwner: trimmedOrNull(options.claimOwner) ?? 'sync_materialization',
+    canonicalLinkageHint: options.canonicalLinkageHint ?? null,
+    deferToStartupRecovery: options.deferToStartupRecovery ?? attemptPhase === 'background_sync',
+    workerId: trimmedOrNull(options.workerId) ?? engine.getAuthenticatedWorkerId(),
+  };
+}
+
+export async function getNativeAttendanceOutboxRows(limit: number): Promise<NativeAttendanceOutboxRow[]> {
+  if (!isAttendanceCoreNativeAvailable()) return [];
+  try {
+    return recordsOf(await attendanceCoreModule.listPendingAttendanceOutbox(limit));
+  } catch (error) {
+    throw new Error(`native_outbox_read_failed:${errorText(error)}`);
+  }
+}
+
+async function runPass(
+  engine: OfflineSyncService,
+  limit: number,
+  given: Partial<MaterializationOptions>,
+): Promise<Result> {
+  const asked = engine.normalizeMaterializationOptions(given);
+  const options = { ...asked, workerId: await engine.deriveStartupConvergenceWorkerId(asked.workerId) };
+  const { attemptPhase, claimOwner } = options;
+  const result: Result = { pushed: 0, errors: [], deferred: false, deferredReason: null, rowResults: [] };
+  if (options.deferToStartupRecovery && (await deferToStartupRecovery(engine, options, result))) return result;
+
+  let rows: NativeAttendanceOutboxRow[];
+  try {
+    rows = await listRowsInReach(engine, limit, options.workerId);
+  } catch (error) {
+    const errorMessage = errorText(error);
+    result.errors.push(errorMessage);
+    const event = 'native_materialization_outbox_read_failed';
+    await logRuntimeEvent({ event, errorMessage, limit, attemptPhase, claimOwner });
+    return result;
+  }
+  if (rows.length === 0) return result;
+
+  const rowCount = rows.length;
+  await logRuntimeEvent({ event: 'native_materialization_started', rowCount, limit, attemptPhase, claimOwner });
+  const workers = new Set(rows.map(workerOf).filter((id) => id !== null));
+  if (!options.workerId && workers.size > 1) {
+    defer(result, 'deferred_multi_worker_native_materialization_requires_auth');
+    result.errors.push('multi_worker_native_materialization_requires_auth_scope');
+    const event = 'native_materialization_deferred_multi_worker_without_auth';
+    await logRuntimeEvent({ event, workerCount: workers.size, attemptPhase, claimOwner });
+    return result;
+  }
+
+  const ledger = await openLedger(engine);
+  // A claimed row has to be answered for: without a ledger the rows are left as they are.
+  if (ledger) {
+    for (const row of rows) await materializeRow({ engine, ledger, options, result }, row);
+  } else {
+    result.errors.push('offline_v2_store_unavailable');
+  }
+  const { pushed, errors, deferred, deferredReason } = result;
+  await logRuntimeEvent({
+    event: 'native_materialization_finished',
+    rowCount,
+    pushed,
+    errorCount: errors.length,
+    deferred,
+    deferredReason,
+    attemptPhase,
+    claimOwner,
+  });
+  return result;
+}
+
+function defer(result: Result, reason: string): void {
+  result.deferred = true;
+  result.deferredReason = reason;
+}
+
+async function deferToStartupRecovery(
+  engine: OfflineSyncService,
+  { workerId, attemptPhase }: MaterializationOptions,
+  result: Result,
+): Promise<boolean> {
+  const run = await engine.getBlockingStartupConvergenceRun(workerId);
+  if (!run) return false;
+  defer(result, 'deferred_to_startup_recovery');
+  result.errors.push('deferred_to_startup_recovery');
+  const { runId: activeRunId, leaseOwner } = run;
+  await logRuntimeEvent({ event: 'sync_materialization_deferred', workerId, activeRunId, leaseOwner, attemptPhase });
+  return true;
+}
+
+/** The core lists the rows of all workers: those of others on a shared phone must not take the places of this one's. */
+async function listRowsInReach(
+  engine: OfflineSyncService,
+  limit: number,
+  workerId: string | null,
+): Promise<NativeAttendanceOutboxRow[]> {
+  for (let asked = limit; ; ) {
+    const rows = await engine.getNativeAttendanceOutboxRows(asked);
+    const wanted = limit + rows.filter((row) => isForeign(row, workerId)).length;
+    if (rows.length < asked || asked >= wanted) return rows;
+    asked = wanted;
+  }
+}

@@ -1,0 +1,272 @@
+import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
+import type { EntryLinkageResolution, OfflineV2Store } from '../../../database/offlineV2';
+import { errorText } from '../../../utils/errorText';
+import { finiteOrNull, isRecord } from '../../../utils/plainData';
+import {
+  completeNativeCheckoutTransition,
+  type NativeCheckoutCompletion,
+} from '../../attendanceCore/checkoutCompletion';
+import { reconcileNativeCloseGuard } from '../../attendanceCore/closeGuard';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../../attendanceCore/module';
+import {
+  buildNativeCheckInCommand,
+  type NativeAttendancePayload,
+  normalizeNativeAttendancePayload,
+} from '../../attendanceCore/payloads';
+import { materializeNativeSessionInterruption } from '../../attendanceCore/sessionInterruption';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { logRuntimeEvent } from '../reporting';
+import { RowMustWaitError } from './ackDisposition';
+import { type AcknowledgedEntry, buildNativeAttendanceAckResult } from './acknowledgement';
+import { type NativeRowIdentity, resolveRowIdentity } from './rowIdentity';
+import { type MaterializationOptions, type NativeMaterializationRowResult, rowResultOf } from './types';
+
+interface RowToCommit {
+  engine: OfflineSyncService;
+  store: OfflineV2Store;
+  row: NativeAttendanceOutboxRow;
+  payload: NativeAttendancePayload;
+  identity: NativeRowIdentity;
+  options: MaterializationOptions;
+}
+
+type RowResult = NativeMaterializationRowResult;
+
+const LINKAGE_TOLERANCE_MS = 1000;
+
+const COMMITS: Record<NativeRowIdentity['action'], (work: RowToCommit) => Promise<RowResult>> = {
+  checkin: commitCheckIn,
+  checkout: commitCheckOut,
+  session_interrupted: commitInterruption,
+};
+
+/** Makes one claimed row of the native core a fact of the ledger, exactly once however often the row is offered. */
+export async function materializeNativeAttendanceOutboxRow(
+  engine: OfflineSyncService,
+  row: NativeAttendanceOutboxRow,
+  options: MaterializationOptions,
+): Promise<RowResult> {
+  const store = engine.offlineV2Store;
+  if (!store) throw new RowMustWaitError('offline_v2_store_unavailable');
+  const payload = normalizeNativeAttendancePayload(row.payload);
+  const identity = resolveRowIdentity(engine, row, payload);
+  return await COMMITS[identity.action]({ engine, store, row, payload, identity, options });
+}
+
+async function commitInterruption(work: RowToCommit): Promise<RowResult> {
+  const { store, row, payload, identity, options } = work;
+  const { companyId } = identity;
+  const { entry } = await materializeNativeSessionInterruption(
+    {
+      version: payload.interruptionVersion ?? 0,
+      companyId,
+      workerId: identity.workerId,
+      projectId: identity.projectId,
+      checkInTs: payload.checkInTs ?? Number.NaN,
+      interruptedAt: payload.interruptedAt ?? Number.NaN,
+      interruptionReason: payload.interruptionReason ?? '',
+      operationId: row.operationId,
+      idempotencyKey: identity.idempotencyKey,
+      nativeOutboxId: row.outboxId,
+      nativeTransitionId: payload.nativeTransitionId ?? '',
+      sessionGeneration: identity.sessionGeneration,
+      originCheckInOperationId: payload.originCheckInOperationId,
+      offlineV2EntryId: payload.offlineV2EntryId ?? payload.localEntryId,
+      offlineV2SessionId: payload.offlineV2SessionId,
+    },
+    store,
+  );
+  await acknowledgeCommitted(work, entry, { companyId, checkOutTs: null });
+  return rowResultOf(row, payload, options, { pushed: true, linkageStatus: 'interrupted', ...idsOf(entry) });
+}
+
+async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
+  const { store, row, identity, options } = work;
+  const { companyId, workerId, projectId } = identity;
+  // A core that wrote no time of arrival wrote the row when the worker arrived.
+  const checkInTs = work.payload.checkInTs ?? finiteOrNull(row.createdAt);
+  const payload = { ...work.payload, workerId, checkInTs };
+
+  const { status: linkageStatus, entry: known } = await resolveNativeAttendanceLinkage(store, payload, companyId, true);
+  if (linkageStatus === 'ambiguous') throw new Error('native_checkin_linkage_ambiguous');
+  const open = await store.getOpenEntryForWorker(companyId, workerId);
+  if (open && (known?.entryId !== open.entryId || known.checkOutTs !== null)) {
+    throw new Error('native_checkin_waiting_for_previous_session_to_close');
+  }
+  if (known) {
+    await acknowledgeKnown(work, known);
+    return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(known) });
+  }
+
+  const { operationId } = row;
+  const arrivedAt = checkInTs ?? clock.now();
+  const command = buildNativeCheckInCommand({ ...identity, payload, operationId, checkInTs: arrivedAt });
+  let ids: { entryId: string; sessionId: string };
+  try {
+    ids = await store.commitCheckIn(command);
+  } catch (error) {
+    if (!isNativeCheckInIdempotencyDuplicate(error)) throw error;
+    const earlier = await resolveNativeAttendanceLinkage(store, payload, companyId, false);
+    if (!earlier.entry) throw error;
+    await acknowledgeKnown(work, earlier.entry);
+    return rowResultOf(row, payload, options, {
+      pushed: true,
+      linkageStatus: earlier.status,
+      classification: 'checkin_already_materialized',
+      ...idsOf(earlier.entry),
+    });
+  }
+  const entry = { ...idsOf(ids), workerId, projectId, checkInTs: arrivedAt, checkOutTs: null };
+  await acknowledgeCommitted(work, entry);
+  return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(ids) });
+}
+
+/** The local visit that the row speaks of, if there is one. */
+function resolveNativeAttendanceLinkage(
+  store: OfflineV2Store,
+  payload: NativeAttendancePayload,
+  companyId: string,
+  requireOpen: boolean,
+): Promise<EntryLinkageResolution> {
+  return store.resolveEntryLinkage({
+    companyId,
+    workerId: payload.workerId ?? '',
+    projectId: payload.projectId ?? '',
+    checkInTs: payload.checkInTs ?? Number.NaN,
+    entryId: payload.offlineV2EntryId ?? payload.localEntryId ?? payload.entryLookupId,
+    sessionId: payload.offlineV2SessionId ?? payload.sessionId,
+    requireOpen,
+    toleranceMs: LINKAGE_TOLERANCE_MS,
+  });
+}
+
+/** The ledger has this check-in already: its indexes refuse the second one. */
+export function isNativeCheckInIdempotencyDuplicate(error: unknown): boolean {
+  const text = errorText(error).toLowerCase();
+  return (
+    text.includes('unique constraint failed') &&
+    (text.includes('time_entries_v2.idempotency_key') || text.includes('sessions.worker_id'))
+  );
+}
+
+async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
+  const { store, row, payload, identity, options } = work;
+  const completion = await completeNativeCheckoutTransition(
+    {
+      ...payload,
+      ...identity,
+      checkInTs: payload.checkInTs ?? Number.NaN,
+      operationId: row.operationId,
+      nativeOutboxId: row.outboxId,
+      localEntryId: payload.localEntryId ?? payload.entryLookupId,
+      offlineV2SessionId: payload.offlineV2SessionId ?? payload.sessionId,
+      canonicalLinkageHint: options.canonicalLinkageHint,
+    },
+    { claimOwner: options.claimOwner, offlineV2Store: store },
+  );
+  const { entry, claimKey, claimStateBefore, claimState, linkageStatus, canonicalHintUsed } = completion;
+  const outcome = {
+    claimKey,
+    claimStateBefore,
+    claimStateAfter: claimState,
+    linkageStatus,
+    canonicalHintUsed,
+    entryId: entry?.entryId ?? null,
+    sessionId: entry?.sessionId ?? null,
+  };
+  if (completion.completed && entry) {
+    await acknowledgeCommitted(work, entry);
+    return rowResultOf(row, payload, options, { pushed: true, ...outcome });
+  }
+
+  await reconcileCloseGuard(work);
+  const failure = classifyCheckoutMaterializationFailure(completion);
+  const errorMessage = completion.reason ?? failure.errorCode;
+  return rowResultOf(row, payload, options, { pushed: false, ...outcome, ...failure, errorMessage });
+}
+
+/** The first that holds decides. */
+const CHECKOUT_FAILURES: readonly {
+  holds(completion: NativeCheckoutCompletion): boolean;
+  classification: string;
+  errorCode: string;
+}[] = [
+  {
+    holds: ({ claimedByOther }) => claimedByOther,
+    classification: 'checkout_claim_owned_elsewhere',
+    errorCode: 'native_checkout_completion_in_progress',
+  },
+  {
+    holds: ({ linkageStatus, reason }) => linkageStatus === 'ambiguous' || reason === 'ambiguous',
+    classification: 'checkout_linkage_ambiguous',
+    errorCode: 'native_checkout_linkage_ambiguous',
+  },
+  {
+    holds: ({ linkageStatus, reason }) => linkageStatus === 'missing' || reason === 'missing',
+    classification: 'checkout_linkage_missing',
+    errorCode: 'native_checkout_waiting_for_matching_session',
+  },
+  {
+    holds: ({ reason }) => reason === 'local_close_missing',
+    classification: 'checkout_outbox_unabsorbed',
+    errorCode: 'offline_v2_close_missing',
+  },
+  { holds: () => true, classification: 'checkout_outbox_unabsorbed', errorCode: 'materialize_failed' },
+];
+
+function classifyCheckoutMaterializationFailure(completion: NativeCheckoutCompletion) {
+  const { classification, errorCode } = CHECKOUT_FAILURES.find(({ holds }) => holds(completion))!;
+  return { classification, errorCode };
+}
+
+async function reconcileCloseGuard({ store, row, payload, identity }: RowToCommit): Promise<void> {
+  let projection: AttendanceCoreUiProjection | null = null;
+  if (isAttendanceCoreNativeAvailable()) projection = await attendanceCoreModule.getUiProjection().catch(() => null);
+  try {
+    await reconcileNativeCloseGuard({
+      bridge: attendanceCoreModule,
+      offlineV2Store: store,
+      companyId: identity.companyId,
+      projection: isRecord(projection) ? projection : null,
+      unresolvedNativeOutboxRows: [row],
+      nativeTransitionId: payload.nativeTransitionId,
+      nativeOutboxId: row.outboxId,
+      siteId: payload.projectId,
+      reasonBase: 'sync_materialization',
+      logger: (resolution) => console.info('[OfflineSyncService] native close guard', resolution),
+    });
+  } catch (error) {
+    throw new RowMustWaitError(errorText(error));
+  }
+}
+
+/** The commit stands whatever the core says: a row that it offers again is found recorded. */
+async function acknowledgeCommitted(
+  work: RowToCommit,
+  entry: AcknowledgedEntry,
+  changes: Partial<NativeOutboxAck> = {},
+): Promise<void> {
+  const { engine, row, payload } = work;
+  try {
+    await engine.ackNativeAttendanceOutboxResult(buildNativeAttendanceAckResult(row, payload, entry, changes));
+  } catch (error) {
+    const { outboxId, operationId } = row;
+    const errorMessage = errorText(error);
+    const event = 'native_materialization_done_ack_failed_after_commit';
+    await logRuntimeEvent({ event, outboxId, operationId, action: payload.action, ...idsOf(entry), errorMessage });
+  }
+}
+
+/** Nothing was to be done but to tell the core: when that fails, the row has to come again. */
+async function acknowledgeKnown({ engine, row, payload }: RowToCommit, entry: AcknowledgedEntry): Promise<void> {
+  try {
+    await engine.ackNativeAttendanceOutboxResult(buildNativeAttendanceAckResult(row, payload, entry));
+  } catch (error) {
+    throw new RowMustWaitError(errorText(error));
+  }
+}
+
+function idsOf({ entryId, sessionId }: Pick<AcknowledgedEntry, 'entryId' | 'sessionId'>) {
+  return { entryId, sessionId };
+}

@@ -1,0 +1,167 @@
+import { clock } from '#platform/clock';
+import { isOfflineV2Enabled } from '../../config/featureFlags';
+import type { EntryLinkageResolution, OfflineV2Store, ResolvedAttendanceEntry } from '../../database/offlineV2';
+import { trimmedOrNull } from '../../utils/plainData';
+import { toRomaniaDateKey } from '../../utils/romaniaDay';
+import type { ActiveSession } from '../attendanceCore/activeSessionPointer';
+import { findOfflineV2Store } from '../offlineSync/partners';
+import { getAuthScopeForWorker, type OwnerScope } from './ledger';
+import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
+import { contextOf, RUNTIME_CONTEXT_FIELDS } from './sessions';
+
+/** What the ledger says of a session that somebody holds. */
+export interface MirrorValidationResult {
+  validatedSession: ActiveSession | null;
+  /** The session points at a visit that is gone or closed. */
+  stale: boolean;
+  ambiguous: boolean;
+  /** The ledger could not be asked: nothing is known for or against the session. */
+  unread: boolean;
+  /** The server's id of the visit, when the server has it. */
+  serverEntryId: string | null;
+}
+
+export type AdoptionOrigin = 'native_projection' | 'async_storage';
+
+const UNKNOWN: MirrorValidationResult = {
+  validatedSession: null,
+  stale: false,
+  ambiguous: false,
+  unread: false,
+  serverEntryId: null,
+};
+
+/** Finds the open visit that the session stands for. Without one it stands only where a missing entry is allowed. */
+export async function validateMirroredSessionAgainstOfflineV2(
+  session: ActiveSession | null,
+  { allowMissingEntryAdoption = false } = {},
+): Promise<MirrorValidationResult> {
+  if (!session || !isOfflineV2Enabled()) return { ...UNKNOWN, validatedSession: session };
+  const store = findOfflineV2Store();
+  const { companyId } = getAuthScopeForWorker(session.workerId);
+  if (!store || !companyId) return { ...UNKNOWN, unread: true };
+
+  let linkage: EntryLinkageResolution;
+  try {
+    linkage = await findOpenVisit(store, companyId, session);
+  } catch {
+    return { ...UNKNOWN, unread: true };
+  }
+  const { status, entry } = linkage;
+  if (status === 'ambiguous') return { ...UNKNOWN, ambiguous: true };
+  if (status === 'closed' || status === 'interrupted') return { ...UNKNOWN, stale: true };
+  if (entry) {
+    const { projectId, checkInTs: checkInTime, serverEntryId } = entry;
+    const validatedSession = { ...linkedTo(session, entry), projectId, checkInTime };
+    return { ...UNKNOWN, validatedSession, serverEntryId };
+  }
+  return {
+    ...UNKNOWN,
+    validatedSession: allowMissingEntryAdoption ? session : null,
+    stale: Boolean(session.offlineV2EntryId || session.offlineV2SessionId),
+  };
+}
+
+/**
+ * Writes a running visit that the ledger lacks into it, as a check-in that the server will hear of. Null when the ledger
+ * knows better: the visit is closed, or more than one fits. What cannot be written stays as it is.
+ */
+export async function adoptSessionIntoOfflineV2(
+  session: ActiveSession | null,
+  origin: AdoptionOrigin,
+): Promise<ActiveSession | null> {
+  const store = isOfflineV2Enabled() ? findOfflineV2Store() : null;
+  if (!session || !store) return session;
+  const { companyId, sessionGeneration } = getAuthScopeForWorker(session.workerId);
+  if (!companyId) return null;
+  try {
+    const { status, entry } = await findOpenVisit(store, companyId, session);
+    if (status !== 'missing') {
+      const isOpen = status === 'exact' || status === 'single_compatible';
+      return isOpen && entry ? linkedTo(session, entry) : null;
+    }
+    const { workerId, projectId, projectName, checkInTime } = session;
+    const { entryId, sessionId } = await store.adoptAuthoritativeLocalSession({
+      workerId,
+      projectId,
+      projectName,
+      companyId,
+      checkInTs: checkInTime,
+      dateKey: session.date || toRomaniaDateKey(checkInTime),
+      ...buildOfflineV2RecoveryIdentity(session, origin),
+      sessionGeneration,
+      payload: buildOfflineV2RecoveryPayload(session, origin, { companyId, sessionGeneration }),
+    });
+    return { ...session, localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
+  } catch {
+    return session;
+  }
+}
+
+function findOpenVisit(
+  store: OfflineV2Store,
+  companyId: string,
+  session: ActiveSession,
+): Promise<EntryLinkageResolution> {
+  return store.resolveEntryLinkage({
+    companyId,
+    workerId: session.workerId,
+    projectId: session.projectId,
+    checkInTs: session.checkInTime,
+    entryId: session.offlineV2EntryId ?? session.localEntryId,
+    sessionId: session.offlineV2SessionId,
+    requireOpen: true,
+    toleranceMs: CHECKIN_TOLERANCE_MS,
+  });
+}
+
+function linkedTo(session: ActiveSession, entry: ResolvedAttendanceEntry): ActiveSession {
+  const { entryId, sessionId } = entry;
+  return {
+    ...session,
+    ...contextOf(entry),
+    localEntryId: entryId,
+    offlineV2EntryId: entryId,
+    offlineV2SessionId: sessionId,
+  };
+}
+
+/** The same session always gives the same ids, so that the server counts a repeated adoption once. */
+export function buildOfflineV2RecoveryIdentity(session: ActiveSession, origin: AdoptionOrigin) {
+  const { workerId, projectId, checkInTime } = session;
+  const sessionId = trimmedOrNull(session.offlineV2SessionId);
+  const entryId = trimmedOrNull(session.offlineV2EntryId ?? session.localEntryId);
+  const name = sessionId ?? entryId ?? `${workerId}_${projectId}_${Math.trunc(checkInTime)}`;
+  const operationId = `recover_local_${origin}_${name}`;
+  return { sessionId, entryId, operationId, idempotencyKey: operationId };
+}
+
+function buildOfflineV2RecoveryPayload(
+  session: ActiveSession,
+  origin: AdoptionOrigin,
+  { companyId, sessionGeneration }: OwnerScope,
+) {
+  const { latitude, longitude } = session.checkInLocation ?? {};
+  const hasPlace = Number.isFinite(latitude) && Number.isFinite(longitude);
+  return {
+    companyId,
+    company_id: companyId,
+    worker_id: session.workerId,
+    project_id: session.projectId,
+    project_name: session.projectName,
+    ...runtimeContextOrNull(session),
+    check_in: session.checkInTime,
+    location: hasPlace ? `${latitude},${longitude}` : null,
+    source: 'mobile',
+    sessionGeneration,
+    session_generation: sessionGeneration,
+    recovery_origin: origin,
+    recovery_adopted_at: clock.now(),
+  };
+}
+
+export function runtimeContextOrNull(session: ActiveSession) {
+  const [runtimeCandidateKey, runtimeSiteName, candidateId, candidateRole, automationLifecycleKind, boundaryPhase] =
+    RUNTIME_CONTEXT_FIELDS.map((field) => session[field] ?? null);
+  return { runtimeCandidateKey, runtimeSiteName, candidateId, candidateRole, automationLifecycleKind, boundaryPhase };
+}
