@@ -1,9 +1,5 @@
-import { Text, View } from 'react-native';
+import { NotAvailableYet } from '../components/NotAvailableYet';
 
-export default function FirstScreen() {
-  return (
-    <View>
-      <Text>Orvanta</Text>
-    </View>
-  );
+export default function Index() {
+  return <NotAvailableYet title="Orvanta" />;
 }

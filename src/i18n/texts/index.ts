@@ -1,5 +1,6 @@
 import { countedTexts } from './counted';
 import { kitTexts } from './kit';
+import { notAvailableYetTexts } from './notAvailableYet';
 import { respelledTexts } from './respelled';
 import { sessionTexts } from './session';
 
@@ -9,6 +10,7 @@ export type Texts = Readonly<Record<string, string>>;
 /** One table a feature: whoever shows a text adds it, with its English, to the table of the feature. */
 export const featureTexts: Readonly<Record<string, Texts>> = {
   kitTexts,
+  notAvailableYetTexts,
   sessionTexts,
 };
 

@@ -1,0 +1,5 @@
+import { NotAvailableYet } from '../../components/NotAvailableYet';
+
+export default function LoginScreen() {
+  return <NotAvailableYet title="Autentificare" />;
+}

@@ -1,0 +1,5 @@
+import { NotAvailableYet } from '../../components/NotAvailableYet';
+
+export default function ProfileScreen() {
+  return <NotAvailableYet title="Profil" />;
+}
