@@ -25,6 +25,7 @@ export function createApplication(
   let launchLink: string | null = null;
   let idle: object | null = null;
   const work = new Set<Promise<unknown>>();
+  const slowWork = new WeakSet<Promise<unknown>>();
 
   const setState = (next: AppStateName) => {
     if (next === state) return;
@@ -82,7 +83,10 @@ export function createApplication(
     wake,
     /** Resolves when the work that the phone has started is done, or takes too long to wait for. */
     async settled() {
-      if (work.size > 0) await Promise.race([Promise.allSettled(work), wait(WORK_LIMIT_MS, null, { ref: false })]);
+      const fresh = [...work].filter((run) => !slowWork.has(run));
+      if (fresh.length === 0) return;
+      await Promise.race([Promise.allSettled(fresh), wait(WORK_LIMIT_MS, null, { ref: false })]);
+      for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {
       state = hasScreen ? 'active' : 'background';

@@ -5,7 +5,10 @@ import { createPhoneServer, type PhoneServer } from './server';
 
 let server: PhoneServer;
 beforeEach(async () => {
-  server = await createPhoneServer({ folder: newTemporaryPhoneFolder() });
+  server = await createPhoneServer({
+    folder: newTemporaryPhoneFolder(),
+    headlessApplication: './simulator/phone/headless.scenario',
+  });
 });
 afterEach(() => server.close());
 
@@ -86,4 +89,18 @@ test('the panel works the controls from outside', async () => {
   });
   expect(await ask('network', 'constructor')).toMatchObject({ error: { message: expect.any(String) } });
   socket.close();
+});
+
+test('work for a closed application starts it without a screen, once, and the worker’s own start ends it', async () => {
+  const { wake } = server.phone.control.application;
+  const [first, second] = (await Promise.all([wake('Count', { by: 1 }), wake('Count', { by: 2 })])) as {
+    count: string;
+    process: number;
+  }[];
+  expect(first).toMatchObject({ state: 'background' });
+  expect(second).toMatchObject({ count: '3', process: first!.process });
+  const { link } = await connect();
+  expect(() => process.kill(first!.process, 0)).toThrow('ESRCH');
+  expect(link.state.appState).toBe('active');
+  expect(await link.services.keyValue.getItem('count')).toBe('3');
 });

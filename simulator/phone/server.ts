@@ -5,10 +5,13 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { MessageToPhone } from '../../src/platform/simulated/protocol';
 import { decode, encode } from '../../src/platform/simulated/wire';
 import { createChain } from '../../src/utils/async';
+import { startHeadless } from '../headless';
 import { createPhone, type Phone, type PhoneOptions } from './index';
 import { servePanel } from './panelLink';
 
-export interface PhoneServerOptions extends PhoneOptions {
+export interface PhoneServerOptions extends Pick<PhoneOptions, 'folder'> {
+  /** What runs when the phone has work for the application while it is closed; the application itself when absent. */
+  headlessApplication?: string;
   /** Serves the phone on a server that exists, at its paths below "/phone"; else a server of its own is opened. */
   server?: Server;
   /** Of the own server; any free one when absent. */
@@ -52,12 +55,26 @@ function ended(socket: WebSocket): Promise<void> {
 /** Starts a simulated phone that a browser, a headless application and a panel can reach, all on this machine. */
 export async function createPhoneServer(options: PhoneServerOptions): Promise<PhoneServer> {
   const { server = createServer(), pageOrigins = [] } = options;
-  const phone = createPhone(options);
+  const phone = createPhone({ folder: options.folder, startApplication: () => startWithoutScreen() });
   phone.switchOn();
   const sockets = new WebSocketServer({ noServer: true });
   const oneAfterTheOther = createChain();
+  let headless: { end(): Promise<void>; attached(): void } | null = null;
 
-  const startApplication = (socket: WebSocket, hasScreen: boolean) =>
+  const startWithoutScreen = async () => {
+    const { folder, headlessApplication: application } = options;
+    const started = await startHeadless({ folder, address: address() + APPLICATION_PATH, application });
+    const exited = new Promise<void>((done) => started.once('exit', () => done()));
+    const end = async () => {
+      started.kill('SIGKILL');
+      await exited;
+    };
+    await new Promise<void>((attached, fail) => {
+      headless = { end, attached };
+      void exited.then(() => fail(new Error('The application ended before it had started')));
+    });
+  };
+  const welcome = (socket: WebSocket, hasScreen: boolean) =>
     oneAfterTheOther(async () => {
       await phone.control.application.kill();
       if (socket.readyState !== socket.OPEN) return;
@@ -65,11 +82,12 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
         hasScreen,
         isElsewhere: true,
         send: (message) => socket.send(encode(message)),
-        end: () => ended(socket),
+        end: () => (hasScreen || !headless ? ended(socket) : headless.end()),
       });
       socket.on('message', (text) => session.receive(decode<MessageToPhone>(String(text))));
       socket.on('close', () => session.closed());
       socket.send(encode({ welcome: session.state }));
+      if (!hasScreen) headless?.attached();
     });
 
   const onUpgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
@@ -84,7 +102,7 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
     }
     sockets.handleUpgrade(request, stream, head, (socket) => {
       if (pathname === PANEL_PATH) servePanel(phone, socket);
-      else void startApplication(socket, searchParams.get('screen') !== 'no');
+      else void welcome(socket, searchParams.get('screen') !== 'no');
     });
   };
   server.on('upgrade', onUpgrade);

@@ -337,16 +337,14 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(phone.records.openedLinks()).toEqual(['tel:112']);
   },
 
-  async 'background work runs by its name, also when it is registered a moment later'({ backgroundTasks }, phone) {
-    backgroundTasks.register('Other', async () => null);
-    const work = phone.application.wake('Sync', { workId: 'w1' });
-    await settle();
+  async 'background work runs by its name'({ backgroundTasks }, phone) {
     backgroundTasks.register('Sync', async ({ workId }) => `${workId} done`);
-    expect(await work).toBe('w1 done');
     backgroundTasks.register('Failing', async () => {
       throw new Error('no session');
     });
+    expect(await phone.application.wake('Sync', { workId: 'w1' })).toBe('w1 done');
     await expect(phone.application.wake('Failing')).rejects.toThrow('no session');
+    await expect(phone.application.wake('Unknown')).rejects.toThrow('No task registered');
   },
 
   async 'crash reports leave cleaned, and only with an address'({ crashReporting }, phone) {

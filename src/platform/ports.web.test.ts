@@ -1,4 +1,5 @@
 import { WebSocket as NodeWebSocket } from 'ws';
+import { SYNC_TASK } from '../../simulator/phone/attendanceCore';
 import { createPhoneServer, type PhoneServer } from '../../simulator/phone/server';
 import { newTemporaryPhoneFolder } from './node/phoneFolder';
 import { portCases, portsOf } from './ports.cases';
@@ -10,6 +11,7 @@ beforeAll(async () => {
   globalThis.WebSocket ??= NodeWebSocket as unknown as typeof WebSocket;
   server = await createPhoneServer({ folder: newTemporaryPhoneFolder() });
   await linkToPhone(new WebSocket(server.applicationAddress));
+  portsOf('web').backgroundTasks.register(SYNC_TASK, async () => null);
 });
 afterAll(() => server.close());
 

@@ -20,11 +20,14 @@ export class PhoneLink {
   private readonly calls = new Map<number, { done(value: unknown): void; fail(error: Error): void }>();
   private readonly listeners = new Map<string, Set<Handler>>();
   private readonly handlers = new Map<Question, Handler>();
+  private heldWork: MessageFromPhone[] = [];
   private elapsed: () => number;
 
   constructor(
     private readonly send: (message: MessageToPhone) => void,
     readonly state: PhoneState,
+    /** Work can arrive while the application still loads: then it waits for the first task to be registered. */
+    private readonly holdsEarlyWork = false,
   ) {
     this.elapsed = countFrom(state.time.elapsedMs);
     this.services = new Proxy({} as PhoneServices, {
@@ -62,6 +65,9 @@ export class PhoneLink {
     ) => PhoneQuestions[Name]['answer'] | Promise<PhoneQuestions[Name]['answer']>,
   ): void {
     this.handlers.set(question, handler);
+    const held = this.heldWork;
+    this.heldWork = [];
+    for (const message of held) this.receive(message);
   }
 
   receive(message: MessageFromPhone): void {
@@ -76,6 +82,8 @@ export class PhoneLink {
       for (const [name, value] of Object.entries(message.state)) this.tell(`state ${name}`, value);
     } else if ('event' in message) {
       this.tell(`event ${message.event}`, message.data);
+    } else if (message.question === 'runTask' && this.holdsEarlyWork && !this.handlers.has('runTask')) {
+      this.heldWork.push(message);
     } else {
       void this.respond(message.ask, message.question, message.data);
     }

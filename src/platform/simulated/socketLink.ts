@@ -1,5 +1,5 @@
 import { PhoneLink } from './phoneLink';
-import type { MessageFromPhone, PhoneState } from './protocol';
+import type { MessageFromPhone, MessageToPhone, PhoneState } from './protocol';
 import { decode, encode } from './wire';
 
 export type Greeting = { welcome: PhoneState };
@@ -14,9 +14,10 @@ export function openPhoneLink(socket: WebSocket): Promise<PhoneLink> {
         link?.receive(message);
         return;
       }
-      link = new PhoneLink((answer) => {
+      const send = (answer: MessageToPhone) => {
         if (socket.readyState === socket.OPEN) socket.send(encode(answer));
-      }, message.welcome);
+      };
+      link = new PhoneLink(send, message.welcome, true);
       connected(link);
     });
     socket.addEventListener('error', () => fail(new Error('The simulated phone does not answer')));

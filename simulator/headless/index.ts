@@ -1,0 +1,32 @@
+import { spawn } from 'node:child_process';
+import { bundleForNode } from './bundle';
+
+export interface HeadlessStart {
+  /** The phone's storage. */
+  folder: string;
+  /** Where the phone itself listens; without it the process carries its own. */
+  address?: string;
+  /** What to start, from the project's root. */
+  application?: string;
+}
+
+/**
+ * Starts the application without screens in a process of its own, which can be killed at any moment
+ * and started again on the same storage.
+ */
+export async function startHeadless({ folder, address, application = './src/startup/headless' }: HeadlessStart) {
+  const program = await bundleForNode(
+    'headless',
+    `
+      import { linkToPhone } from './src/platform/node/phoneLink';
+      const start = () => require(${JSON.stringify(application)});
+      const address = process.env.ORVANTA_PHONE_URL;
+      if (address) linkToPhone(address + '?screen=no').then(start);
+      else start();
+    `,
+  );
+  return spawn(process.execPath, ['--enable-source-maps', program], {
+    env: { ...process.env, ORVANTA_PHONE_DIR: folder, ORVANTA_PHONE_URL: address ?? '' },
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+}
