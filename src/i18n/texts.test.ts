@@ -39,6 +39,8 @@ const WITHOUT_ENGLISH = new Set([
 ]);
 
 const SOURCE = join(__dirname, '..');
+/** The names under which screens and services call the lookup. */
+const LOOKUPS = new Set(['copy', 'mobile']);
 const CEDILLA = /[şţŞŢ]/;
 
 interface SyntaxNode {
@@ -118,7 +120,7 @@ function textOf(literal: SyntaxNode): string {
 function lookedUpBy(node: SyntaxNode, variables: Variables): { literal: SyntaxNode; text: string }[] {
   if (node.type === 'CallExpression') {
     const callee = node.callee as { name?: string; property?: { name?: string } };
-    if ((callee.name ?? callee.property?.name) !== 'copy') return [];
+    if (!LOOKUPS.has(callee.name ?? callee.property?.name ?? '')) return [];
     return literalsOf((node.arguments as unknown[])[0], variables).map((literal) => ({
       literal,
       text: textOf(literal),
