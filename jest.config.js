@@ -13,6 +13,7 @@ const untranspiled = [
   '@noble',
   'convex',
   'fflate',
+  'standard-navigation',
 ].join('|');
 
 const shared = {
