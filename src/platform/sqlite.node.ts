@@ -3,19 +3,14 @@ import { join, resolve } from 'node:path';
 import sqlcipher from '@journeyapps/sqlcipher';
 import { phonePath } from './node/phoneFolder';
 import { ownStorageFaults, type StorageFaults } from './node/storageFaults';
+import { applyKey, attachDatabase, exportStatement } from './sqlcipherStatements';
 import type { SqliteConnection, SqliteEngine, SqlValue } from './sqlite.types';
 
 export type * from './sqlite.types';
 
-const HEX_KEY = /^[0-9a-f]{64}$/;
-
 function fileIdentity(path: string): string | null {
   const found = statSync(path, { throwIfNoEntry: false });
   return found ? `${found.dev}:${found.ino}` : null;
-}
-
-function quoted(text: string): string {
-  return `'${text.replaceAll("'", "''")}'`;
 }
 
 function plainBytes<Row>(row: Row): Row {
@@ -85,23 +80,16 @@ class NodeConnection implements SqliteConnection {
     });
   }
 
-  async applyKey(hexKey: string): Promise<void> {
-    if (!HEX_KEY.test(hexKey)) throw new Error('Database key is not 64 hex digits');
-    await this.exec(`PRAGMA key = "x'${hexKey}'"`).catch(() => {
-      throw new Error('Database key could not be applied');
-    });
+  applyKey(hexKey: string): Promise<void> {
+    return applyKey((sql) => this.exec(sql), hexKey);
   }
 
-  async attach(path: string, schemaName: string, hexKey: string): Promise<void> {
-    if (hexKey !== '' && !HEX_KEY.test(hexKey)) throw new Error('Database key is not 64 hex digits');
-    const key = hexKey === '' ? "''" : `"x'${hexKey}'"`;
-    await this.exec(`ATTACH DATABASE ${quoted(path)} AS ${schemaName} KEY ${key}`).catch((error: Error) => {
-      throw new Error(`Database file could not be attached: ${error.message.replaceAll(hexKey || '\0', '')}`);
-    });
+  attach(path: string, schemaName: string, hexKey: string): Promise<void> {
+    return attachDatabase((sql) => this.exec(sql), path, schemaName, hexKey);
   }
 
   async exportInto(schemaName: string): Promise<void> {
-    await this.all(`SELECT sqlcipher_export(${quoted(schemaName)})`);
+    await this.all(exportStatement(schemaName));
   }
 
   async assertFileIdentity(): Promise<void> {

@@ -1,5 +1,5 @@
-import { phonePath } from './phoneFolder';
-import { createTrailFolder } from './trailFolder';
+import { phonePath } from './node/phoneFolder';
+import { createTrailFolder } from './node/trailFolder';
 
 test('each process finds the last runs before its own, each cut to its latest lines', () => {
   const folder = () => phonePath('trail');

@@ -1,0 +1,35 @@
+import * as Location from 'expo-location';
+import type { LocationAccuracy, LocationPort, Position } from './location.types';
+
+export type * from './location.types';
+
+const accuracies: Record<LocationAccuracy, Location.Accuracy> = {
+  low: Location.Accuracy.Low,
+  balanced: Location.Accuracy.Balanced,
+  high: Location.Accuracy.High,
+};
+
+const positionOf = ({ coords, timestamp, mocked }: Location.LocationObject): Position => ({
+  latitude: coords.latitude,
+  longitude: coords.longitude,
+  accuracy: coords.accuracy,
+  altitude: coords.altitude,
+  speed: coords.speed,
+  heading: coords.heading,
+  timestamp,
+  mocked,
+});
+
+export const location: LocationPort = {
+  current: async ({ accuracy = 'balanced' } = {}) =>
+    positionOf(await Location.getCurrentPositionAsync({ accuracy: accuracies[accuracy] })),
+  async lastKnown() {
+    const found = await Location.getLastKnownPositionAsync();
+    return found && positionOf(found);
+  },
+  watch: ({ accuracy = 'balanced', intervalMs, distanceMeters }, listener) =>
+    Location.watchPositionAsync(
+      { accuracy: accuracies[accuracy], timeInterval: intervalMs, distanceInterval: distanceMeters },
+      (found) => listener(positionOf(found)),
+    ),
+};

@@ -1,0 +1,67 @@
+import * as Location from 'expo-location';
+import { getPermissionsAsync, requestPermissionsAsync } from 'expo-notifications';
+// biome-ignore lint/correctness/useReactNativePlatformComponents: the one place that asks Android for its own permissions
+import { type Permission, PermissionsAndroid, Platform } from 'react-native';
+import type { PermissionAnswer, PermissionName, PermissionsPort } from './permissions.types';
+
+export type * from './permissions.types';
+
+interface Kind {
+  get(): Promise<PermissionAnswer>;
+  request(rationale?: Parameters<PermissionsPort['request']>[1]): Promise<PermissionAnswer>;
+}
+
+const FIRST_ANDROID_WITH_PHOTO_PERMISSION = 33;
+
+const withoutAccuracy = ({ status, canAskAgain }: PermissionAnswer): PermissionAnswer => ({ status, canAskAgain });
+const withAccuracy = (answer: Location.LocationPermissionResponse): PermissionAnswer => ({
+  ...withoutAccuracy(answer),
+  accuracy: answer.android?.accuracy ?? null,
+});
+
+/** Android tells of these only whether they are granted, until it is asked. */
+const ofAndroid = (permission: Permission): Kind => ({
+  async get() {
+    const isGranted = await PermissionsAndroid.check(permission);
+    return { status: isGranted ? 'granted' : 'undetermined', canAskAgain: true };
+  },
+  async request(rationale) {
+    const answer = await PermissionsAndroid.request(
+      permission,
+      rationale && { title: rationale.title, message: rationale.message, buttonPositive: rationale.button },
+    );
+    return {
+      status: answer === PermissionsAndroid.RESULTS.GRANTED ? 'granted' : 'denied',
+      canAskAgain: answer !== PermissionsAndroid.RESULTS.NEVER_ASK_AGAIN,
+    };
+  },
+});
+
+const { ACTIVITY_RECOGNITION, CAMERA, READ_EXTERNAL_STORAGE, READ_MEDIA_IMAGES, RECORD_AUDIO } =
+  PermissionsAndroid.PERMISSIONS;
+const hasPhotoPermission = Number(Platform.Version) >= FIRST_ANDROID_WITH_PHOTO_PERMISSION;
+
+const kinds: Record<PermissionName, Kind> = {
+  locationForeground: {
+    get: async () => withAccuracy(await Location.getForegroundPermissionsAsync()),
+    request: async () => withAccuracy(await Location.requestForegroundPermissionsAsync()),
+  },
+  locationBackground: {
+    get: async () => withAccuracy(await Location.getBackgroundPermissionsAsync()),
+    request: async () => withAccuracy(await Location.requestBackgroundPermissionsAsync()),
+  },
+  notifications: {
+    get: async () => withoutAccuracy(await getPermissionsAsync()),
+    request: async () => withoutAccuracy(await requestPermissionsAsync()),
+  },
+  activityRecognition: ofAndroid(ACTIVITY_RECOGNITION),
+  camera: ofAndroid(CAMERA),
+  microphone: ofAndroid(RECORD_AUDIO),
+  mediaLibrary: ofAndroid(hasPhotoPermission ? READ_MEDIA_IMAGES : READ_EXTERNAL_STORAGE),
+};
+
+export const permissions: PermissionsPort = {
+  get: (name) => kinds[name].get(),
+  request: (name, explanation) => kinds[name].request(explanation),
+  locationServicesEnabled: () => Location.hasServicesEnabledAsync(),
+};
