@@ -1,0 +1,20 @@
+import { createContext, type ReactNode, useContext } from 'react';
+import { CONSTRUCTII, getNicheTerms, type NicheTerms } from '../i18n/niche';
+import { useAuthStore } from '../store/authStore';
+import { useLiveQuery } from './useLiveQuery';
+
+const Niche = createContext<NicheTerms>(CONSTRUCTII);
+
+/** Serves the vocabulary of the worker's industry. The backend tells it only to sessions without a token. */
+export function NicheProvider({ children }: { children: ReactNode }) {
+  const isAsked = useAuthStore(({ isAuthenticated, sessionToken }) => isAuthenticated && !sessionToken);
+  const { answer } = useLiveQuery<{ businessNiche?: string } | null>(
+    'mobileConfig:getPontajConfigForWorker',
+    isAsked ? {} : null,
+  );
+  return <Niche value={getNicheTerms(answer?.businessNiche)}>{children}</Niche>;
+}
+
+export function useNiche(): NicheTerms {
+  return useContext(Niche);
+}

@@ -1,0 +1,115 @@
+import { defineNiche } from './defineNiche';
+
+export const ADMINISTRATIV = defineNiche({
+  niche: {
+    id: 'administrativ',
+    label: 'Administrativ',
+    description: 'Managementul birourilor și angajaților',
+    icon: '🏢',
+  },
+  nicheColor: '#3B82F6',
+  emptyStateText: 'Nimeni la birou',
+  worker: {
+    singular: 'Angajat',
+    plural: 'Angajați',
+    addNew: 'Angajat Nou',
+    singularLower: 'angajat',
+  },
+  roles: {
+    supervisor: 'Manager',
+  },
+  workerRoles: {
+    sef_santier: 'Șef Departament',
+    muncitor_calificat: 'Angajat Senior',
+    muncitor_necalificat: 'Angajat Junior',
+    electrician: 'Specialist IT',
+    instalator: 'Contabil',
+    zugrav: 'Secretar',
+    faiantar: 'Recepționer',
+  },
+  systemRoleLabels: {
+    manager: 'Director',
+    sef_santier: 'Șef Departament',
+    maistru: 'Team Lead',
+    gestionar: 'Responsabil Aprovizionare',
+  },
+  project: {
+    singular: 'Proiect',
+    plural: 'Proiecte',
+    site: 'Birou',
+    sitePlural: 'Birouri',
+    siteActive: 'Birouri active',
+  },
+  materials: {
+    singular: 'Consumabil',
+    plural: 'Consumabile',
+    navLabel: 'Consumabile',
+    description: 'Gestiune consumabile',
+    stockAlert: 'Stoc Critic',
+  },
+  equipment: {
+    singular: 'Echipament IT',
+    plural: 'Echipamente IT',
+    navLabel: 'Echipamente IT',
+    description: 'Calculatoare și periferice',
+  },
+  compliance: {
+    description: 'Politici și proceduri',
+    ssmLabel: 'Conformitate Internă',
+    verificationTitle: 'Verificare Conformitate',
+  },
+  certifications: {
+    label: 'Certificări Profesionale',
+    placeholder: 'Protecția datelor, Compliance',
+  },
+  pontaj: {
+    checkInLabel: 'Pontează',
+    checkOutLabel: 'Depuntează',
+    shiftLabel: 'Program',
+    todayLabel: 'Pontaje Azi',
+  },
+  documents: {
+    attendanceRegister: 'Registru Prezență',
+    dailyRegister: 'Foaie Prezență Zilnică',
+    monthlySheet: 'Raport Prezență Lunar',
+    complianceReport: 'Raport Conformitate',
+  },
+  alerts: {
+    missingPontaj: 'Pontaj Lipsă',
+    suspiciousPontaj: 'Pontaj Dubios',
+  },
+  nav: {
+    workers: { description: 'Gestionare angajați' },
+    supervisor: { label: 'Manager', description: 'Coordonare echipă' },
+    pontaj: { description: 'Evidență program' },
+  },
+  navGroups: {
+    projects: 'Departamente',
+  },
+  dashboard: {
+    onSite: 'La Birou',
+    workPoints: 'Departamente',
+    topWorkers: 'Top Angajați',
+    noSiteActive: 'Niciun birou activ',
+    workersLate: 'angajați au întârziat',
+    workersOver48h: 'angajați peste 48h/săpt',
+    workerNoGPS: 'angajați fără',
+  },
+  onboarding: {
+    sitesStep: 'Birouri',
+    sitesDescription: 'Adaugă sediul',
+    workersDescription: 'Adaugă angajații',
+  },
+  workerApp: {
+    selectSiteTitle: 'Alege biroul',
+    searchingSites: 'Caut birourile din apropiere...',
+    multipleSitesMatch: 'Ești lângă mai multe birouri — alege unde lucrezi.',
+    confirmSite: 'Confirmă biroul',
+    noSiteNearby: 'Nu ești lângă niciun birou. Apropie-te și încearcă din nou.',
+    onSite: 'La birou',
+    notOnSiteTitle: 'Nu ești la birou',
+    moveCloser: 'Apropie-te de birou ca să te pontezi.',
+    workedElsewhere: 'Am lucrat în altă parte',
+    leadWillBeNotified: 'Managerul tău va fi anunțat.',
+  },
+});

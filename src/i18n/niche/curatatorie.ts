@@ -1,0 +1,115 @@
+import { defineNiche } from './defineNiche';
+
+export const CURATATORIE = defineNiche({
+  niche: {
+    id: 'curatatorie',
+    label: 'Curățătorii',
+    description: 'Managementul serviciilor de curățenie și igienizare',
+    icon: '🧹',
+  },
+  nicheColor: '#10B981',
+  emptyStateText: 'Nimeni pe locatie',
+  worker: {
+    singular: 'Agent',
+    plural: 'Echipă',
+    addNew: 'Agent Nou',
+    singularLower: 'agent',
+  },
+  roles: {
+    supervisor: 'Supervizor',
+  },
+  workerRoles: {
+    sef_santier: 'Coordonator',
+    muncitor_calificat: 'Agent Senior',
+    muncitor_necalificat: 'Agent Junior',
+    electrician: 'Șofer',
+    instalator: 'Operator Utilaje',
+    zugrav: 'Inspector Calitate',
+    faiantar: 'Agent Curățenie',
+  },
+  systemRoleLabels: {
+    manager: 'Director',
+    sef_santier: 'Coordonator',
+    maistru: 'Supervizor Echipă',
+    gestionar: 'Responsabil Produse',
+  },
+  project: {
+    singular: 'Contract',
+    plural: 'Contracte',
+    site: 'Locație',
+    sitePlural: 'Locații',
+    siteActive: 'Locații active',
+  },
+  materials: {
+    singular: 'Produs',
+    plural: 'Produse Curățenie',
+    navLabel: 'Produse',
+    description: 'Gestiune produse',
+    stockAlert: 'Stoc Produs Critic',
+  },
+  equipment: {
+    singular: 'Echipament',
+    plural: 'Echipamente',
+    navLabel: 'Echipamente',
+    description: 'Aspiratoare și utilaje',
+  },
+  compliance: {
+    description: 'Norme și standarde',
+    ssmLabel: 'Norme Igienă',
+    verificationTitle: 'Verificare Conformitate',
+  },
+  certifications: {
+    label: 'Certificări',
+    placeholder: 'Igienă, Produse chimice',
+  },
+  pontaj: {
+    checkInLabel: 'Începe tura',
+    checkOutLabel: 'Termină tura',
+    shiftLabel: 'Tură',
+    todayLabel: 'Pontaje Azi',
+  },
+  documents: {
+    attendanceRegister: 'Registru Prezență',
+    dailyRegister: 'Foaie Prezență Zilnică',
+    monthlySheet: 'Raport Prezență Lunar',
+    complianceReport: 'Raport Conformitate',
+  },
+  alerts: {
+    missingPontaj: 'Pontaj Lipsă',
+    suspiciousPontaj: 'Pontaj Dubios',
+  },
+  nav: {
+    workers: { description: 'Gestionare echipă' },
+    supervisor: { label: 'Supervizor', description: 'Coordonare echipă' },
+    pontaj: { description: 'Evidență ore lucrate' },
+  },
+  navGroups: {
+    projects: 'Contracte',
+  },
+  dashboard: {
+    onSite: 'Pe Locație',
+    workPoints: 'Locații',
+    topWorkers: 'Top Echipă',
+    noSiteActive: 'Nicio locație activă',
+    workersLate: 'agenți au întârziat',
+    workersOver48h: 'agenți peste 48h/săpt',
+    workerNoGPS: 'agenți fără',
+  },
+  onboarding: {
+    sitesStep: 'Locații',
+    sitesDescription: 'Adaugă locația',
+    workersDescription: 'Adaugă echipa',
+  },
+  workerApp: {
+    selectSiteTitle: 'Alege locația',
+    searchingSites: 'Caut locațiile din apropiere...',
+    multipleSitesMatch: 'Ești lângă mai multe locații — alege unde lucrezi.',
+    confirmSite: 'Confirmă locația',
+    noSiteNearby: 'Nu ești lângă nicio locație. Apropie-te și încearcă din nou.',
+    onSite: 'Pe locație',
+    notOnSiteTitle: 'Nu ești pe locație',
+    moveCloser: 'Apropie-te de locație ca să te pontezi.',
+    workedElsewhere: 'Am lucrat în altă parte',
+    leadWillBeNotified: 'Coordonatorul va fi anunțat.',
+  },
+});

@@ -1,0 +1,115 @@
+import { defineNiche } from './defineNiche';
+
+export const PENSIUNI = defineNiche({
+  niche: {
+    id: 'pensiuni',
+    label: 'Pensiuni',
+    description: 'Managementul pensiunilor și personalului de cazare',
+    icon: '🏨',
+  },
+  nicheColor: '#8B5CF6',
+  emptyStateText: 'Nimeni la pensiune',
+  worker: {
+    singular: 'Personal',
+    plural: 'Personal',
+    addNew: 'Personal Nou',
+    singularLower: 'persoană',
+  },
+  roles: {
+    supervisor: 'Responsabil Tură',
+  },
+  workerRoles: {
+    sef_santier: 'Administrator',
+    muncitor_calificat: 'Recepționer',
+    muncitor_necalificat: 'Cameristă',
+    electrician: 'Bucătar',
+    instalator: 'Întreținere',
+    zugrav: 'Personal Curățenie',
+    faiantar: 'Spălător',
+  },
+  systemRoleLabels: {
+    manager: 'Director',
+    sef_santier: 'Administrator Pensiune',
+    maistru: 'Responsabil Tură',
+    gestionar: 'Responsabil Aprovizionare',
+  },
+  project: {
+    singular: 'Proprietate',
+    plural: 'Proprietăți',
+    site: 'Pensiune',
+    sitePlural: 'Pensiuni',
+    siteActive: 'Pensiuni active',
+  },
+  materials: {
+    singular: 'Consumabil',
+    plural: 'Consumabile',
+    navLabel: 'Consumabile',
+    description: 'Gestiune consumabile',
+    stockAlert: 'Stoc Consumabil Critic',
+  },
+  equipment: {
+    singular: 'Dotare',
+    plural: 'Dotări',
+    navLabel: 'Dotări',
+    description: 'Mobilier și dotări',
+  },
+  compliance: {
+    description: 'Clasificare și norme',
+    ssmLabel: 'Clasificare / ANPC',
+    verificationTitle: 'Verificare Clasificare',
+  },
+  certifications: {
+    label: 'Certificări',
+    placeholder: 'Turism, Prim ajutor',
+  },
+  pontaj: {
+    checkInLabel: 'Începe tura',
+    checkOutLabel: 'Termină tura',
+    shiftLabel: 'Tură',
+    todayLabel: 'Pontaje Azi',
+  },
+  documents: {
+    attendanceRegister: 'Registru Prezență',
+    dailyRegister: 'Foaie Prezență Zilnică',
+    monthlySheet: 'Raport Prezență Lunar',
+    complianceReport: 'Raport Conformitate',
+  },
+  alerts: {
+    missingPontaj: 'Pontaj Lipsă',
+    suspiciousPontaj: 'Pontaj Dubios',
+  },
+  nav: {
+    workers: { description: 'Gestionare personal' },
+    supervisor: { label: 'Responsabil', description: 'Coordonare personal' },
+    pontaj: { description: 'Evidență ore lucrate' },
+  },
+  navGroups: {
+    projects: 'Proprietăți',
+  },
+  dashboard: {
+    onSite: 'La Pensiune',
+    workPoints: 'Pensiuni',
+    topWorkers: 'Top Personal',
+    noSiteActive: 'Nicio pensiune activă',
+    workersLate: 'persoane au întârziat',
+    workersOver48h: 'persoane peste 48h/săpt',
+    workerNoGPS: 'persoane fără',
+  },
+  onboarding: {
+    sitesStep: 'Pensiuni',
+    sitesDescription: 'Adaugă pensiunea',
+    workersDescription: 'Adaugă personalul',
+  },
+  workerApp: {
+    selectSiteTitle: 'Alege pensiunea',
+    searchingSites: 'Caut pensiunile din apropiere...',
+    multipleSitesMatch: 'Ești lângă mai multe pensiuni — alege unde lucrezi.',
+    confirmSite: 'Confirmă pensiunea',
+    noSiteNearby: 'Nu ești lângă nicio pensiune. Apropie-te și încearcă din nou.',
+    onSite: 'La pensiune',
+    notOnSiteTitle: 'Nu ești la pensiune',
+    moveCloser: 'Apropie-te de pensiune ca să te pontezi.',
+    workedElsewhere: 'Am lucrat în altă parte',
+    leadWillBeNotified: 'Administratorul va fi anunțat.',
+  },
+});

@@ -1,0 +1,115 @@
+import { defineNiche } from './defineNiche';
+
+export const RESTAURANTE = defineNiche({
+  niche: {
+    id: 'restaurante',
+    label: 'Restaurante',
+    description: 'Managementul restaurantelor și personalului HoReCa',
+    icon: '🍽️',
+  },
+  nicheColor: '#EF4444',
+  emptyStateText: 'Nimeni in restaurant',
+  worker: {
+    singular: 'Angajat',
+    plural: 'Personal',
+    addNew: 'Angajat Nou',
+    singularLower: 'angajat',
+  },
+  roles: {
+    supervisor: 'Manager Schimb',
+  },
+  workerRoles: {
+    sef_santier: 'Manager Restaurant',
+    muncitor_calificat: 'Ospătar',
+    muncitor_necalificat: 'Ajutor Bucătar',
+    electrician: 'Bucătar Șef',
+    instalator: 'Bucătar',
+    zugrav: 'Barman',
+    faiantar: 'Casier',
+  },
+  systemRoleLabels: {
+    manager: 'Director',
+    sef_santier: 'Manager Restaurant',
+    maistru: 'Șef Schimb',
+    gestionar: 'Responsabil Stocuri',
+  },
+  project: {
+    singular: 'Locație',
+    plural: 'Locații',
+    site: 'Restaurant',
+    sitePlural: 'Restaurante',
+    siteActive: 'Locații active',
+  },
+  materials: {
+    singular: 'Ingredient',
+    plural: 'Ingrediente',
+    navLabel: 'Stocuri & Ingrediente',
+    description: 'Gestiune stocuri',
+    stockAlert: 'Stoc Ingredient Critic',
+  },
+  equipment: {
+    singular: 'Echipament Bucătărie',
+    plural: 'Echipamente Bucătărie',
+    navLabel: 'Echipamente',
+    description: 'Electrocasnice și ustensile',
+  },
+  compliance: {
+    description: 'HACCP și inspecții',
+    ssmLabel: 'HACCP / ANPC',
+    verificationTitle: 'Verificare HACCP/ANPC',
+  },
+  certifications: {
+    label: 'Certificări HACCP',
+    placeholder: 'HACCP, Igienă alimentară',
+  },
+  pontaj: {
+    checkInLabel: 'Începe schimbul',
+    checkOutLabel: 'Termină schimbul',
+    shiftLabel: 'Schimb',
+    todayLabel: 'Prezențe Azi',
+  },
+  documents: {
+    attendanceRegister: 'Registru Prezență',
+    dailyRegister: 'Foaie Prezență Zilnică',
+    monthlySheet: 'Raport Prezență Lunar',
+    complianceReport: 'Raport Conformitate HACCP',
+  },
+  alerts: {
+    missingPontaj: 'Prezență Lipsă',
+    suspiciousPontaj: 'Prezență Dubioasă',
+  },
+  nav: {
+    workers: { description: 'Gestionare personal' },
+    supervisor: { label: 'Manager Schimb', description: 'Coordonare schimb' },
+    pontaj: { description: 'Evidență schimburi' },
+  },
+  navGroups: {
+    projects: 'Locații',
+  },
+  dashboard: {
+    onSite: 'La Restaurant',
+    workPoints: 'Locații',
+    topWorkers: 'Top Personal',
+    noSiteActive: 'Nicio locație activă',
+    workersLate: 'angajați au întârziat',
+    workersOver48h: 'angajați peste 48h/săpt',
+    workerNoGPS: 'angajați fără',
+  },
+  onboarding: {
+    sitesStep: 'Locații',
+    sitesDescription: 'Adaugă restaurantul',
+    workersDescription: 'Adaugă personalul',
+  },
+  workerApp: {
+    selectSiteTitle: 'Alege locația',
+    searchingSites: 'Caut locațiile din apropiere...',
+    multipleSitesMatch: 'Ești lângă mai multe locații — alege unde lucrezi.',
+    confirmSite: 'Confirmă locația',
+    noSiteNearby: 'Nu ești lângă nicio locație. Apropie-te și încearcă din nou.',
+    onSite: 'La restaurant',
+    notOnSiteTitle: 'Nu ești la restaurant',
+    moveCloser: 'Apropie-te de restaurant ca să te pontezi.',
+    workedElsewhere: 'Am lucrat în altă parte',
+    leadWillBeNotified: 'Managerul de schimb va fi anunțat.',
+  },
+});
