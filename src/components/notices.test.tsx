@@ -3,6 +3,8 @@ import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { AccessibilityInfo } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
+import { alertService } from '../services/alertService';
+import { AlertHost } from './AlertHost';
 import { SuccessOverlay } from './SuccessOverlay';
 import { Toast, ToastContainer } from './Toast';
 
@@ -116,4 +118,24 @@ describe('the success overlay', () => {
     expect(felt.mock.calls).toEqual([['success']]);
     felt.mockRestore();
   });
+});
+
+test('alerts wait for one another, and tell who asked which button was pressed', async () => {
+  render(<AlertHost />, inScreen);
+  const answers: unknown[] = [];
+  act(() => {
+    alertService.show({ title: 'Eroare', message: 'Fără internet' }).then((answer) => answers.push(['first', answer]));
+    alertService
+      .show({ title: 'Cameră', buttons: ['Nu acum', 'Permite'] })
+      .then((answer) => answers.push(['second', answer]));
+  });
+  expect(screen.queryByText('Cameră')).toBeNull();
+  fireEvent.press(screen.getByRole('button', { name: 'OK' }));
+  fireEvent.press(screen.getByRole('button', { name: 'Permite' }));
+  await act(() => jest.advanceTimersByTimeAsync(0));
+  expect(screen.queryByRole('button')).toBeNull();
+  expect(answers).toEqual([
+    ['first', 0],
+    ['second', 1],
+  ]);
 });

@@ -1,0 +1,49 @@
+export interface AlertRequest {
+  title: string;
+  message?: string;
+  /** The first one is the way out, which the phone's Back button also takes. */
+  buttons?: readonly string[];
+}
+
+export interface OpenAlert extends AlertRequest {
+  answer: (button: number) => void;
+}
+
+/**
+ * Messages that the worker has to answer before anything else, from wherever they come. They outlive the screen that
+ * asked: the alert host of the application draws them, one after the other.
+ */
+export class AlertService {
+  private waiting: readonly OpenAlert[] = [];
+  private readonly listeners = new Set<() => void>();
+
+  /** Answers the place of the pressed button. */
+  show(request: AlertRequest): Promise<number> {
+    return new Promise((resolve) => {
+      const alert: OpenAlert = {
+        ...request,
+        answer: (button) => {
+          if (!this.waiting.includes(alert)) return;
+          this.change(this.waiting.filter((other) => other !== alert));
+          resolve(button);
+        },
+      };
+      this.change([...this.waiting, alert]);
+    });
+  }
+
+  /** The one to be drawn now. */
+  current = (): OpenAlert | null => this.waiting[0] ?? null;
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  private change(waiting: readonly OpenAlert[]): void {
+    this.waiting = waiting;
+    for (const listener of [...this.listeners]) listener();
+  }
+}
+
+export const alertService = new AlertService();
