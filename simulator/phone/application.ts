@@ -22,6 +22,8 @@ export function createApplication(
   const pushTasks = keep<string[]>('pushTasks', []);
   const openedLinks = keep<string[]>('openedLinks', []);
   let state: AppStateName = 'background';
+  let isVisible = false;
+  let isCovered = false;
   let launchLink: string | null = null;
   let idle: object | null = null;
   const work = new Set<Promise<unknown>>();
@@ -32,6 +34,7 @@ export function createApplication(
     state = next;
     host.push({ appState: state });
   };
+  const look = () => setState(isVisible && !isCovered ? 'active' : 'background');
   const startForWork = startWithoutScreen && singleFlight(startWithoutScreen);
   const endWhenIdle = () => {
     time.clearTimeout(idle);
@@ -69,7 +72,10 @@ export function createApplication(
         async registerPushTask(name) {
           pushTasks.set([...new Set([...pushTasks.value, name])]);
         },
-        setVisible: async (isVisible) => setState(isVisible ? 'active' : 'background'),
+        async setVisible(next) {
+          isVisible = next;
+          look();
+        },
       },
     } satisfies Partial<PhoneServices>,
 
@@ -79,7 +85,11 @@ export function createApplication(
     get isInFront() {
       return host.isRunning && state === 'active';
     },
-    setState,
+    /** Whether something else of the phone takes the application's place on the screen. */
+    cover(next: boolean) {
+      isCovered = next;
+      look();
+    },
     wake,
     /** Resolves when the work that the phone has started is done, or takes too long to wait for. */
     async settled() {
@@ -89,6 +99,8 @@ export function createApplication(
       for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {
+      isVisible = hasScreen;
+      isCovered = false;
       state = hasScreen ? 'active' : 'background';
     },
     ended() {

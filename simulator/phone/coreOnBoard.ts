@@ -60,6 +60,7 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
 
   return {
     running,
+    stop,
     restart() {
       stop();
       running();

@@ -40,9 +40,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const permissions = createPermissions(keep);
   const position = createPosition(keep, time, permissions, host);
   const notifications = createNotifications(keep, time, permissions, host, () => application.isInFront);
-  const settingsPages = createSettingsPages(permissions, time, (isInFront) =>
-    application.setState(isInFront ? 'active' : 'background'),
-  );
+  const settingsPages = createSettingsPages(permissions, time, application.cover);
   const records = createRecords(keep);
   const network = keep<NetworkState>('network', { isConnected: true, isInternetReachable: true, type: 'wifi' });
   const changedFacts = keep<Partial<PhoneState['device']>>('device', {});
@@ -89,6 +87,12 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
 
     /** Starts what runs on a phone that is switched on, application or not. */
     switchOn: () => void core.running(),
+
+    async switchOff() {
+      await host.end();
+      notifications.switchOff();
+      core.stop();
+    },
 
     attach(process: ApplicationProcess): ApplicationSession {
       application.started(process.hasScreen);

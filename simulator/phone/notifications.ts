@@ -120,8 +120,10 @@ export function createNotifications(
         kept.change({ scheduled });
         await deliver({ ...request, identifier });
       } else {
-        const dueAt = nextDueAt(request.trigger, time.wallClock());
-        kept.change({ scheduled: [...scheduled, { ...request, identifier, dueAt }] });
+        const now = time.wallClock();
+        const dueAt = nextDueAt(request.trigger, now);
+        // Android drops what could only have been shown in the past.
+        kept.change({ scheduled: dueAt < now ? scheduled : [...scheduled, { ...request, identifier, dueAt }] });
         deliverDue();
       }
       return identifier;
@@ -153,6 +155,7 @@ export function createNotifications(
 
   return {
     service,
+    switchOff: () => time.clearTimeout(alarm),
     deliver,
     control: {
       state: () => kept.value,

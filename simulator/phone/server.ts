@@ -123,7 +123,7 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
       return address() + PANEL_PATH;
     },
     async close() {
-      await phone.control.application.kill();
+      await phone.switchOff();
       server.off('upgrade', onUpgrade);
       for (const socket of sockets.clients) socket.terminate();
       if (!options.server) await new Promise((closed) => server.close(closed));

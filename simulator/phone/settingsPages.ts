@@ -28,7 +28,7 @@ const WISHES: Record<string, (permissions: Permissions) => void> = {
 export function createSettingsPages(
   permissions: Permissions,
   time: SimulatedTime,
-  setApplicationInFront: (isInFront: boolean) => void,
+  coverApplication: (isCovered: boolean) => void,
 ) {
   let page: SettingsPage | null = null;
   let visit: object | null = null;
@@ -36,12 +36,12 @@ export function createSettingsPages(
   const leave = () => {
     time.clearTimeout(visit);
     page = null;
-    setApplicationInFront(true);
+    coverApplication(false);
   };
   const open = (action: string, data?: string) => {
     if (!action.startsWith('android.settings.')) throw new Error(`No activity answers to "${action}"`);
     page = { action, data };
-    setApplicationInFront(false);
+    coverApplication(true);
     if (permissions.state.worker === 'ask') return;
     visit = time.setTimeout(() => {
       if (permissions.state.worker === 'granted') WISHES[action]?.(permissions);

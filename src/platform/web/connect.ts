@@ -9,8 +9,8 @@ const CLOSED_PAGE = '/closed.html';
  */
 export async function connectToPhone(address: string): Promise<void> {
   const socket = new WebSocket(address);
-  const { services } = await linkToPhone(socket);
   socket.addEventListener('close', () => location.replace(CLOSED_PAGE));
+  const { services } = await linkToPhone(socket);
   const tellVisibility = () => void services.application.setVisible(!document.hidden);
   document.addEventListener('visibilitychange', tellVisibility);
   if (document.hidden) tellVisibility();
