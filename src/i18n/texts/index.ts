@@ -1,6 +1,7 @@
 import { countedTexts } from './counted';
 import { kitTexts } from './kit';
 import { notAvailableYetTexts } from './notAvailableYet';
+import { notificationTexts } from './notifications';
 import { respelledTexts } from './respelled';
 import { sessionTexts } from './session';
 
@@ -11,6 +12,7 @@ export type Texts = Readonly<Record<string, string>>;
 export const featureTexts: Readonly<Record<string, Texts>> = {
   kitTexts,
   notAvailableYetTexts,
+  notificationTexts,
   sessionTexts,
 };
 

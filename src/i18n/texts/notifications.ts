@@ -1,0 +1,44 @@
+export const notificationTexts = {
+  Generale: 'General',
+  Pontaj: 'Time clock',
+  Siguranță: 'Safety',
+  'Sosire la locul de muncă': 'Arrival at work',
+  'Plecare de la locul de muncă': 'Leaving work',
+  'Schimbarea locului de muncă': 'Change of workplace',
+
+  'Atenție: datele nu se mai salvează pe telefon!': 'Warning: data is no longer being saved on this phone!',
+  'Repornește aplicația {{app}} cât mai curând. Până atunci, pontajul tău e ținut temporar în memorie — nu închide aplicația.':
+    'Restart {{app}} as soon as you can. Until then your attendance is only held in memory — do not close the app.',
+  'Activează GPS-ul': 'Turn on GPS',
+  'Orvanta are nevoie de GPS. Activează locația din setările telefonului.':
+    'Orvanta needs GPS. Turn on location in the phone settings.',
+  'Sesiunea expiră curând': 'Your session expires soon',
+  'Conectează-te la internet în următoarele {{count}} {{days}} ca să păstrezi accesul în {{app}}.':
+    'Connect to the internet within the next {{count}} {{days}} to keep your access to {{app}}.',
+  zi: 'day',
+  zile: 'days',
+
+  'Orvanta s-a oprit': 'Orvanta has stopped',
+  'Orvanta are nevoie de tine': 'Orvanta needs you',
+  'Orvanta nu mai rulează corect. Deschide aplicația ca să-l repornim.':
+    'Orvanta is no longer running properly. Open the app so that we can restart it.',
+  'Ca să te pontăm automat, activează permisiunea de locație „Permite mereu". Așa nu mai trebuie să marchezi manual.':
+    'To clock you in automatically, set the location permission to “Allow all the time”. Then you no longer have to do it by hand.',
+  'Permisiunile de locație nu mai sunt complete (Mereu + Precisă). Verifică-le în setări ca pontajul să meargă singur.':
+    'The location permissions are no longer complete (Always + Precise). Check them in settings so that the time clock runs by itself.',
+  'Activează serviciile de locație (GPS) ca să continue Orvanta.':
+    'Turn on location services (GPS) so that Orvanta can go on.',
+  'Pontajul în fundal este oprit. Deschide aplicația ca să-l reactivezi.':
+    'The time clock has stopped in the background. Open the app to turn it on again.',
+  'Serviciul de locație este inactiv. Deschide aplicația și verifică setările de locație.':
+    'The location service is not active. Open the app and check the location settings.',
+  'Aplicația pare oprită. Redeschide {{app}} ca să reactivezi pontajul.':
+    'The app seems to have been stopped. Open {{app}} again to turn the time clock back on.',
+  'Telefonul ar putea opri pontajul în fundal. Pune {{app}} pe „Fără restricții" la baterie ca să fii pontat corect.':
+    'The phone may stop the time clock in the background. Set the battery use of {{app}} to “Unrestricted” so that your hours are right.',
+  'Nu am mai primit semnal de locație recent. Deschide aplicația și verifică serviciile de locație.':
+    'We have had no location signal lately. Open the app and check the location services.',
+  'Nu ai locații active pentru Orvanta. Anunță administratorul ca să le adauge.':
+    'You have no active work sites in Orvanta. Ask your administrator to add them.',
+  'Verifică setările de locație ca Orvanta să rămână activ.': 'Check the location settings so that Orvanta stays on.',
+} as const;

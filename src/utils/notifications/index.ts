@@ -1,0 +1,25 @@
+export { resetBadgeCount, setupBadgeResetOnForeground } from './badge';
+export { ensureNotificationChannels, NOTIFICATION_CHANNELS, type NotificationChannelId } from './channels';
+export { getInstalledAppName } from './installedAppName';
+export { dismissLegacyMaxShiftCheckoutNotifications, dismissWorkerFeedNotifications } from './removals';
+export {
+  cancelAndDismissNotification,
+  cancelScheduledNotificationsByType,
+  checkoutNeedsReviewNotificationId,
+  dismissNotificationsByType,
+  type ReplaceableNotificationInput,
+  replaceNotification,
+  scheduleReplaceableNotification,
+} from './replaceable';
+export { getNotifications } from './service';
+export {
+  cancelTrackingHealthReminderLoop,
+  ensureTrackingHealthReminderLoop,
+  STORAGE_FAILURE_COPY,
+  scheduleTokenExpiryWarning,
+  sendGpsDisabledNotification,
+  sendStorageFailureNotification,
+  sendTrackingHealthIssueNotification,
+  tokenExpiryWarningBody,
+} from './systemNotices';
+export { buildTrackingHealthBody, buildTrackingHealthTitle } from './trackingHealthTexts';

@@ -1,0 +1,145 @@
+import { notifications } from '#platform/notifications';
+import { phone } from '../../../simulator/testing/phone';
+import * as notices from '.';
+
+const tray = () => phone.notifications.state();
+const typesShown = () => tray().shown.map(({ content }) => content.data?.type);
+
+beforeEach(async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  for (const { identifier } of tray().shown) await phone.notifications.dismiss(identifier);
+  for (const { identifier } of tray().scheduled) await notices.cancelAndDismissNotification(identifier);
+});
+
+afterEach(() => jest.restoreAllMocks());
+
+test('the channels of the application, at the phone’s high importance', async () => {
+  await notices.ensureNotificationChannels();
+  expect(tray().channels).toEqual({
+    default: { name: 'Generale' },
+    tracking: { name: 'Pontaj' },
+    safety: { name: 'Siguranță' },
+    geofence_enter: { name: 'Sosire la locul de muncă', vibrationPattern: [0, 160, 90, 220] },
+    geofence_exit: { name: 'Plecare de la locul de muncă', vibrationPattern: [0, 70, 70, 70, 70, 180] },
+    geofence_transition: { name: 'Schimbarea locului de muncă', vibrationPattern: [0, 120, 70, 120] },
+  });
+});
+
+test('a notice that can be replaced shows once, under its own type', async () => {
+  for (let times = 0; times < 3; times += 1) await notices.sendStorageFailureNotification();
+  expect(tray().shown).toMatchObject([
+    { identifier: 'storage_failure', channelId: 'safety', content: { data: { type: 'storage_failure' } } },
+  ]);
+
+  // The same type under another identifier, as an earlier version posted it.
+  const content = { title: 'Verifică', body: '', data: { type: 'other', entryId: 'e1' } };
+  const input = { type: 'checkout_needs_review', channelId: 'tracking', content } as const;
+  await notices.replaceNotification({ ...input, identifier: notices.checkoutNeedsReviewNotificationId('e1') });
+  await notices.replaceNotification({ ...input, identifier: notices.checkoutNeedsReviewNotificationId('e2') });
+  expect(tray().shown.slice(1)).toMatchObject([
+    { identifier: 'checkout_needs_review:e2', content: { data: { type: 'checkout_needs_review', entryId: 'e1' } } },
+  ]);
+});
+
+test('one reminder runs at a time, and keeps its time when it is asked for again', async () => {
+  await notices.ensureTrackingHealthReminderLoop();
+  const [reminder] = tray().scheduled;
+  await notices.ensureTrackingHealthReminderLoop();
+  expect(tray().scheduled).toEqual([reminder]);
+  expect(reminder).toMatchObject({ channelId: 'tracking', trigger: { seconds: 1_800, repeats: true } });
+  await notices.cancelTrackingHealthReminderLoop();
+  expect(tray().scheduled).toEqual([]);
+});
+
+test('a health notice carries what support needs', async () => {
+  await notices.sendTrackingHealthIssueNotification(['no_worksites', 'permissions_missing']);
+  expect(tray().shown[0]!.content).toMatchObject({
+    title: 'Orvanta s-a oprit',
+    data: {
+      issues: ['no_worksites', 'permissions_missing'],
+      runbookUrls: [expect.stringMatching(/#no-worksites$/), expect.stringMatching(/#permissions$/)],
+      triage: { triageClass: 'permissions_blocking' },
+    },
+  });
+});
+
+describe('the notices of a worker’s feed', () => {
+  const post = (type: string, feedOwnerKey: string, trigger: { type: 'now' } | { type: 'date'; at: number }) =>
+    notices.getNotifications()!.post({ content: { title: type, body: '', data: { type, feedOwnerKey } }, trigger });
+
+  beforeEach(async () => {
+    await post('worker_notif:task_new', 'mine', { type: 'now' });
+    await post('worker_notif:task_new', 'theirs', { type: 'now' });
+    await post('worker_notif:announcement', 'theirs', { type: 'date', at: phone.time.now() + 60_000 });
+    await post('gps_disabled', 'theirs', { type: 'now' });
+  });
+
+  test('go, except for those of the owner who stays', async () => {
+    await notices.dismissWorkerFeedNotifications({ preserveOwnerKey: 'mine' });
+    expect(typesShown()).toEqual(['worker_notif:task_new', 'gps_disabled']);
+    expect(tray().scheduled).toEqual([]);
+    await notices.dismissWorkerFeedNotifications();
+    expect(typesShown()).toEqual(['gps_disabled']);
+  });
+
+  test('stay as soon as somebody else has signed in', async () => {
+    let asked = 0;
+    await notices.dismissWorkerFeedNotifications({ isCurrent: () => ++asked <= 2 });
+    expect(typesShown()).toHaveLength(2);
+    expect(tray().scheduled).toHaveLength(1);
+  });
+});
+
+test('the false check-outs of earlier versions go', async () => {
+  const { post } = notices.getNotifications()!;
+  const trigger = { type: 'now' } as const;
+  await post({ content: { title: 'Kestrane - Checkout Automat', body: '' }, trigger });
+  await post({ content: { title: 'Tură', body: '', data: { type: 'max_shift_checkout' } }, trigger });
+  await post({ content: { title: 'Alta', body: '' }, trigger });
+  await notices.dismissLegacyMaxShiftCheckoutNotifications();
+  expect(tray().shown.map(({ content }) => content.title)).toEqual(['Alta']);
+});
+
+test.each([
+  [['permission_drift'], 'Orvanta are nevoie de tine', /^Permisiunile de locație/],
+  [['user_stopped_app'], 'Orvanta s-a oprit', /Redeschide Orvanta ca/],
+  [['no_worksites', 'provider_inactive'], 'Orvanta s-a oprit', /^Serviciul de locație este inactiv/],
+  [[], 'Orvanta are nevoie de tine', /^Verifică setările de locație ca/],
+])('the tracking health codes %j', (codes, title, body) => {
+  expect(notices.buildTrackingHealthTitle(codes)).toBe(title);
+  expect(notices.buildTrackingHealthBody(codes)).toMatch(body);
+});
+
+test.each([
+  [1, 'următoarele 1 zi ca'],
+  [0, 'următoarele 0 zile ca'],
+  [5, 'următoarele 5 zile ca'],
+])('a session that ends in %d days', (days, words) => {
+  expect(notices.tokenExpiryWarningBody(days)).toContain(words);
+});
+
+test('a phone without notifications, and one that refuses them', async () => {
+  const errors = jest.spyOn(console, 'error').mockImplementation(() => undefined);
+  const service = { ...notices.getNotifications()!, post: async () => Promise.reject(new Error('refused')) };
+  const found = jest.spyOn(notifications, 'service').mockReturnValue(service);
+  await notices.sendGpsDisabledNotification();
+  expect(errors.mock.calls).toEqual([
+    ['[Notifications] Failed to send GPS disabled notification:', new Error('refused')],
+  ]);
+
+  found.mockReturnValue(null);
+  const input = { identifier: 'a', type: 'a', channelId: 'default', content: { title: 'a', body: '' } } as const;
+  expect(await notices.replaceNotification(input)).toBeNull();
+  await notices.sendGpsDisabledNotification();
+  await notices.resetBadgeCount();
+  expect(errors).toHaveBeenCalledTimes(1);
+});
+
+test('the badge is cleared whenever the worker comes back', async () => {
+  const stop = notices.setupBadgeResetOnForeground();
+  await notices.getNotifications()!.setBadge(3);
+  phone.application.setState('active');
+  expect(tray().badge).toBe(0);
+  stop();
+});
