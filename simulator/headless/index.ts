@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { openSync } from 'node:fs';
+import { join } from 'node:path';
 import { bundleForNode } from './bundle';
 
 export interface HeadlessStart {
@@ -21,12 +23,17 @@ export async function startHeadless({ folder, address, application = './src/star
       import { linkToPhone } from './src/platform/node/phoneLink';
       const start = () => require(${JSON.stringify(application)});
       const address = process.env.ORVANTA_PHONE_URL;
-      if (address) linkToPhone(address + '?screen=no').then(start);
-      else start();
+      if (address) {
+        linkToPhone(address + '?screen=no').then(start);
+      } else {
+        setInterval(() => undefined, 2 ** 30); // An idle application lives on until it is killed.
+        start();
+      }
     `,
   );
+  const log = openSync(join(folder, 'application.log'), 'a');
   return spawn(process.execPath, ['--enable-source-maps', program], {
     env: { ...process.env, ORVANTA_PHONE_DIR: folder, ORVANTA_PHONE_URL: address ?? '' },
-    stdio: ['ignore', 'inherit', 'inherit'],
+    stdio: ['ignore', log, log],
   });
 }

@@ -1,0 +1,72 @@
+import type { ReactNode } from 'react';
+
+export function Card({ title, aside, children }: { title: string; aside?: ReactNode; children: ReactNode }) {
+  return (
+    <section className="card" aria-label={title}>
+      <header>
+        <h2>{title}</h2>
+        {aside && <span className="aside">{aside}</span>}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+/** A row of buttons of which one is on. */
+export function Choice<Value extends string>(props: {
+  label: string;
+  value: Value | null;
+  options: Readonly<Record<Value, string>>;
+  onChoose(value: Value): void;
+}) {
+  const { label, value, options, onChoose } = props;
+  return (
+    <fieldset className="choice">
+      <legend className="hidden">{label}</legend>
+      {(Object.keys(options) as Value[]).map((option) => (
+        <button type="button" key={option} aria-pressed={option === value} onClick={() => onChoose(option)}>
+          {options[option]}
+        </button>
+      ))}
+    </fieldset>
+  );
+}
+
+/** One of several, in a row of its own. */
+export function Select<Value extends string>(props: {
+  label: string;
+  value: Value | null;
+  options: Readonly<Record<Value, string>>;
+  onChoose(value: Value): void;
+}) {
+  const { label, value, options, onChoose } = props;
+  return (
+    <label className="row">
+      <span>{label}</span>
+      <select value={value ?? ''} onChange={({ target }) => onChoose(target.value as Value)}>
+        {(Object.keys(options) as Value[]).map((option) => (
+          <option key={option} value={option}>
+            {options[option]}
+          </option>
+        ))}
+      </select>
+    </label>
+  );
+}
+
+export function Switch({ label, isOn, onChange }: { label: string; isOn: boolean; onChange(isOn: boolean): void }) {
+  return (
+    <label className="row">
+      <span>{label}</span>
+      <input
+        type="checkbox"
+        role="switch"
+        aria-checked={isOn}
+        checked={isOn}
+        onChange={({ target }) => onChange(target.checked)}
+      />
+    </label>
+  );
+}
+
+export const Empty = ({ children }: { children: ReactNode }) => <p className="empty">{children}</p>;

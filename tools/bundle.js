@@ -1,0 +1,71 @@
+const { createHash } = require('node:crypto');
+const { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
+const { join, relative } = require('node:path');
+const { Advice, ROOT, run } = require('./run');
+
+const SOURCES = ['src', 'assets', 'index.ts', 'app.json', 'babel.config.js', 'metro.config.js', 'package-lock.json'];
+/** As the bundle's source map names them. */
+const FOR_DEVELOPMENT =
+  /^\/(simulator|e2e|tools|src\/platform\/(node|web|simulated))\/|^\/src\/.*\.(test|node|web)\.tsx?$/;
+
+async function bundle(platform, folder, ...options) {
+  const args = ['expo', 'export', '--platform', platform, '--output-dir', relative(ROOT, folder), ...options];
+  const { isGood, output } = await run('npx', args, { CI: '1', EXPO_OFFLINE: '1', NODE_ENV: 'production' });
+  if (isGood) return;
+  console.error(output);
+  throw new Advice('The application could not be bundled: see above.');
+}
+
+function filesBelow(path) {
+  const entries = readdirSync(path, { withFileTypes: true, recursive: true });
+  return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath ?? entry.path, entry.name));
+}
+
+function fingerprintOfSources() {
+  const hash = createHash('sha256');
+  for (const source of SOURCES) {
+    const path = join(ROOT, source);
+    const files = /\.\w+$/.test(source) ? [path] : filesBelow(path).sort();
+    for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
+      hash.update(relative(ROOT, file)).update(readFileSync(file));
+    }
+  }
+  return hash.digest('hex');
+}
+
+/** Makes dist/web, unless it is there and the sources are still the same. */
+async function bundleForBrowser() {
+  const folder = join(ROOT, 'dist/web');
+  const note = join(ROOT, 'dist/web.sources');
+  const sources = fingerprintOfSources();
+  try {
+    if (readFileSync(note, 'utf8') === sources) return;
+  } catch {}
+  console.log('Bundling the application; that takes about ten seconds ...');
+  const fresh = `${folder}-${process.pid}`;
+  try {
+    await bundle('web', fresh);
+    rmSync(note, { force: true });
+    rmSync(folder, { recursive: true, force: true });
+    renameSync(fresh, folder);
+    writeFileSync(note, sources);
+  } finally {
+    rmSync(fresh, { recursive: true, force: true });
+  }
+}
+
+/** Makes dist/android, as an installed application loads it, and holds it to what belongs on a phone. */
+async function bundleForAndroid() {
+  const folder = join(ROOT, 'dist/android');
+  console.log('Bundling the application for Android; that takes about twenty seconds ...');
+  rmSync(folder, { recursive: true, force: true });
+  await bundle('android', folder, '--source-maps');
+  const maps = filesBelow(folder).filter((file) => file.endsWith('.map'));
+  const sources = maps.flatMap((map) => JSON.parse(readFileSync(map, 'utf8')).sources);
+  const strangers = sources.filter((source) => FOR_DEVELOPMENT.test(source));
+  if (!sources.includes('/index.ts') || strangers.length > 0) {
+    throw new Advice(`These must not be in the phone's bundle:\n${strangers.join('\n') || 'anything but /index.ts'}`);
+  }
+}
+
+module.exports = { bundleForAndroid, bundleForBrowser };

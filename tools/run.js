@@ -1,0 +1,41 @@
+const { spawn } = require('node:child_process');
+const { join } = require('node:path');
+
+const ROOT = join(__dirname, '..');
+
+/** Answers how it ended and all that it printed; never fails. */
+function run(command, args, env = {}) {
+  return new Promise((done) => {
+    const started = Date.now();
+    const child = spawn(command, args, {
+      cwd: ROOT,
+      env: { ...process.env, ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    let output = '';
+    const keep = (text) => {
+      output += text;
+    };
+    child.stdout.on('data', keep);
+    child.stderr.on('data', keep);
+    const end = (isGood) => done({ isGood, output, seconds: Math.round((Date.now() - started) / 1000) });
+    child.once('error', (error) => {
+      keep(`${error.message}\n`);
+      end(false);
+    });
+    child.once('close', (code) => end(code === 0));
+  });
+}
+
+/** A failure that the reader can do something about: shown as it stands, without a stack. */
+class Advice extends Error {}
+
+/** The command line's own outermost function: every failure becomes text and an exit code. */
+function main(work) {
+  work().catch((error) => {
+    console.error(error instanceof Advice ? `\n${error.message}` : error);
+    process.exit(1);
+  });
+}
+
+module.exports = { ROOT, Advice, main, run };
