@@ -32,7 +32,7 @@ export interface RawRetentionEnvelope extends Omit<RawCaptureEnvelope, 'rawReten
 /** "clock_uncertain" when no trustworthy age can be measured now. */
 export type RawRetentionState = 'expired' | 'valid' | 'clock_uncertain' | 'legacy';
 
-const RETIRED_BY_AGE = 'raw_retention_expired';
+export const RETIRED_BY_AGE = 'raw_retention_expired';
 
 const ENVELOPE_FIELDS = [
   'rawRetentionVersion',

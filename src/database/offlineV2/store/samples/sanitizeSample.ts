@@ -77,10 +77,10 @@ export function buildDeterministicSampleKey(record: LocationActivitySampleInput)
   return `sample_${fnv1a32(parts.join('|')).toString(16)}_${timestamp}`;
 }
 
-function integerText(value: unknown): string {
+export function integerText(value: unknown): string {
   return typeof value === 'number' && Number.isFinite(value) ? String(Math.round(value)) : '0';
 }
 
-function coordinateText(value: unknown): string {
+export function coordinateText(value: unknown): string {
   return typeof value === 'number' && Number.isFinite(value) ? value.toFixed(6) : 'null';
 }

@@ -1,0 +1,57 @@
+/** Services that this store leans on at the moment of use. Each registers itself when it is created. */
+export interface OfflineDbPartners {
+  /** Tells the worker, outside the application too, that data is held in memory only. */
+  sendStorageFailureNotification(): unknown;
+  activitySegmentService: ActivitySegmentService;
+}
+
+export interface ActivitySegmentService {
+  getUnsyncedSegments(): Promise<object[]>;
+  getUnsyncedSegmentsPage(request: ActivitySegmentPageRequest): Promise<ActivitySegmentPage>;
+  isPendingSegmentPageCurrent(revision: number): boolean;
+  markSegmentsSynced(ids: string[]): Promise<void>;
+  markSegmentsSyncResult(ids: string[], result: ActivitySegmentSyncResult): Promise<void>;
+}
+
+export interface ActivitySegmentCursor {
+  revision: number;
+  offset: number;
+}
+
+export interface ActivitySegmentPageRequest {
+  companyId: string;
+  workerId: string;
+  limit?: number;
+  after?: ActivitySegmentCursor | null;
+}
+
+export interface ActivitySegmentPage {
+  /** One for each examined position; null where nothing is to be sent. */
+  rows: { segment: object | null; after: ActivitySegmentCursor }[];
+  reset: boolean;
+}
+
+export interface ActivitySegmentSyncResult {
+  state: string;
+  errorCode?: string | null;
+  nextRetryAt?: number | null;
+}
+
+const partners: Partial<OfflineDbPartners> = {};
+
+export function registerOfflineDbPartners(services: Partial<OfflineDbPartners>): void {
+  Object.assign(partners, services);
+}
+
+export function findOfflineDbPartner<Name extends keyof OfflineDbPartners>(
+  name: Name,
+): OfflineDbPartners[Name] | undefined {
+  return partners[name];
+}
+
+/** Throws while the service is not there. */
+export function activitySegmentService(): ActivitySegmentService {
+  const service = partners.activitySegmentService;
+  if (!service) throw new Error('activity_segment_service_unavailable');
+  return service;
+}
