@@ -1,4 +1,5 @@
-import { copy, getMobileLocale } from '../../i18n/copy';
+import { copy } from '../../i18n/copy';
+import { workerSentence } from '../../i18n/workerSentence';
 
 const GENERIC = 'A apărut o eroare neașteptată. Te rugăm să încerci din nou.';
 
@@ -95,15 +96,6 @@ const kinds: readonly { applies(failure: Failure): boolean; text: string }[] = [
   },
 ];
 
-function isWrittenForTheWorker({ message, lower }: Failure): boolean {
-  return (
-    !containsAny(` ${lower} `, ENGLISH_WORDS) &&
-    /^[A-ZĂÂÎȘȚ]/.test(message) &&
-    !containsAny(lower, ['error', 'exception']) &&
-    message.length < 200
-  );
-}
-
 function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
@@ -117,10 +109,6 @@ export function getUserFriendlyErrorMessage(error: unknown): string {
 
   const kind = kinds.find(({ applies }) => applies(failure));
   if (kind) return copy(kind.text);
-  if (isWrittenForTheWorker(failure)) {
-    const shown = copy(message);
-    // A Romanian sentence of the server that has no English must not reach a worker who reads English.
-    if (getMobileLocale() === 'ro-RO' || shown !== message) return shown;
-  }
-  return copy(GENERIC);
+  const isEnglish = containsAny(` ${failure.lower} `, ENGLISH_WORDS);
+  return (!isEnglish && workerSentence(message)) || copy(GENERIC);
 }

@@ -1,0 +1,217 @@
+import '../../../simulator/testing/buildSettings';
+import { links } from '#platform/links';
+import { authTransitionTelemetryService } from '../../services/authTransitionTelemetryService';
+import { routeVisibilityService } from '../../services/routeVisibilityService';
+import { getStartupTraceSnapshot } from '../../services/startupCrashLogger';
+import { useAuthStore } from '../../store/authStore';
+import type { NavigationState } from '../navigation';
+import { beginStartupHandoff, getPendingStartupHandoff } from '../startupHandoff';
+import { createStartupEffects, type ShellView, type StartupEffects } from '.';
+
+const TOKEN = 'secret-token';
+
+let effects: StartupEffects;
+let openLink: (url: string) => void;
+let openedTokens: string[];
+let view: ShellView;
+let seenEntries = 0;
+
+function navigationTo(...names: string[]): NavigationState {
+  const nested = names.reduceRight<NavigationState | undefined>(
+    (state, name) => ({ index: 0, routes: [{ name, state }] }),
+    undefined,
+  );
+  return { key: 'root', ...nested };
+}
+
+function show(next: Partial<ShellView>): void {
+  view = { ...view, ...next, handoff: getPendingStartupHandoff() };
+  effects.show(view);
+}
+
+const goTo = (pathname: string, ...names: string[]) =>
+  show({ pathname, hasScreens: true, navigation: navigationTo('__root', ...names) });
+
+async function stagesSince() {
+  const { recentEntries } = await getStartupTraceSnapshot();
+  const fresh = recentEntries.slice(seenEntries);
+  seenEntries = recentEntries.length;
+  return fresh;
+}
+
+async function start(initialUrl: string | null = null): Promise<void> {
+  jest.spyOn(links, 'initialUrl').mockResolvedValue(initialUrl);
+  jest.spyOn(links, 'subscribe').mockImplementation((listener) => {
+    openLink = listener;
+    return () => undefined;
+  });
+  openedTokens = [];
+  effects = createStartupEffects((token) => openedTokens.push(token));
+  const session = { ...useAuthStore.getState(), isLoading: true, isAuthenticated: false };
+  view = { session, hasScreens: false, pathname: null, navigation: null, handoff: null };
+  show({});
+  await jest.advanceTimersByTimeAsync(0);
+}
+
+beforeEach(async () => {
+  jest.useFakeTimers();
+  await stagesSince();
+});
+
+afterEach(() => {
+  effects.stop();
+  jest.restoreAllMocks();
+});
+
+describe('a sign-in link', () => {
+  const afterwards = (ms: number) => jest.advanceTimersByTimeAsync(ms);
+
+  test.each([
+    ['kestrane://login?token=secret-token'],
+    ['kestrane:///login?token=secret-token'],
+    ['kestrane://invite/secret-token'],
+    ['https://orvanta.ro/invite/secret-token'],
+  ])('%s opens the magic-link screen when the router did not, and leaves its token in no log', async (url) => {
+    const printed = ['log', 'warn', 'error'].map((level) => jest.spyOn(console, level as 'log').mockImplementation());
+    await start();
+    goTo('/', '(tabs)', 'index');
+    openLink(url);
+    await afterwards(174);
+    expect(openedTokens).toEqual([]);
+    await afterwards(1);
+    expect(openedTokens).toEqual([TOKEN]);
+
+    openLink(url);
+    await afterwards(1_000);
+    expect(openedTokens).toEqual([TOKEN]);
+
+    goTo(`/invite/${TOKEN}`, 'invite/[token]');
+    const entries = await stagesSince();
+    expect(entries.map(({ stage }) => stage)).toEqual(
+      expect.arrayContaining(['deep_link_magic_link_fallback_route', 'deep_link_magic_link_duplicate_token_ignored']),
+    );
+    const kept = [entries, printed.map(({ mock }) => mock.calls), authTransitionTelemetryService.getRecentEvents()];
+    expect(JSON.stringify([...kept, routeVisibilityService.getSnapshot()])).not.toContain(TOKEN);
+  });
+
+  test('that started the application waits for the screens', async () => {
+    await start(`kestrane://invite/${TOKEN}`);
+    await afterwards(5_000);
+    expect(openedTokens).toEqual([]);
+    goTo('/', 'index');
+    await afterwards(324);
+    expect(openedTokens).toEqual([]);
+    await afterwards(1);
+    expect(openedTokens).toEqual([TOKEN]);
+    expect(JSON.stringify(await stagesSince())).not.toContain(TOKEN);
+  });
+
+  test('that the router opened is used once, however fast the sign-in was', async () => {
+    await start();
+    goTo('/', '(tabs)', 'index');
+    openLink(`kestrane://login?token=${TOKEN}`);
+    goTo('/magic-link', 'magic-link');
+    await afterwards(50);
+    goTo('/', '(tabs)', 'index');
+    await afterwards(1_000);
+    openLink(`kestrane://login?token=${TOKEN}`);
+    await afterwards(1_000);
+    expect(openedTokens).toEqual([]);
+  });
+
+  test('gives way to a later one', async () => {
+    await start();
+    goTo('/', '(tabs)', 'index');
+    openLink('kestrane://login?token=first');
+    await afterwards(100);
+    openLink('kestrane://login?token=second');
+    await afterwards(1_000);
+    expect(openedTokens).toEqual(['second']);
+  });
+
+  test.each([
+    'kestrane://login',
+    'kestrane://login?token=%20',
+    'kestrane://login?token=a&token=b',
+    'kestrane://invite',
+    'kestrane://invite/a%2Fb',
+    'kestrane://invite/%E0%A',
+    'kestrane://invite/a/b',
+    'kestrane://ore',
+    'kestrane://',
+    '%',
+  ])('without a usable token is left to the router: %s', async (url) => {
+    await start();
+    goTo('/', '(tabs)', 'index');
+    openLink(url);
+    await afterwards(1_000);
+    expect(openedTokens).toEqual([]);
+  });
+});
+
+describe('the hand-off of the entry route', () => {
+  const handoffStages = async () =>
+    (await stagesSince()).filter(({ stage }) => stage.startsWith('entry_route_handoff')).map(({ stage }) => stage);
+
+  test('is completed by the screen that it names', async () => {
+    await start();
+    goTo('/', 'index');
+    beginStartupHandoff({ targetRoute: '/(tabs)', details: { reason: 'signed_in' } });
+    show({});
+    goTo('/pontaj', '(tabs)', 'pontaj');
+    expect(getPendingStartupHandoff()).toBeNull();
+    show({});
+    await jest.advanceTimersByTimeAsync(5_000);
+    expect(await handoffStages()).toEqual(['entry_route_handoff_completed']);
+  });
+
+  test('is given up 2.5 s after the last change of the route', async () => {
+    await start();
+    goTo('/', 'index');
+    beginStartupHandoff({ targetRoute: '/(tabs)' });
+    show({});
+    await jest.advanceTimersByTimeAsync(2_000);
+    goTo('/terms', 'terms');
+    await jest.advanceTimersByTimeAsync(2_499);
+    expect(getPendingStartupHandoff()).not.toBeNull();
+    await jest.advanceTimersByTimeAsync(1);
+    expect(getPendingStartupHandoff()).toBeNull();
+    expect(await handoffStages()).toEqual(['entry_route_handoff_stalled']);
+  });
+});
+
+test('the trail of a start names what happened, in order', async () => {
+  await start();
+  goTo('/', 'index');
+  show({ session: { ...view.session, isLoading: false } });
+  expect((await stagesSince()).map(({ stage }) => stage)).toEqual([
+    'root_layout_nav_mounted',
+    'root_layout_nav_state_change',
+    'startup_initial_url_resolved',
+    'root_layout_nav_state_change',
+    'root_layout_nav_state_change',
+    'root_layout_ready_to_render_stack',
+  ]);
+});
+
+test('a signed-in worker on a route that nobody planned for leaves a warning, on the main tabs none', async () => {
+  const capture = jest.spyOn(authTransitionTelemetryService, 'captureEvent');
+  await start();
+  const warnings = () => capture.mock.calls.filter(([{ severity }]) => severity === 'warning');
+  goTo('/kiosk', 'kiosk');
+  show({ session: { ...view.session, isAuthenticated: true } });
+  expect(warnings()).toHaveLength(1);
+  goTo('/pontaj', '(tabs)', 'pontaj');
+  goTo('/concedii', 'concedii');
+  expect(warnings()).toHaveLength(1);
+});
+
+test('consent is asked for once it is needed, and never again once it is known', async () => {
+  await start();
+  const loadTrackingConsent = jest.fn(async () => undefined);
+  const session = { ...view.session, isAuthenticated: true, hasTrackingConsent: null, loadTrackingConsent };
+  show({ session });
+  show({ session: { ...session } });
+  show({ session: { ...session, hasTrackingConsent: false } });
+  expect(loadTrackingConsent).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,34 @@
+import { DeepLinkIntake } from './deepLinks';
+import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
+import { StartupEffects } from './runner';
+import {
+  createNotificationChannels,
+  dismissStaleCheckouts,
+  keepEvidence,
+  loadConsent,
+  markReady,
+  reportRootNavigator,
+  resetBadge,
+} from './serviceEffects';
+
+export type { ShellView, StartupEffects } from './runner';
+
+/** Everything that begins with the application and ends with it, whatever the screen shows. The order counts. */
+export function createStartupEffects(openMagicLink: (token: string) => void): StartupEffects {
+  const deepLinks = new DeepLinkIntake(openMagicLink);
+  return new StartupEffects([
+    deepLinks.followRoute,
+    reportRootNavigator,
+    keepEvidence,
+    followVisibleRoute,
+    completeHandoff,
+    giveUpHandoff,
+    createRouteTelemetry(),
+    loadConsent,
+    resetBadge,
+    createNotificationChannels,
+    dismissStaleCheckouts,
+    deepLinks.intake,
+    markReady,
+  ]);
+}

@@ -1,0 +1,75 @@
+import { appState } from '#platform/appState';
+import { attendanceCoreModule } from '../../services/attendanceCore';
+import { releaseRuntimeEvidenceService } from '../../services/releaseRuntimeEvidenceService';
+import { logStartupStage, markStartupReady } from '../../services/startupCrashLogger';
+import {
+  dismissLegacyMaxShiftCheckoutNotifications,
+  ensureNotificationChannels,
+  setupBadgeResetOnForeground,
+} from '../../utils/notifications';
+import type { StartupEffect } from './runner';
+
+export const reportRootNavigator: StartupEffect = {
+  name: 'root_navigator',
+  start({ session: { isLoading, isAuthenticated } }) {
+    logStartupStage('root_layout_nav_mounted', { isLoading, isAuthenticated });
+    return undefined;
+  },
+};
+
+/** Android may end the application at any moment after it has left the screen. */
+export const keepEvidence: StartupEffect = {
+  name: 'evidence',
+  start: () =>
+    appState.subscribe((state) => {
+      if (state !== 'active') void releaseRuntimeEvidenceService.flush('app_state_background');
+    }),
+};
+
+export const loadConsent: StartupEffect = {
+  name: 'tracking_consent',
+  watches: ({ session }) => [session.isAuthenticated, session.hasTrackingConsent],
+  start({ session }) {
+    if (session.isAuthenticated && session.hasTrackingConsent === null) {
+      session.loadTrackingConsent().catch(() => undefined);
+    }
+    return undefined;
+  },
+};
+
+export const resetBadge: StartupEffect = { name: 'badge', start: setupBadgeResetOnForeground };
+
+export const createNotificationChannels: StartupEffect = {
+  name: 'notification_channels',
+  start() {
+    ensureNotificationChannels().catch(() => undefined);
+    return undefined;
+  },
+};
+
+export const dismissStaleCheckouts: StartupEffect = {
+  name: 'stale_checkouts',
+  start() {
+    let isStopped = false;
+    const dismiss = async () => {
+      const projection = await attendanceCoreModule.getUiProjection();
+      if (isStopped || projection?.blockingReasonCode === 'attendance_core_unavailable') return;
+      if (projection?.activeSession) await dismissLegacyMaxShiftCheckoutNotifications();
+    };
+    dismiss().catch(() => undefined);
+    return () => {
+      isStopped = true;
+    };
+  },
+};
+
+export const markReady: StartupEffect = {
+  name: 'ready',
+  watches: ({ session }) => [session.isLoading],
+  start({ session }) {
+    if (session.isLoading) return undefined;
+    logStartupStage('root_layout_ready_to_render_stack');
+    markStartupReady();
+    return undefined;
+  },
+};
