@@ -1,0 +1,156 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { act, renderHook, waitFor } from '@testing-library/react-native';
+import { ConvexClient } from 'convex/browser';
+import '../../simulator/testing/buildSettings';
+import { clock } from '#platform/clock';
+import { webSocket } from '#platform/webSocket';
+import { type Backend, createBackend, DEMONSTRATION } from '../../simulator/backend';
+import { startSession } from '../../simulator/backend/rules/sessions';
+import { getAutoMockLocationGateOverride } from '../config/featureFlags';
+import { convex, createBackendClient } from '../services/convex';
+import { BOOTSTRAP_QUERY } from '../services/mobileSessionBootstrap';
+import { clearBootstrapCache } from '../services/mobileSessionBootstrapCache';
+import { useAuthStore } from '../store/authStore';
+import { type MobileSessionBootstrapResult, useMobileSessionBootstrap } from './useMobileSessionBootstrap';
+
+const { company: companyId, workers, sites } = DEMONSTRATION;
+const workerId = workers.ion;
+const folder = mkdtempSync(join(tmpdir(), 'bootstrap-backend-'));
+const watchQuery = jest.spyOn(convex, 'watchQuery');
+let backend: Backend;
+let client: ConvexClient;
+
+beforeAll(async () => {
+  backend = await createBackend({ folder, clock });
+  client = new ConvexClient(backend.address, {
+    webSocketConstructor: webSocket,
+    unsavedChangesWarning: false,
+    logger: false,
+  });
+  watchQuery.mockImplementation(createBackendClient(() => client).watchQuery);
+});
+afterAll(async () => {
+  await client.close();
+  await backend.close();
+  rmSync(folder, { recursive: true });
+});
+
+beforeEach(() => {
+  backend.controls.liftFault();
+  clearBootstrapCache();
+  watchQuery.mockClear();
+  const sessionToken = backend.change((db) => startSession(db, db.get('workers', workerId)!, null, clock.now()).token);
+  const user = { id: workerId, workerId, companyId, name: 'Ion', email: '', role: 'muncitor' };
+  const session = { sessionToken, workerId, user, sessionGeneration: 1 };
+  act(() => useAuthStore.setState({ ...session, isAuthenticated: true, isLoading: false, needsReLogin: false }));
+});
+
+const addTask = (title: string) =>
+  backend.change((db) =>
+    db.insert('tasks', { companyId, workerId, title, projectId: sites.titan, status: 'pending', dueDate: 0 }),
+  );
+
+/** Long enough for a question that is asked without end to give itself away. */
+const settle = () => act(() => new Promise((resolve) => setTimeout(resolve, 400)));
+
+const openScreens = () => {
+  const seen = new Set<string>();
+  const { result, unmount } = renderHook(() => {
+    const screens = [
+      useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 1 }),
+      useMobileSessionBootstrap({ recentEntryLimit: 200 }),
+      useMobileSessionBootstrap(),
+    ];
+    for (const { status, isLoading } of screens) seen.add(isLoading ? `${status}, loading` : status);
+    return screens;
+  });
+  return { result, unmount, seen };
+};
+
+test('every screen asks once, and once more after a change, without showing an empty page in between', async () => {
+  const { result, unmount, seen } = openScreens();
+  const questions = () => watchQuery.mock.calls.length / result.current.length;
+  await waitFor(() => expect(result.current.map(({ status }) => status)).toEqual(['ok', 'ok', 'ok']));
+  await settle();
+  expect(questions()).toBe(2);
+  expect([...seen]).toEqual(['loading, loading', 'ok']);
+
+  for (const round of [1, 2]) {
+    addTask(`Zidărie ${round}`);
+    const hasTask = () => result.current.every(({ tasks }) => tasks.some(({ title }) => title === `Zidărie ${round}`));
+    await waitFor(() => expect(hasTask()).toBe(true));
+    await settle();
+    expect(questions()).toBe(2 + round);
+  }
+  const [{ recentEntries, projects }] = result.current as [MobileSessionBootstrapResult];
+  act(() => useAuthStore.setState({ hasTrackingConsent: true, sessionExpiresAt: clock.now() }));
+  backend.timeMoved();
+  await settle();
+  expect(questions()).toBe(4);
+  expect(result.current[0]!.recentEntries).toBe(recentEntries);
+  expect([recentEntries.length, projects.length]).toEqual([5, 1]);
+  expect(result.current[0]).toMatchObject({ session: { workerId }, worker: { name: 'Ion Popescu' } });
+  expect([...seen]).toEqual(['loading, loading', 'ok']);
+  unmount();
+
+  const next = openScreens();
+  expect([...next.seen]).toEqual(['ok']);
+  next.unmount();
+});
+
+test('what the phone cannot stand for is asked again, whole', async () => {
+  const { result } = renderHook(() => useMobileSessionBootstrap());
+  await waitFor(() => expect(result.current.isBootstrapV2).toBe(true));
+  await settle();
+  const { bootstrap, tasks } = result.current;
+  const stale = { ...bootstrap, tasks: { unchanged: true, revision: 'of another phone' } };
+  watchQuery.mockClear();
+  backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'answer', body: stale }, times: 1 });
+  await waitFor(() =>
+    expect(watchQuery.mock.calls.map(([, args]) => 'knownRevisions' in args!)).toEqual([false, true]),
+  );
+  expect(result.current.isBootstrapV2).toBe(true);
+  expect(result.current.tasks).toEqual(tasks);
+});
+
+test('the mock-location gate and the projects for attendance by hand follow the answer', async () => {
+  const { result } = renderHook(() => useMobileSessionBootstrap());
+  await waitFor(() => expect(result.current.isBootstrapV2).toBe(true));
+  const { bootstrap } = result.current;
+  expect(getAutoMockLocationGateOverride()).toBeNull();
+  expect(result.current.workerProjectScope).toMatchObject({
+    workerId,
+    projectIds: [sites.aviatiei],
+    validUntil: bootstrap!.session!.expiresAt,
+  });
+  const body = { ...bootstrap, config: { autoMockLocationGateEnabled: false } };
+  backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'answer', body } });
+  await waitFor(() => expect(getAutoMockLocationGateOverride()).toBe(false));
+
+  act(() => useAuthStore.setState({ needsReLogin: true }));
+  expect(result.current.workerProjectScope).toBeNull();
+});
+
+test('a backend that does not serve the whole picture is asked section by section', async () => {
+  backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'answer', body: { status: 'disabled' } } });
+  const { result } = renderHook(() => useMobileSessionBootstrap({ recentEntryLimit: 3 }));
+  await waitFor(() => expect(result.current).toMatchObject({ status: 'disabled', isFallback: true, isLoading: false }));
+  const { myStats, myProjects, myTimeEntries, session, worker } = result.current;
+  expect(myStats!.weekDailyHours).toHaveLength(7);
+  expect(myProjects.map(({ _id }) => _id)).toEqual([sites.aviatiei]);
+  expect([myTimeEntries.length, session, worker]).toEqual([3, null, useAuthStore.getState().user]);
+});
+
+test.each([
+  ['a worker without a session token', { workerId }, true, 5],
+  ['a demonstration worker', { workerId: 'demo-1' }, true, 0],
+  ['a screen in the background', { workerId }, false, 0],
+])('%s', async (_who, session, enabled, questions) => {
+  act(() => useAuthStore.setState({ ...session, sessionToken: null }));
+  const { result } = renderHook(() => useMobileSessionBootstrap({ enabled }));
+  await waitFor(() => expect(result.current.isLoading).toBe(false));
+  expect(result.current).toMatchObject({ status: 'legacy_clerk', isFallback: questions > 0, projects: [], tasks: [] });
+  expect(watchQuery).toHaveBeenCalledTimes(questions);
+});
