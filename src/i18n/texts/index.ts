@@ -4,6 +4,7 @@ import { notAvailableYetTexts } from './notAvailableYet';
 import { notificationTexts } from './notifications';
 import { respelledTexts } from './respelled';
 import { sessionTexts } from './session';
+import { shellTexts } from './shell';
 
 /** English shown for a Romanian source text. */
 export type Texts = Readonly<Record<string, string>>;
@@ -14,6 +15,7 @@ export const featureTexts: Readonly<Record<string, Texts>> = {
   notAvailableYetTexts,
   notificationTexts,
   sessionTexts,
+  shellTexts,
 };
 
 /** Romanian texts are shown as they stand in the code, so only those that differ have an entry. */

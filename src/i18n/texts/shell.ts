@@ -1,0 +1,18 @@
+export const shellTexts = {
+  'Se deschide aplicația…': 'Opening the app…',
+  'Încearcă din nou': 'Try again',
+
+  'Versiune APK incompatibilă': 'Incompatible APK version',
+  'Această aplicație necesită modulul nativ Attendance Core. Te rog să descarci și să instalezi cea mai recentă versiune APK din pagina /download.':
+    'This app requires the native Attendance Core module. Download and install the latest APK from the /download page.',
+
+  'Actualizare obligatorie': 'Update required',
+  'Această versiune APK este veche. Instalează ultima versiune pentru a continua pontajul.':
+    'This APK version is old. Install the latest version to go on with attendance.',
+  'Folosești o versiune veche ({{current}}). Pentru a continua, instalează cel puțin versiunea {{minimum}}.':
+    'You are using an old version ({{current}}). To go on, install at least version {{minimum}}.',
+  'Instalează actualizarea': 'Install the update',
+  'Se pregătește actualizarea...': 'Preparing the update...',
+  'Se descarcă actualizarea...': 'Downloading the update...',
+  'Actualizare disponibilă - Apasă pentru a descărca': 'Update available - Tap to download',
+} as const;

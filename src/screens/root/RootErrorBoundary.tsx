@@ -1,0 +1,52 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { Button } from '../../components/Button';
+import { Icon } from '../../components/Icon';
+import { Sentry } from '../../config/sentry';
+import { useMobileCopy } from '../../i18n';
+import { logStartupError } from '../../services/startupCrashLogger';
+import { GN_ACCENTS } from '../../theme/ink';
+import { FullScreenNotice } from './FullScreenNotice';
+import { getUserFriendlyMessage } from './rootErrorText';
+
+interface RootErrorState {
+  hasError: boolean;
+  error: { message?: unknown } | null;
+}
+
+const MAX_LOGGED_STACK = 500;
+
+/** The last resort for a failure anywhere in the application. */
+export class RootErrorBoundary extends Component<{ children?: ReactNode }, RootErrorState> {
+  override state: RootErrorState = { hasError: false, error: null };
+
+  static getDerivedStateFromError(error: RootErrorState['error']): RootErrorState {
+    return { hasError: true, error };
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
+    logStartupError('root_error_boundary_component_did_catch', error, {
+      componentStack: componentStack?.slice(0, MAX_LOGGED_STACK) ?? null,
+    });
+    Sentry.captureException(error, { extra: { componentStack } });
+  }
+
+  private readonly handleRestart = (): void => {
+    this.setState({ hasError: false, error: null });
+  };
+
+  override render(): ReactNode {
+    const { hasError, error } = this.state;
+    return hasError ? <RootErrorScreen error={error} onRetry={this.handleRestart} /> : this.props.children;
+  }
+}
+
+function RootErrorScreen({ error, onRetry }: { error: RootErrorState['error']; onRetry: () => void }) {
+  const { copy } = useMobileCopy();
+  return (
+    <FullScreenNotice title={copy('A apărut o eroare')} text={getUserFriendlyMessage(error)}>
+      <Button label={copy('Încearcă din nou')} onPress={onRetry}>
+        <Icon name="refresh" size={20} color={GN_ACCENTS.onLime} />
+      </Button>
+    </FullScreenNotice>
+  );
+}
