@@ -160,8 +160,14 @@ export interface AttendanceCoreRecoveryMembers {
   abandonRecoveryDraft(text: string): Promise<string>;
 }
 
+export interface AttendanceCoreBuildConstants {
+  /** Only in builds that are driven by a machine, from the first screen on. */
+  readonly endToEndAutomationEnabled: boolean;
+}
+
 export interface AttendanceCoreNativeModule
   extends AttendanceCoreRequiredMembers,
+    Partial<AttendanceCoreBuildConstants>,
     Partial<AttendanceCoreSynchronousMembers>,
     Partial<AttendanceCoreOptionalMembers>,
     Partial<AttendanceCoreRecoveryMembers> {}

@@ -28,7 +28,12 @@ const ofAndroid = (permission: Permission): Kind => ({
   async request(rationale) {
     const answer = await PermissionsAndroid.request(
       permission,
-      rationale && { title: rationale.title, message: rationale.message, buttonPositive: rationale.button },
+      rationale && {
+        title: rationale.title,
+        message: rationale.message,
+        buttonPositive: rationale.button,
+        buttonNegative: rationale.refusal,
+      },
     );
     return {
       status: answer === PermissionsAndroid.RESULTS.GRANTED ? 'granted' : 'denied',

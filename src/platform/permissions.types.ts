@@ -18,7 +18,7 @@ export interface PermissionsPort {
   get(name: PermissionName): Promise<PermissionAnswer>;
   request(
     name: PermissionName,
-    explanation?: { title: string; message: string; button: string },
+    explanation?: { title: string; message: string; button: string; refusal?: string },
   ): Promise<PermissionAnswer>;
   /** Whether location is switched on for the whole phone. */
   locationServicesEnabled(): Promise<boolean>;
