@@ -88,15 +88,16 @@ async function sendRun(
       return;
     }
     for (const { outboxId } of claimed) sent.add(outboxId);
-
     const outcomes = await engine.pushPreparedOfflineV2ReceiptBatch({
       preparedItems: run,
       sessionToken,
       effectiveCompanyId: run[0]!.effectiveCompanyId,
     });
-    if (outcomes.size === 0) {
+    if (!outcomes?.size) {
       const message = 'OfflineV2 receipt batch returned no complete result set.';
       await release(claimed, 'receipt_batch_no_results', message);
+      // Only alone can they take another road, so they must not wait for the next batch.
+      if (!outcomes) for (const { outboxId } of claimed) sent.delete(outboxId);
       return;
     }
     for (const item of claimed) {

@@ -27,7 +27,10 @@ const KIND_OF_REFUSAL: Record<string, 'needs_review' | 'rejected' | undefined> =
 
 const NOT_ONE_RECEIPT = 'OfflineV2 receipt batch did not return exactly one matching row outcome.';
 
-/** By outbox id; empty when nothing is known of any of them. Never rejects. */
+/**
+ * By outbox id; empty when nothing is known of any row, and null when the backend takes no receipts at all. Never
+ * rejects.
+ */
 export async function pushPreparedOfflineV2ReceiptBatch(
   engine: OfflineSyncService,
   {
@@ -35,7 +38,7 @@ export async function pushPreparedOfflineV2ReceiptBatch(
     sessionToken,
     effectiveCompanyId,
   }: { preparedItems: PreparedOfflineV2ReceiptItem[]; sessionToken: string; effectiveCompanyId: string },
-): Promise<Map<string, ReceiptBatchRowOutcome>> {
+): Promise<Map<string, ReceiptBatchRowOutcome> | null> {
   const outcomes = new Map<string, ReceiptBatchRowOutcome>();
   if (preparedItems.length < 2) return outcomes;
   try {
@@ -51,10 +54,9 @@ export async function pushPreparedOfflineV2ReceiptBatch(
     }
     return outcomes;
   } catch (error) {
-    if (!shouldFallbackFromReceiptIngest(error)) {
-      const event = 'offline_v2_receipt_batch_fallback';
-      await logRuntimeEvent({ event, batchSize: preparedItems.length, errorMessage: safeMessageOf(error) });
-    }
+    if (shouldFallbackFromReceiptIngest(error)) return null;
+    const event = 'offline_v2_receipt_batch_fallback';
+    await logRuntimeEvent({ event, batchSize: preparedItems.length, errorMessage: safeMessageOf(error) });
     return new Map();
   }
 }

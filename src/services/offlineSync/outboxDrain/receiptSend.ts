@@ -49,11 +49,12 @@ function callArguments(token: string, { operations, companyId }: ReceiptSendRequ
   return { sessionToken: token, companyId, operations };
 }
 
-/** What the server already holds; null when it cannot say. */
+/** What the server has already decided of these operations; null when that is nothing, or when it cannot say. */
 async function lookUp(engine: OfflineSyncService, token: string, request: ReceiptSendRequest): Promise<ReceiptReply> {
   if (!isTokenOfOwner(engine, token, request)) return null;
   const call = convex.query<ReceiptReply>('attendanceMobileIngest:lookupExactReceipts', callArguments(token, request));
-  return withTimeout(call).catch(() => null);
+  const reply = await withTimeout(call).catch(() => null);
+  return receiptsOf(reply).some(({ status }) => FINAL_STATUSES.includes(status)) ? reply : null;
 }
 
 /** Without an answer the operations may still have arrived: their receipts tell. */
@@ -74,10 +75,8 @@ export async function sendAttendanceReceiptOperations(
   request: ReceiptSendRequest,
 ): Promise<ReceiptReply> {
   const { sessionToken, retrying } = request;
-  if (retrying) {
-    const known = await lookUp(engine, sessionToken, request);
-    if (receiptsOf(known).some(({ status }) => FINAL_STATUSES.includes(status))) return known;
-  }
+  const known = retrying ? await lookUp(engine, sessionToken, request) : null;
+  if (known) return known;
   try {
     return await ingest(engine, sessionToken, request);
   } catch (error) {
