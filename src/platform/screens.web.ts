@@ -1,9 +1,11 @@
 import type { ScreensPort } from './screens.types';
+import { showLinksToRouter } from './web/routerLinks';
 
 export type * from './screens.types';
 
 export const screens: ScreensPort = {
   register() {
     require('expo-router/entry');
+    showLinksToRouter((require('expo-router') as typeof import('expo-router')).router);
   },
 };

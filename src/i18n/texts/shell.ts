@@ -2,6 +2,11 @@ export const shellTexts = {
   'Se deschide aplicația…': 'Opening the app…',
   'Încearcă din nou': 'Try again',
 
+  'Pagina nu există': 'This page does not exist',
+  'Linkul nu duce la nicio pagină din aplicație. Verifică-l sau cere altul.':
+    'The link leads to no page of the app. Check it, or ask for another one.',
+  'Mergi la început': 'Go to the start',
+
   'Versiune APK incompatibilă': 'Incompatible APK version',
   'Această aplicație necesită modulul nativ Attendance Core. Te rog să descarci și să instalezi cea mai recentă versiune APK din pagina /download.':
     'This app requires the native Attendance Core module. Download and install the latest APK from the /download page.',
