@@ -10,6 +10,7 @@ test.each([
   ['{"password":"pa\\"ss","name":"Ion"}', '{"password":"[REDACTED]","name":"Ion"}'],
   ['{"password" : ""}', '{"password" : "[REDACTED]"}'],
   ['{"accessToken":"abc","otp":123}', '{"accessToken":"[REDACTED]","otp":123}'],
+  ['Object: {sessionToken: "abc", mytoken: "kept"}', 'Object: {sessionToken: "[REDACTED]", mytoken: "kept"}'],
   ['{"id_token":"cut of', '{"id_token":"[REDACTED]'],
   ['Authorization: Bearer ab.c-d_e~f+g/h=, next', 'Authorization: Bearer [REDACTED], next'],
   ['nothing secret', 'nothing secret'],

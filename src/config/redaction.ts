@@ -29,7 +29,8 @@ const SECRETS_IN_TEXT = [
   // Invite and magic links sign a worker in with the part of the path that follows.
   /((?:^|\/)(?:invite|magic-link|magiclink|magic)\/)[^/?#\s"'\\]+()/gi,
   new RegExp(`((?:^|[?&#;\\s"'(])(?:${secretName})=)[^&#\\s"'\\\\]+()`, 'gi'),
-  new RegExp(`("(?:${secretName})"\\s*:\\s*")(?:[^"\\\\]|\\\\[^]?)*("?)`, 'gi'),
+  // The backend's errors repeat a record without quotes around its names.
+  new RegExp(`((?:"(?:${secretName})"|(?<![\\w".-])(?:${secretName}))\\s*:\\s*")(?:[^"\\\\]|\\\\[^]?)*("?)`, 'gi'),
   // The same field where the JSON text is itself a value in JSON text.
   new RegExp(
     `(\\\\"(?:${secretName})\\\\"\\s*:\\s*\\\\")(?:[^"\\\\]|\\\\\\\\(?:\\\\["\\\\]|[^"\\\\]))*((?:\\\\")?)`,
