@@ -42,7 +42,11 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
         precise: permissions.state.exactLocation,
         locationServices: permissions.state.locationServices,
       }),
-      battery: () => ({ optimized: permissions.state.batteryOptimized, backgroundRestricted: false }),
+      battery: () => ({
+        optimized: permissions.state.batteryOptimized,
+        backgroundRestricted: false,
+        pausesUnusedApp: permissions.state.pausesUnusedApp,
+      }),
       exactAlarms: () => permissions.state.exactAlarms,
       openSettings: around.openSettings,
       measure: position.measure,

@@ -11,6 +11,8 @@ interface PermissionsState {
   locationServices: boolean;
   exactAlarms: boolean;
   batteryOptimized: boolean;
+  /** Android takes the permissions back from an application that nobody opens for months. */
+  pausesUnusedApp: boolean;
   /** How the worker answers when the application asks; "ask" leaves the question open for whoever plays him. */
   worker: Decision | 'ask';
 }
@@ -34,6 +36,7 @@ export function createPermissions(keep: Keep) {
     locationServices: true,
     exactAlarms: false,
     batteryOptimized: true,
+    pausesUnusedApp: true,
     worker: 'granted',
   });
   const listeners = new Set<() => void>();
@@ -101,6 +104,7 @@ export function createPermissions(keep: Keep) {
       setLocationServices: (locationServices: boolean) => change({ locationServices }),
       setExactAlarms: (exactAlarms: boolean) => change({ exactAlarms }),
       setBatteryOptimized: (batteryOptimized: boolean) => change({ batteryOptimized }),
+      setPausesUnusedApp: (pausesUnusedApp: boolean) => change({ pausesUnusedApp }),
       answerRequestsWith: (worker: PermissionsState['worker']) => change({ worker }),
       /** Decides the oldest open question. */
       answerQuestion: (decision: Decision) => questions.shift()?.decide(decision),

@@ -17,6 +17,8 @@ const WISHES: Record<string, (permissions: Permissions) => void> = {
     for (const [name, status] of Object.entries(state.statuses)) {
       if (status === 'denied') control.set(name as PermissionName, 'granted');
     }
+    control.setExactLocation(true);
+    control.setPausesUnusedApp(false);
   },
   'android.settings.LOCATION_SOURCE_SETTINGS': ({ control }) => control.setLocationServices(true),
   'android.settings.REQUEST_SCHEDULE_EXACT_ALARM': ({ control }) => control.setExactAlarms(true),

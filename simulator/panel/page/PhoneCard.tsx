@@ -83,6 +83,11 @@ export function PermissionsCard({ reading, act }: { reading: PhoneReading; act: 
         isOn={permissions.batteryOptimized}
         onChange={(isOn) => act(() => control.setBatteryOptimized(isOn))}
       />
+      <Switch
+        label="Pausing Orvanta when unused"
+        isOn={permissions.pausesUnusedApp}
+        onChange={(isOn) => act(() => control.setPausesUnusedApp(isOn))}
+      />
     </Card>
   );
 }

@@ -73,6 +73,7 @@ function reasonCodes(core: CoreParts, isFixStale: boolean): string[] {
     [configuration.owner !== null && configuration.sites.length === 0, 'no_worksites'],
     [battery?.optimized === true, 'battery_optimization_risk'],
     [battery?.backgroundRestricted === true, 'background_restricted'],
+    [battery?.pausesUnusedApp === true, 'unused_app_auto_revoke_risk'],
     [configuration.owner !== null && time.now() === null, 'provider_evidence_clock_uncertain'],
     [isFixStale, 'provider_location_sample_stale'],
   ];
@@ -121,8 +122,9 @@ export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
     activeSessionState: session ? reconciliation.stateOf(session) : null,
     taskRuntime: isBlocked ? 'blocked' : 'running',
     powerState: battery?.optimized ? 'battery_optimization_active' : 'unrestricted',
-    restrictedState: battery?.backgroundRestricted ? 'background_restricted' : 'active_bucket',
+    restrictedState: battery?.backgroundRestricted ? 'background_restricted' : 'not_restricted',
     allowlistState: battery?.optimized ? 'not_allowlisted' : 'allowlisted',
+    batteryOptimizationCheckedAt: battery ? surroundings.clock.wallClock() : null,
     userStopped: false,
     userForceQuitSuspected: false,
     armedGeofenceCount: isArmed ? sites.length : 0,

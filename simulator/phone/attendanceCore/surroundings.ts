@@ -17,7 +17,7 @@ export interface Surroundings {
   /** Android's API level. */
   apiLevel(): number;
   permissions(): PermissionsOfCore;
-  battery?(): { optimized: boolean; backgroundRestricted: boolean };
+  battery?(): { optimized: boolean; backgroundRestricted: boolean; pausesUnusedApp: boolean };
   exactAlarms?(): boolean;
   /** Opens a page of the phone's settings in the application's place. */
   openSettings?(action: string): void;
