@@ -1,0 +1,58 @@
+import { router } from 'expo-router';
+import { Fragment, type ReactNode } from 'react';
+import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useMobileCopy } from '../i18n';
+import { useAuthStore } from '../store/authStore';
+import { workerPrivateSessionKey } from '../store/privateSession';
+import { FONTS } from '../theme/fonts';
+import { GN_ACCENTS, INK_SURFACES } from '../theme/ink';
+import { Button } from './Button';
+import { ScreenHeader } from './ScreenHeader';
+import { FontScaleText } from './text';
+
+interface WorkerHistorySessionBoundaryProps {
+  title: string;
+  message?: string;
+  children: ReactNode;
+}
+
+const signIn = () => router.replace('/(auth)/login');
+
+/** Shows private records only to the worker they belong to. Another session starts the screen anew, without a trace. */
+export function WorkerHistorySessionBoundary({
+  title,
+  message = 'Intră în cont pentru a vedea orele tale. Pontajele salvate pe telefon rămân păstrate.',
+  children,
+}: WorkerHistorySessionBoundaryProps) {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const key = useAuthStore(workerPrivateSessionKey);
+  const isLoading = useAuthStore((state) => state.isLoading);
+  if (key) return <Fragment key={key}>{children}</Fragment>;
+  return (
+    <View style={[styles.page, { paddingTop: top }]}>
+      <ScreenHeader title={copy(title)} onBack={() => (router.canGoBack() ? router.back() : signIn())} />
+      {isLoading ? (
+        <ActivityIndicator
+          accessibilityLabel={copy('Se verifică accesul…')}
+          color={GN_ACCENTS.lime}
+          size="large"
+          style={styles.busy}
+        />
+      ) : (
+        <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>
+          <FontScaleText style={styles.message}>{copy(message)}</FontScaleText>
+          <Button label={copy('Autentificare')} onPress={signIn} />
+        </ScrollView>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1, backgroundColor: INK_SURFACES.pageBg },
+  busy: { marginTop: 48 },
+  content: { gap: 24, padding: 20 },
+  message: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 24, color: INK_SURFACES.textMuted },
+});
