@@ -7,7 +7,10 @@ import type { Keep } from './parts';
 import type { SimulatedTime } from './time';
 
 const LINKS_OF_OTHERS = /^(https?|tel|mailto|sms|geo|market):/i;
-const WORK_LIMIT_MS = 2_000;
+/** Android stops work that has not ended by then. */
+const LONGEST_WORK_MS = 600_000;
+/** Moving the time does not wait longer for one piece of work. */
+const PATIENCE_MS = 2_000;
 const KEPT_LINKS = 200;
 /** A process that was started for background work alone is ended when it has had none for so long. */
 const IDLE_LIMIT_MS = 30_000;
@@ -46,11 +49,16 @@ export function createApplication(
   /** Runs one of the application's tasks, in the process that is there or in a new one without a screen. */
   const wake = async (name: string, data: Record<string, unknown> = {}): Promise<unknown> => {
     if (!host.isRunning) await startForWork?.();
-    const run = host.ask('runTask', { name, data });
+    let limit: object | null = null;
+    const stopped = new Promise((_, fail) => {
+      limit = time.setTimeout(() => fail(new Error(`"${name}" took too long`)), LONGEST_WORK_MS);
+    });
+    const run = Promise.race([host.ask('runTask', { name, data }), stopped]);
     work.add(run);
     try {
       return await run;
     } finally {
+      time.clearTimeout(limit);
       work.delete(run);
       if (!host.hasScreen) endWhenIdle();
     }
@@ -95,7 +103,7 @@ export function createApplication(
     async settled() {
       const fresh = [...work].filter((run) => !slowWork.has(run));
       if (fresh.length === 0) return;
-      await Promise.race([Promise.allSettled(fresh), wait(WORK_LIMIT_MS, null, { ref: false })]);
+      await Promise.race([Promise.allSettled(fresh), wait(PATIENCE_MS, null, { ref: false })]);
       for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {

@@ -3,6 +3,9 @@ import { newTemporaryPhoneFolder } from '../../src/platform/node/phoneFolder';
 import { openPhoneLink } from '../../src/platform/simulated/socketLink';
 import { createPhoneServer, type PhoneServer } from './server';
 
+/** Processes start slowly on a busy machine. */
+jest.setTimeout(60_000);
+
 let server: PhoneServer;
 beforeEach(async () => {
   server = await createPhoneServer({

@@ -75,6 +75,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(await secureStore.getItem('db_key', { service: 'attendance' })).toBe('one');
     await secureStore.deleteItem('db_key', { service: 'attendance' });
     expect(await secureStore.getItem('db_key', { service: 'attendance' })).toBeNull();
+    await expect(secureStore.setItem('@db/key', 'one')).rejects.toThrow();
   },
 
   async 'files are written whole, read in parts, moved and removed'({ files }) {

@@ -5,9 +5,14 @@ import type { SecureStore, SecureStoreOptions } from './secureStore.types';
 
 export type * from './secureStore.types';
 
+const PHONE_KEY = /^[\w.-]+$/;
+
 export function createSecureStore(folder: () => string, faults = ownStorageFaults): SecureStore {
   const texts = new FolderOfTexts(folder);
-  const name = (key: string, options?: SecureStoreOptions) => (options?.service ? `${options.service}/${key}` : key);
+  const name = (key: string, options?: SecureStoreOptions) => {
+    if (!PHONE_KEY.test(key)) throw new Error(`The phone's keystore takes no key like "${key}"`);
+    return options?.service ? `${options.service}/${key}` : key;
+  };
   return {
     async getItem(key, options) {
       await faults.strike('secureStore', 'read', key);
