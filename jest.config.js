@@ -13,7 +13,6 @@ const untranspiled = [
   '@noble',
   'convex',
   'fflate',
-  'standard-navigation',
 ].join('|');
 
 const shared = {
@@ -38,6 +37,13 @@ module.exports = {
       preset: 'jest-expo/android',
       resolver: 'react-native-worklets/jest/resolver',
       testMatch: ['<rootDir>/src/**/*.test.tsx'],
+    },
+    {
+      ...shared,
+      displayName: 'browser',
+      preset: 'jest-expo/node',
+      testMatch: ['<rootDir>/e2e/**/*.test.ts'],
+      globalSetup: '<rootDir>/e2e/setup.js',
     },
   ],
 };

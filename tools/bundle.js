@@ -1,7 +1,7 @@
 const { createHash } = require('node:crypto');
 const { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
 const { join, relative } = require('node:path');
-const { Advice, ROOT, run } = require('./run');
+const { Advice, installed, main, ROOT, run } = require('./run');
 
 const SOURCES = ['src', 'assets', 'index.ts', 'app.json', 'babel.config.js', 'metro.config.js', 'package-lock.json'];
 /** As the bundle's source map names them. */
@@ -9,8 +9,8 @@ const FOR_DEVELOPMENT =
   /^\/(simulator|e2e|tools|src\/platform\/(node|web|simulated))\/|^\/src\/.*\.(test|node|web)\.tsx?$/;
 
 async function bundle(platform, folder, ...options) {
-  const args = ['expo', 'export', '--platform', platform, '--output-dir', relative(ROOT, folder), ...options];
-  const { isGood, output } = await run('npx', args, { CI: '1', EXPO_OFFLINE: '1', NODE_ENV: 'production' });
+  const args = ['export', '--platform', platform, '--output-dir', relative(ROOT, folder), ...options];
+  const { isGood, output } = await run(installed('expo'), args, { CI: '1', EXPO_OFFLINE: '1', NODE_ENV: 'production' });
   if (isGood) return;
   console.error(output);
   throw new Advice('The application could not be bundled: see above.');
@@ -68,4 +68,6 @@ async function bundleForAndroid() {
   }
 }
 
-module.exports = { bundleForAndroid, bundleForBrowser };
+module.exports = { bundleForBrowser };
+
+if (require.main === module) main(bundleForAndroid);

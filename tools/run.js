@@ -3,6 +3,9 @@ const { join } = require('node:path');
 
 const ROOT = join(__dirname, '..');
 
+/** A program that came with the packages. */
+const installed = (program) => join(ROOT, 'node_modules/.bin', program);
+
 /** Answers how it ended and all that it printed; never fails. */
 function run(command, args, env = {}) {
   return new Promise((done) => {
@@ -38,4 +41,4 @@ function main(work) {
   });
 }
 
-module.exports = { ROOT, Advice, main, run };
+module.exports = { ROOT, Advice, installed, main, run };

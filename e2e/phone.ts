@@ -1,0 +1,133 @@
+import type { Browser, Page } from 'playwright-core';
+import { type Simulator, signInLink, startSimulator } from '../simulator/start';
+import { newTemporaryPhoneFolder } from '../src/platform/node/phoneFolder';
+import { launchBrowser } from './browser';
+
+export { DEMONSTRATION } from '../simulator/start';
+
+type Entry = ReturnType<Simulator['backend']['controls']['listEntries']>[number];
+
+export const MINUTE = 60_000;
+export const HOUR = 60 * MINUTE;
+
+const SCREEN = { width: 390, height: 844 };
+const PATIENCE_MS = 20_000;
+const LOOK_AGAIN_MS = 50;
+
+// A browser on a busy machine takes its time.
+jest.setTimeout(90_000);
+
+/**
+ * A phone of its own for the test file, with the application in a browser and a backend behind it:
+ *
+ *     const phone = phoneInBrowser();
+ *
+ *     test('an arrival is written down', async () => {
+ *       await phone.signIn(DEMONSTRATION.workers.ion);
+ *       await phone.passUntilShift(DEMONSTRATION.workers.ion);
+ *       phone.standOn(DEMONSTRATION.sites.aviatiei);
+ *       await phone.pass(10 * MINUTE);
+ *       await phone.entry(DEMONSTRATION.workers.ion, ({ operationalState }) => operationalState === 'active');
+ *       await expect(phone.page.getByText('Pe șantier')).toBeVisible();
+ *     });
+ */
+export function phoneInBrowser(): BrowserPhone {
+  const phone = new BrowserPhone();
+  beforeAll(() => phone.switchOn());
+  afterAll(() => phone.switchOff());
+  return phone;
+}
+
+export class BrowserPhone {
+  simulator!: Simulator;
+  browser!: Browser;
+  /** The application's screen. */
+  page!: Page;
+
+  async switchOn(): Promise<void> {
+    const starting = startSimulator({ folder: newTemporaryPhoneFolder() });
+    [this.simulator, this.browser] = await Promise.all([starting, launchBrowser()]);
+    this.page = await this.browser.newPage({ viewport: SCREEN });
+    this.page.setDefaultTimeout(PATIENCE_MS);
+    this.page.on('pageerror', (error) => console.error(error));
+  }
+
+  async switchOff(): Promise<void> {
+    await this.browser?.close();
+    await this.simulator?.close();
+  }
+
+  /** What the worker, the surroundings or Android do: network, permissions, notifications ... */
+  get control() {
+    return this.simulator.phone;
+  }
+
+  /** What the office does, and what goes wrong on the way there. */
+  get office() {
+    return this.simulator.backend.controls;
+  }
+
+  /** Starts the application, or starts it anew. */
+  async open(): Promise<void> {
+    await this.page.goto(this.simulator.address);
+  }
+
+  /** Ends the application's process at once, whatever it is doing. */
+  async kill(): Promise<void> {
+    await this.control.application.kill();
+    await this.page.waitForURL('**/closed.html');
+  }
+
+  /** Opens a link of the application's own, and with it the application where that is closed. */
+  async openLink(url: string): Promise<void> {
+    const isOpen = this.page.url().startsWith(this.simulator.address) && !this.page.url().endsWith('/closed.html');
+    // A process without a screen would take the link with it when the page replaces it.
+    if (!isOpen) await this.control.application.kill();
+    this.control.application.openLink(url);
+    if (!isOpen) await this.open();
+  }
+
+  async signIn(workerId: string): Promise<void> {
+    await this.openLink(signInLink(this.office.createSignInLink({ workerId })));
+  }
+
+  standOn(siteId: string): void {
+    const site = this.office.listProjects().find(({ _id }) => _id === siteId)!;
+    this.control.position.place({ latitude: site.location.lat, longitude: site.location.lng });
+  }
+
+  /** Puts the worker a few kilometres away from every site. */
+  leave(): void {
+    this.control.position.place({ latitude: 44.36, longitude: 26.02 });
+  }
+
+  /** Lets time pass, with everything that comes due on the way. */
+  pass(ms: number): Promise<void> {
+    return this.control.time.advance(ms);
+  }
+
+  /** To five minutes before the worker's next shift. */
+  async passUntilShift(workerId: string): Promise<void> {
+    const startsAt = this.office.nextShift({ workerId });
+    if (startsAt === null) throw new Error(`${workerId} has no shift this week`);
+    await this.pass(startsAt - 5 * MINUTE - this.control.time.now());
+  }
+
+  /** Waits for the backend to hold such an entry. */
+  async entry(workerId: string, isIt: (entry: Entry) => boolean = () => true): Promise<Entry> {
+    const until = Date.now() + PATIENCE_MS;
+    for (;;) {
+      const entries = this.office.listEntries({ workerId });
+      const found = entries.find(isIt);
+      if (found) return found;
+      if (Date.now() > until) {
+        const requests = this.office.readJournal().slice(-15);
+        const lines = requests.map(({ name, outcome }) => `${name}: ${outcome}`).join('\n');
+        throw new Error(
+          `The backend has no such entry of ${workerId}; the newest is ${JSON.stringify(entries[0])}. Last requests:\n${lines}`,
+        );
+      }
+      await new Promise((look) => setTimeout(look, LOOK_AGAIN_MS));
+    }
+  }
+}

@@ -1,0 +1,38 @@
+const { provideChromium } = require('./chromium');
+const { installPackages } = require('./packages');
+const { Advice, installed, main, run } = require('./run');
+
+/** What git ignores is nobody's work. */
+const NOT_IGNORED = ['--vcs-enabled=true', '--vcs-client-kind=git', '--vcs-use-ignore-file=true'];
+
+const CHECKS = {
+  types: {
+    'types under Node': ['tsc', '-p', 'tsconfig.json'],
+    'types on a phone': ['tsc', '-p', 'tsconfig.phone.json'],
+    'types in a browser': ['tsc', '-p', 'tsconfig.browser.json'],
+  },
+  lint: { lint: ['biome', 'check', '--colors=off', ...NOT_IGNORED] },
+  tests: { tests: ['jest', '--silent'] },
+};
+
+/** What Jest counted, and otherwise only what went wrong. */
+const summaryOf = (output) => /^Tests: +(.*)$/m.exec(output)?.[1] ?? '';
+const complaintsOf = (output) => output.replace(/^PASS .*\n/gm, '').trim();
+
+main(async () => {
+  const groups = process.argv.slice(2);
+  await installPackages();
+  if (groups.includes('tests')) process.env.ORVANTA_CHROMIUM = await provideChromium();
+  console.log(`Checking ${groups.join(', ')} side by side ...`);
+
+  const checks = groups.flatMap((group) => Object.entries(CHECKS[group]));
+  const results = await Promise.all(
+    checks.map(async ([name, [program, ...args]]) => {
+      const { isGood, output, seconds } = await run(installed(program), args);
+      if (!isGood) console.error(`\n${complaintsOf(output)}\n`);
+      console.log(`${isGood ? '✓' : '✗'} ${name}, ${seconds} s  ${summaryOf(output)}`);
+      return isGood;
+    }),
+  );
+  if (results.includes(false)) throw new Advice('Something is wrong: see above.');
+});
