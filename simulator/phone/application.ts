@@ -38,6 +38,10 @@ export function createApplication(
     host.push({ appState: state });
   };
   const look = () => setState(isVisible && !isCovered ? 'active' : 'background');
+  const bringToFront = () => {
+    isCovered = false;
+    setState('active');
+  };
   const startForWork = startWithoutScreen && singleFlight(startWithoutScreen);
   const endWhenIdle = () => {
     time.clearTimeout(idle);
@@ -93,6 +97,7 @@ export function createApplication(
     get isInFront() {
       return host.isRunning && state === 'active';
     },
+    bringToFront,
     /** Whether something else of the phone takes the application's place on the screen. */
     cover(next: boolean) {
       isCovered = next;
@@ -111,7 +116,8 @@ export function createApplication(
       isCovered = false;
       state = hasScreen ? 'active' : 'background';
     },
-    ended() {
+    /** What started one process is no news for the next. */
+    forgetLaunch() {
       launchLink = null;
     },
     /** Hands a push message to the tasks that asked for it. */
@@ -123,9 +129,9 @@ export function createApplication(
       isRunning: () => host.isRunning,
       /** Opens a link of the application's own; it starts the application where that is closed. */
       openLink(url: string) {
-        if (host.isRunning) host.emit('link', url);
+        if (host.hasScreen) host.emit('link', url);
         else launchLink = url;
-        setState('active');
+        bringToFront();
       },
       wake,
       kill: () => host.end(),

@@ -49,11 +49,11 @@ export class ApplicationHost {
     return this.running !== null;
   }
 
-  /** Ends the earlier process; whoever must not meet its remains awaits `end` before. */
   get hasScreen(): boolean {
     return this.running?.process.hasScreen ?? false;
   }
 
+  /** Ends the earlier process; whoever must not meet its remains awaits `end` before. */
   attach(process: ApplicationProcess, surroundings: ApplicationSurroundings): ApplicationSession {
     void this.end();
     const running: Running = { process, surroundings, questions: new Map() };
@@ -88,11 +88,11 @@ export class ApplicationHost {
   }
 
   push(state: Partial<PhoneState>): void {
-    this.running?.process.send({ state: state });
+    this.running?.process.send({ state });
   }
 
   emit<Name extends keyof PhoneEvents>(event: Name, data: PhoneEvents[Name]): void {
-    this.running?.process.send({ event, data: data });
+    this.running?.process.send({ event, data });
   }
 
   ask<Name extends keyof PhoneQuestions>(
@@ -104,7 +104,7 @@ export class ApplicationHost {
     return new Promise((done, fail) => {
       this.lastQuestion += 1;
       running.questions.set(this.lastQuestion, { done: done as (value: unknown) => void, fail });
-      running.process.send({ ask: this.lastQuestion, question, data: data });
+      running.process.send({ ask: this.lastQuestion, question, data });
     });
   }
 
@@ -124,7 +124,7 @@ export class ApplicationHost {
       const found = Object.hasOwn(services, service) && Object.hasOwn(services[service]!, operation);
       if (!found) throw new Error(`The phone has no operation ${service}.${operation}`);
       const value = await services[service]![operation]!(...args);
-      running.process.send({ reply: call, value: value });
+      running.process.send({ reply: call, value });
     } catch (error) {
       running.process.send({ reply: call, error: toPlainError(error) });
     }

@@ -39,7 +39,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const application = createApplication(keep, time, host, startApplication);
   const permissions = createPermissions(keep);
   const position = createPosition(keep, time, permissions, host);
-  const notifications = createNotifications(keep, time, permissions, host, () => application.isInFront);
+  const notifications = createNotifications(keep, time, permissions, host, application);
   const settingsPages = createSettingsPages(permissions, time, application.cover);
   const records = createRecords(keep);
   const network = keep<NetworkState>('network', { isConnected: true, isInternetReachable: true, type: 'wifi' });
@@ -115,7 +115,10 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         services: { ...services, ...storage.services, attendanceCore: served?.service ?? {} },
         state,
         async release() {
-          application.ended();
+          if (process.hasScreen) {
+            application.forgetLaunch();
+            notifications.forgetLaunch();
+          }
           permissions.closeQuestions();
           position.endWatches();
           core.applicationEnded();
@@ -131,8 +134,8 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         state: () => time.state,
         /** Lets time pass: whatever comes due on the way happens at its own time, background work included. */
         async advance(ms: number) {
-          const until = time.now() + ms;
-          for (let left = ms; left > 0; left = until - time.now()) {
+          const until = time.now() + Math.round(ms);
+          for (let left = until - time.now(); left > 0; left = until - time.now()) {
             time.step(Math.min(left, time.nextDueIn()));
             await nextTurn();
             await application.settled();

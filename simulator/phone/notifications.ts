@@ -58,7 +58,7 @@ export function createNotifications(
   time: SimulatedTime,
   permissions: Permissions,
   host: ApplicationHost,
-  isInFront: () => boolean,
+  application: { isInFront: boolean; bringToFront(): void },
 ) {
   const kept = keep<TrayState>('notifications', {
     shown: [],
@@ -72,7 +72,7 @@ export function createNotifications(
   let lastIdentifier = 0;
 
   const presentation = async (notification: ShownNotification): Promise<ForegroundPresentation> => {
-    if (!isInFront()) return { banner: true, list: true, sound: true, badge: true };
+    if (!application.isInFront) return { banner: true, list: true, sound: true, badge: true };
     let limit: object | null = null;
     const late = new Promise<ForegroundPresentation>((answer) => {
       limit = time.setTimeout(() => answer(NOT_PRESENTED), RULE_LIMIT_MS);
@@ -155,6 +155,9 @@ export function createNotifications(
 
   return {
     service,
+    forgetLaunch() {
+      if (kept.value.launchTap) kept.change({ launchTap: null });
+    },
     switchOff: () => time.clearTimeout(alarm),
     deliver,
     control: {
@@ -164,11 +167,14 @@ export function createNotifications(
         const notification = kept.value.shown.find((entry) => entry.identifier === identifier);
         if (!notification) throw new Error(`No notification "${identifier}" in the tray`);
         const tap: NotificationTap = { notification, actionIdentifier };
+        const buttons = kept.value.categories[notification.content.categoryIdentifier ?? ''] ?? [];
+        const opensApp = buttons.find(({ identifier: name }) => name === actionIdentifier)?.opensApp ?? true;
         kept.change({
           shown: kept.value.shown.filter((entry) => entry !== notification),
-          launchTap: host.isRunning ? null : tap,
+          launchTap: host.hasScreen ? null : tap,
         });
-        host.emit('notificationTapped', tap);
+        if (host.hasScreen) host.emit('notificationTapped', tap);
+        if (opensApp) application.bringToFront();
       },
       dismiss: service.dismiss,
     },

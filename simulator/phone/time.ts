@@ -45,7 +45,7 @@ export class SimulatedTime {
 
   /** When the next timer is due; a moment at the least, so that time always moves. */
   nextDueIn(): number {
-    return Math.max(1, this.timers.nextDueIn());
+    return Math.max(1, Math.ceil(this.timers.nextDueIn()));
   }
 
   step(ms: number): void {

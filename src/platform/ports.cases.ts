@@ -143,6 +143,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     phone.time.setWallError(-86_400_000);
     await settle();
     expect(fired).toHaveBeenCalledTimes(1);
+    expect(Number.isInteger(clock.now())).toBe(true);
     expect(cleared).not.toHaveBeenCalled();
     expect(clock.now() - wall).toBeGreaterThanOrEqual(3_600_000 - 86_400_000);
     expect(clock.now() - wall).toBeLessThan(3_600_000 - 86_400_000 + 5_000);
