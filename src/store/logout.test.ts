@@ -119,6 +119,17 @@ test('a double tap signs out once, and deletes only after everything was counted
   expect(calls.filter((call) => /clear|purge/.test(call))).toEqual([]);
 });
 
+test('a worker who signs in again at once finds everything still on the phone', async () => {
+  const { app, calls } = await withSession();
+  await app.session().logout({ keepLocalData: true });
+  expect(calls).toEqual(STOPS);
+
+  await signIn(app, ION);
+  calls.length = 0;
+  await app.session().logout();
+  expect(calls).toContain('ledger clear');
+});
+
 test.each([
   ['unsent work', { summary: summary({ hasCritical: true, totalCritical: 1 }), breakdown: breakdown() }],
   ['a database that cannot be read', { summary: summary({ complete: false }), breakdown: breakdown() }],

@@ -20,4 +20,16 @@ export const shellTexts = {
   'Se pregătește actualizarea...': 'Preparing the update...',
   'Se descarcă actualizarea...': 'Downloading the update...',
   'Actualizare disponibilă - Apasă pentru a descărca': 'Update available - Tap to download',
+
+  Acasă: 'Home',
+  Profil: 'Profile',
+  'Actualizare necesară': 'Update needed',
+
+  'Sesiune expirată': 'Session expired',
+  'Sesiunea ta a expirat. Autentifică-te din nou pentru a trimite datele păstrate pe telefon. Ele nu sunt încă confirmate de server.':
+    'Your session has expired. Sign in again to send the data kept on this phone. The server has not confirmed it yet.',
+  'Ai {{count}} pontaje critice nesincronizate. Reautentificarea este obligatorie.':
+    'You have {{count}} unsent attendance records that matter. You have to sign in again.',
+  'Mai târziu': 'Later',
+  Autentificare: 'Sign in',
 } as const;

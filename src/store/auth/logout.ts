@@ -80,11 +80,15 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     );
   }
 
+  /** Asked for by any caller of the sign-out under way. */
+  let mustKeepLocalData = false;
+
   async function settleLocalData(leaving: AuthFields, unsent: UnsentWork | null): Promise<void> {
     const named = { companyId: leaving.user?.companyId?.trim(), workerId: leaving.workerId?.trim() };
     const owner = isCompleteOwner(named) ? named : null;
     const decision = decideLocalData(owner, unsent);
     if (decision === 'leave' || !unsent) return;
+    if (mustKeepLocalData && (decision === 'clear' || decision === 'purgeOwn')) return;
 
     if (decision === 'preserveForUnknownOwner') {
       await markPreserved(leaving, unsent, 'foreign_rows_preserved_unknown_worker_scope');
@@ -130,17 +134,23 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     return leaving;
   }
 
+  const endSession = singleFlight(async () => {
+    consent.invalidateTrackingConsentHydration();
+    const isStillHeld = commits.beginEnding();
+    const left = await commits.inTurn(async () => {
+      // A sign-in that was already being stored has taken this session's place: the new one is not ours to end.
+      if (!isStillHeld() && getState().isAuthenticated) return null;
+      return signOut();
+    });
+    if (left) await captureAuthTransitionEvent({ code: 'logout_completed', ...ownerOf(left) });
+    mustKeepLocalData = false;
+  });
+
   return {
-    logout: singleFlight(async () => {
-      consent.invalidateTrackingConsentHydration();
-      const isStillHeld = commits.beginEnding();
-      const left = await commits.inTurn(async () => {
-        // A sign-in that was already being stored has taken this session's place: the new one is not ours to end.
-        if (!isStillHeld() && getState().isAuthenticated) return null;
-        return signOut();
-      });
-      if (left) await captureAuthTransitionEvent({ code: 'logout_completed', ...ownerOf(left) });
-    }),
+    logout({ keepLocalData = false } = {}) {
+      mustKeepLocalData ||= keepLocalData;
+      return endSession();
+    },
 
     async markSessionInvalid(givenReason) {
       const isSameSession = commits.watch();

@@ -82,8 +82,11 @@ export interface AuthActions {
   /** Renews a session that soon expires and warns the worker. Never rejects. */
   checkTokenExpiry(): Promise<void>;
   isTokenExpired(): boolean;
-  /** Never rejects, and never deletes attendance that the server has not received. */
-  logout(): Promise<void>;
+  /**
+   * Never rejects, and never deletes attendance that the server has not received. `keepLocalData` is for a worker who
+   * signs in again at once: everything on the phone stays, the unsent samples of positions and activity included.
+   */
+  logout(options?: { keepLocalData?: boolean }): Promise<void>;
   loadStoredAuth(): Promise<void>;
   loadTrackingConsent(): Promise<void>;
   /** Rejects with a message to show. */

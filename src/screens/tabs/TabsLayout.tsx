@@ -1,0 +1,91 @@
+import { Tabs } from 'expo-router';
+import { useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ErrorBoundary } from '../../components/ErrorBoundary';
+import { SessionExpiredModal } from '../../components/SessionExpiredModal';
+import { useSyncStatus } from '../../hooks/useSyncStatus';
+import { useMobileCopy } from '../../i18n';
+import { logStartupStage } from '../../services/startupCrashLogger';
+import { startWorkerServices } from '../../startup/workerServices';
+import { useAuthStore } from '../../store/authStore';
+import { INK_SURFACES } from '../../theme/ink';
+import { TabSwipe } from './TabSwipe';
+import { resolveBannerContentOffset, TopBannerOffsetContext } from './tabMetrics';
+import { UpgradeBanner } from './UpgradeBanner';
+import { useTabRedirects } from './useTabRedirects';
+import { useTabStateLog } from './useTabStateLog';
+import { WorkerTabBar } from './WorkerTabBar';
+import { WORKER_TABS } from './workerTabs';
+
+logStartupStage('tabs_layout_module_loaded');
+
+const screenOptions = {
+  headerShown: false,
+  animation: 'none',
+  sceneStyle: { backgroundColor: INK_SURFACES.pageBg },
+} as const;
+
+/** The worker's shell after sign-in. */
+export function TabsLayout() {
+  const { copy } = useMobileCopy();
+  const { top } = useSafeAreaInsets();
+  const upgradeRequired = useAuthStore((session) => session.upgradeRequired);
+  const workerId = useAuthStore((session) => session.user?.workerId ?? null);
+  const [bannerHeight, setBannerHeight] = useState(0);
+  const [isSessionExpired, setSessionExpired] = useState(false);
+  const sync = useSyncStatus();
+  const { criticalPendingCount } = sync;
+
+  useMountedStage();
+  useTabRedirects();
+  useTabStateLog(sync);
+  useEffect(() => startWorkerServices(workerId, () => setSessionExpired(true)), [workerId]);
+
+  return (
+    <ErrorBoundary>
+      <TopBannerOffsetContext value={upgradeRequired ? resolveBannerContentOffset(bannerHeight, top) : 0}>
+        <TabSwipe>
+          <Tabs
+            detachInactiveScreens={false}
+            screenOptions={screenOptions}
+            tabBar={(props) => <WorkerTabBar {...props} />}
+          >
+            {WORKER_TABS.map(({ route, button }) => (
+              <Tabs.Screen key={route} name={route} options={{ lazy: !button, title: button && copy(button.title) }} />
+            ))}
+          </Tabs>
+        </TabSwipe>
+      </TopBannerOffsetContext>
+      <View
+        onLayout={({ nativeEvent }) => setBannerHeight(Math.round(nativeEvent.layout.height))}
+        style={[styles.banners, { paddingTop: top }]}
+        testID="tabs-top-banners"
+      >
+        {upgradeRequired && <UpgradeBanner />}
+      </View>
+      <SessionExpiredModal
+        visible={isSessionExpired}
+        canDismiss={criticalPendingCount === 0}
+        criticalUnsyncedCount={criticalPendingCount}
+        onDismiss={() => setSessionExpired(criticalPendingCount > 0)}
+      />
+    </ErrorBoundary>
+  );
+}
+
+function useMountedStage(): void {
+  useEffect(() => {
+    const { user, isAuthenticated, needsReLogin } = useAuthStore.getState();
+    logStartupStage('tabs_layout_mounted', {
+      role: user?.role ?? 'muncitor',
+      hasWorkerId: Boolean(user?.workerId),
+      isAuthenticated,
+      needsReLogin,
+    });
+  }, []);
+}
+
+const styles = StyleSheet.create({
+  banners: { position: 'absolute', left: 0, right: 0, top: 0, pointerEvents: 'box-none' },
+});

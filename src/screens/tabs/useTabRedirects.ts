@@ -1,0 +1,34 @@
+import { router, useRootNavigationState, useSegments } from 'expo-router';
+import { useEffect } from 'react';
+import { logStartupStage } from '../../services/startupCrashLogger';
+import { useAuthStore } from '../../store/authStore';
+
+/** Nobody stays on the tabs without a usable session, or without having chosen about location and the notice. */
+export function useTabRedirects(): void {
+  const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
+  const needsReLogin = useAuthStore((session) => session.needsReLogin);
+  const hasTrackingConsent = useAuthStore((session) => session.hasTrackingConsent);
+  const noticeState = useAuthStore((session) => session.workerNotice?.state);
+  const activeTab = useSegments().at(-1) ?? null;
+  const isReady = Boolean(useRootNavigationState()?.key);
+
+  const mustSignIn = !isAuthenticated || needsReLogin;
+  useEffect(() => {
+    if (!mustSignIn) return;
+    const details = { isAuthenticated, needsReLogin };
+    if (!isReady) {
+      logStartupStage('tabs_layout_redirect_to_login_deferred', details);
+      return;
+    }
+    logStartupStage('tabs_layout_redirect_to_login', details);
+    router.replace('/(auth)/login');
+    logStartupStage('tabs_layout_navigation_ready', details);
+  }, [mustSignIn, isAuthenticated, needsReLogin, isReady]);
+
+  const mustChoose = hasTrackingConsent === false || noticeState === 'needs_acknowledgment';
+  useEffect(() => {
+    if (mustSignIn || !isReady || !mustChoose) return;
+    logStartupStage('tabs_layout_redirect_to_tracking_consent', { activeTab, hasTrackingConsent });
+    router.replace('/tracking-consent');
+  }, [mustSignIn, isReady, mustChoose, activeTab, hasTrackingConsent]);
+}
