@@ -1,1 +1,4 @@
 import './entry';
+import { startWithoutScreens } from './effects/withoutScreens';
+
+startWithoutScreens();

@@ -18,8 +18,20 @@ function readSnapshot() {
 }
 
 export async function start() {
-  require('./headless');
+  require('./entry');
   return readSnapshot();
+}
+
+/** Everything but the screens, until the application counts as ready or the time is over. */
+export async function startWithoutScreens(limitMs: number) {
+  process.env.EXPO_PUBLIC_CONVEX_URL = 'https://backend.invalid';
+  require('./headless');
+  const until = Date.now() + limitMs;
+  for (;;) {
+    const snapshot = await readSnapshot();
+    if (snapshot.latestRun?.isReady || Date.now() > until) return snapshot;
+    await new Promise((look) => setTimeout(look, 20));
+  }
 }
 
 export async function startAndDie(lastLine: string) {

@@ -35,6 +35,19 @@ test('a start records every stage, in order, and what stage 0 knew', async () =>
   expect(previousUncleanRun).toBeNull();
 });
 
+test('without screens the same services start in the same order', async () => {
+  const { recentEntries } = await application.run(newTemporaryPhoneFolder(), 'startWithoutScreens', 10_000);
+  expect(recentEntries.map(({ stage }) => stage)).toEqual([
+    ...STAGES,
+    'native_attendance_core_available_at_cold_start',
+    'root_layout_nav_mounted',
+    'root_layout_nav_state_change',
+    'startup_initial_url_resolved',
+    'root_layout_nav_state_change',
+    'root_layout_ready_to_render_stack',
+  ]);
+});
+
 test.concurrent.each(STAGES)('the next start names %s when the process died there', async (stage) => {
   const folder = newTemporaryPhoneFolder();
   await die(folder, `"stage":"${stage}"`);

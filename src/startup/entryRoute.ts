@@ -1,0 +1,69 @@
+import { attendanceCoreModule } from '../services/attendanceCore';
+import { readAndroidBackgroundPermissions, resolveOsCriticalLocationGranted } from '../services/permissionState';
+import { logStartupStage } from '../services/startupCrashLogger';
+import { beginStartupHandoff } from './startupHandoff';
+
+export type EntryTargetRoute = '/(auth)/login' | '/tracking-consent' | '/permissions-setup' | '/(tabs)';
+
+export interface EntryRouteInput {
+  isAuthenticated: boolean;
+  permissionsChecked: boolean;
+  /** The worker's choice has been loaded, or has taken too long. */
+  consentChecked: boolean;
+  needsPermissions: boolean;
+  hasTrackingConsent: boolean | null;
+  trackingConsentAccepted: boolean | null;
+  workerNoticeState: string | null;
+  platform?: string;
+  /** Counts on "ios" alone: false where automatic sensing will never be ready, so nothing needs to be allowed. */
+  iosAutoSensingReady?: boolean | null;
+}
+
+export interface EntryHandoffDetails {
+  targetRoute: EntryTargetRoute;
+  isAuthenticated: boolean;
+  permissionsChecked: boolean;
+  consentChecked: boolean;
+  needsPermissions: boolean;
+  hasTrackingConsent: boolean | 'unknown';
+}
+
+/** The screen that comes first; null while that cannot be known yet. */
+export function resolveEntryTargetRoute({
+  isAuthenticated,
+  permissionsChecked,
+  consentChecked,
+  needsPermissions,
+  hasTrackingConsent,
+  trackingConsentAccepted,
+  workerNoticeState,
+  platform = 'android',
+  iosAutoSensingReady = null,
+}: EntryRouteInput): EntryTargetRoute | null {
+  if (!isAuthenticated) return '/(auth)/login';
+  if (!permissionsChecked || !consentChecked) return null;
+  if (hasTrackingConsent !== true || workerNoticeState === 'needs_acknowledgment') return '/tracking-consent';
+  // Attendance by hand needs no permission.
+  if (trackingConsentAccepted === false) return '/(tabs)';
+  if (needsPermissions && (platform !== 'ios' || iosAutoSensingReady !== false)) return '/permissions-setup';
+  return '/(tabs)';
+}
+
+/** Whether the phone still refuses something that automatic attendance cannot do without. */
+export async function readNeedsPermissions(): Promise<boolean> {
+  const snapshot = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
+  const { foreground, background, precise } = snapshot?.permissions ?? {};
+  const hasLocation =
+    (foreground === true && background === true && precise === true) || (await resolveOsCriticalLocationGranted());
+  const backgroundStates = await readAndroidBackgroundPermissions(snapshot);
+  return (
+    !hasLocation ||
+    snapshot?.servicesEnabled !== true ||
+    Object.values(backgroundStates).some((status) => status !== 'granted')
+  );
+}
+
+export function recordEntryRouteHandoff(targetRoute: EntryTargetRoute, details: EntryHandoffDetails): void {
+  beginStartupHandoff({ targetRoute, details: { ...details } });
+  logStartupStage('entry_route_handoff_started', { ...details });
+}
