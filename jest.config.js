@@ -24,12 +24,14 @@ const shared = {
 };
 
 module.exports = {
+  // Many run side by side, some with processes of their own.
+  testTimeout: 30_000,
   projects: [
     {
       ...shared,
       displayName: 'services',
       preset: 'jest-expo/node',
-      testMatch: ['<rootDir>/src/**/*.test.ts', '<rootDir>/simulator/**/*.test.ts'],
+      testMatch: ['<rootDir>/src/**/*.test.ts', '<rootDir>/simulator/!(kit)/**/*.test.ts'],
     },
     {
       ...shared,
@@ -42,7 +44,7 @@ module.exports = {
       ...shared,
       displayName: 'browser',
       preset: 'jest-expo/node',
-      testMatch: ['<rootDir>/e2e/**/*.test.ts'],
+      testMatch: ['<rootDir>/e2e/**/*.test.ts', '<rootDir>/simulator/kit/**/*.test.ts'],
       globalSetup: '<rootDir>/e2e/setup.js',
     },
   ],

@@ -29,10 +29,11 @@ main(async () => {
   const results = await Promise.all(
     checks.map(async ([name, [program, ...args]]) => {
       const { isGood, output, seconds } = await run(installed(program), args);
-      if (!isGood) console.error(`\n${complaintsOf(output)}\n`);
       console.log(`${isGood ? '✓' : '✗'} ${name}, ${seconds} s  ${summaryOf(output)}`);
-      return isGood;
+      if (!isGood) console.log(`\n${complaintsOf(output)}\n`);
+      return isGood ? [] : [name];
     }),
   );
-  if (results.includes(false)) throw new Advice('Something is wrong: see above.');
+  const failed = results.flat();
+  if (failed.length > 0) throw new Advice(`See above what is wrong with: ${failed.join(', ')}.`);
 });

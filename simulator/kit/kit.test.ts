@@ -1,4 +1,5 @@
-import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import type { Browser, Locator, Page } from 'playwright-core';
+import { launchBrowser } from '../../e2e/browser';
 import { createKitServer, type KitServer } from './server';
 
 jest.setTimeout(60_000);
@@ -7,10 +8,7 @@ let kit: KitServer;
 let browser: Browser;
 
 beforeAll(async () => {
-  [kit, browser] = await Promise.all([
-    createKitServer(),
-    chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', args: ['--no-sandbox'] }),
-  ]);
+  [kit, browser] = await Promise.all([createKitServer(), launchBrowser()]);
 });
 afterAll(async () => {
   await browser.close();
