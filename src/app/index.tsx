@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function Index() {
-  return <NotAvailableYet title="Orvanta" />;
-}
+export { Index as default } from '../screens/session/EntryRoute';

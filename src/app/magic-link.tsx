@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function MagicLinkScreen() {
-  return <NotAvailableYet title="Autentificare" />;
-}
+export { MagicLinkScreen as default } from '../screens/session/MagicLinkScreen';

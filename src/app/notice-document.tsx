@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function NoticeDocumentScreen() {
-  return <NotAvailableYet title="Informare" />;
-}
+export { NoticeDocumentScreen as default } from '../screens/session/NoticeDocumentScreen';

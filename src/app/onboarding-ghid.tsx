@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function OnboardingGhidScreen() {
-  return <NotAvailableYet title="Ghid" />;
-}
+export { OnboardingGhidScreen as default } from '../screens/session/OnboardingGhidScreen';

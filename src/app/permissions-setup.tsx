@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function PermissionsSetupScreen() {
-  return <NotAvailableYet title="Permisiuni" />;
-}
+export { PermissionsSetupScreen as default } from '../screens/session/PermissionsSetupScreen';

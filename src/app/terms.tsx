@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function TermsScreen() {
-  return <NotAvailableYet title="Termeni" />;
-}
+export { TermsScreen as default } from '../screens/session/TermsScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function TrackingConsentScreen() {
-  return <NotAvailableYet title="Acord de localizare" />;
-}
+export { TrackingConsentScreen as default } from '../screens/session/TrackingConsentScreen';

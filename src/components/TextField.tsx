@@ -2,7 +2,7 @@ import { type Ref, useState } from 'react';
 import { StyleSheet, TextInput, type TextInputProps, View } from 'react-native';
 import { FONTS } from '../theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '../theme/ink';
-import { decorative } from './Icon';
+import { decorative, Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';
 
 export interface TextFieldProps extends TextInputProps {
@@ -12,6 +12,8 @@ export interface TextFieldProps extends TextInputProps {
   error?: string;
   isRequired?: boolean;
   isDisabled?: boolean;
+  /** Only decorates the end of the field. */
+  endIcon?: IconName;
   ref?: Ref<TextInput>;
 }
 
@@ -21,6 +23,7 @@ export function TextField({
   error,
   isRequired = false,
   isDisabled = false,
+  endIcon,
   ...input
 }: TextFieldProps) {
   const [isFocused, setFocused] = useState(false);
@@ -33,29 +36,37 @@ export function TextField({
           {isRequired ? `${label} *` : label}
         </FontScaleText>
       )}
-      <TextInput
-        accessibilityLabel={label}
-        accessibilityHint={error || description}
-        placeholderTextColor={INK_SURFACES.textFaint}
-        selectionColor={GN_ACCENTS.steel}
-        {...input}
-        editable={!isDisabled && input.editable !== false}
-        onFocus={(event) => {
-          setFocused(true);
-          input.onFocus?.(event);
-        }}
-        onBlur={(event) => {
-          setFocused(false);
-          input.onBlur?.(event);
-        }}
-        style={[
-          styles.input,
-          input.multiline && styles.multiline,
-          isFocused && styles.focused,
-          isInvalid && styles.invalid,
-          input.style,
-        ]}
-      />
+      <View>
+        <TextInput
+          accessibilityLabel={label}
+          accessibilityHint={error || description}
+          placeholderTextColor={INK_SURFACES.textFaint}
+          selectionColor={GN_ACCENTS.steel}
+          {...input}
+          editable={!isDisabled && input.editable !== false}
+          onFocus={(event) => {
+            setFocused(true);
+            input.onFocus?.(event);
+          }}
+          onBlur={(event) => {
+            setFocused(false);
+            input.onBlur?.(event);
+          }}
+          style={[
+            styles.input,
+            input.multiline && styles.multiline,
+            endIcon && styles.withIcon,
+            isFocused && styles.focused,
+            isInvalid && styles.invalid,
+            input.style,
+          ]}
+        />
+        {endIcon && (
+          <View pointerEvents="none" style={styles.icon}>
+            <Icon name={endIcon} size={20} color={INK_SURFACES.textFaint} />
+          </View>
+        )}
+      </View>
       {!!description && <FontScaleText style={styles.description}>{description}</FontScaleText>}
       {isInvalid && (
         <FontScaleText accessibilityLiveRegion="polite" style={styles.error}>
@@ -84,6 +95,8 @@ const styles = StyleSheet.create({
     fontSize: 16,
     color: INK_SURFACES.text,
   },
+  withIcon: { paddingRight: 48 },
+  icon: { position: 'absolute', right: 16, top: 0, bottom: 0, justifyContent: 'center' },
   multiline: { minHeight: 104, textAlignVertical: 'top' },
   focused: { borderColor: GN_ACCENTS.steel },
   invalid: { borderColor: TONES.red.base },

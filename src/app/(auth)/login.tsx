@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../../components/NotAvailableYet';
-
-export default function LoginScreen() {
-  return <NotAvailableYet title="Autentificare" />;
-}
+export { LoginScreen as default } from '../../screens/session/LoginScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../../components/NotAvailableYet';
-
-export default function InviteRedirectScreen() {
-  return <NotAvailableYet title="Invitație" />;
-}
+export { InviteRedirectScreen as default } from '../../screens/session/InviteRedirectScreen';

@@ -2,9 +2,13 @@ import { countedTexts } from './counted';
 import { kitTexts } from './kit';
 import { notAvailableYetTexts } from './notAvailableYet';
 import { notificationTexts } from './notifications';
+import { phoneSetupTexts } from './phoneSetup';
 import { respelledTexts } from './respelled';
 import { sessionTexts } from './session';
 import { shellTexts } from './shell';
+import { signInTexts } from './signIn';
+import { termsTexts } from './terms';
+import { trackingConsentTexts } from './trackingConsent';
 
 /** English shown for a Romanian source text. */
 export type Texts = Readonly<Record<string, string>>;
@@ -14,8 +18,12 @@ export const featureTexts: Readonly<Record<string, Texts>> = {
   kitTexts,
   notAvailableYetTexts,
   notificationTexts,
+  phoneSetupTexts,
   sessionTexts,
   shellTexts,
+  signInTexts,
+  termsTexts,
+  trackingConsentTexts,
 };
 
 /** Romanian texts are shown as they stand in the code, so only those that differ have an entry. */

@@ -1,0 +1,154 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
+import Svg, { Path } from 'react-native-svg';
+import { useLatest } from '../hooks/useLatest';
+import { useMobileCopy } from '../i18n';
+import { FONTS } from '../theme/fonts';
+import { INK_SURFACES } from '../theme/ink';
+import {
+  readSignaturePaths,
+  SIGNATURE_HEIGHT,
+  SIGNATURE_WIDTH,
+  type SignatureStroke,
+  signatureHasInk,
+  signaturePath,
+  signatureSvg,
+} from '../utils/fingerSignature';
+import { Button } from './Button';
+import { FontScaleText } from './text';
+
+interface FingerSignaturePadProps {
+  /** Hears the signature as an SVG document, or null while there is none. */
+  onChange: (svg: string | null) => void;
+  /** Hears whether a finger is on the pad, so that the page around it can hold still. */
+  onDrawingChange?: (isDrawing: boolean) => void;
+  testID?: string;
+}
+
+const within = (value: number, most: number) => Math.min(Math.max(value, 0), most);
+
+export function FingerSignaturePad({ onChange, onDrawingChange, testID }: FingerSignaturePadProps) {
+  const { copy } = useMobileCopy();
+  const listeners = useLatest({ onChange, onDrawingChange });
+  const size = useRef({ width: 1, height: 1 });
+  // Fingers are faster than drawings of the screen.
+  const strokes = useRef<readonly SignatureStroke[]>([]);
+  const [shown, setShown] = useState(strokes.current);
+
+  useEffect(() => listeners.current.onChange(null), [listeners]);
+
+  const publish = (next: readonly SignatureStroke[]) => {
+    strokes.current = next;
+    setShown(next);
+    listeners.current.onChange(signatureHasInk(next) ? signatureSvg(next) : null);
+  };
+  const pointOf = ({ nativeEvent: { locationX, locationY } }: GestureResponderEvent) => ({
+    x: within((locationX * SIGNATURE_WIDTH) / size.current.width, SIGNATURE_WIDTH),
+    y: within((locationY * SIGNATURE_HEIGHT) / size.current.height, SIGNATURE_HEIGHT),
+  });
+  const endStroke = () => listeners.current.onDrawingChange?.(false);
+
+  return (
+    <View style={styles.pad}>
+      <View style={styles.header}>
+        <FontScaleText style={styles.title}>{copy('Semnează cu degetul')}</FontScaleText>
+        <Button
+          variant="ghost"
+          size="sm"
+          label={copy('Șterge')}
+          onPress={() => publish([])}
+          testID={testID && `${testID}-clear`}
+        />
+      </View>
+      <View
+        accessible
+        accessibilityLabel={copy('Spațiul pentru semnătură')}
+        onLayout={({ nativeEvent: { layout } }) => {
+          size.current = { width: Math.max(1, layout.width), height: Math.max(1, layout.height) };
+        }}
+        onStartShouldSetResponder={() => true}
+        onMoveShouldSetResponder={() => true}
+        onResponderTerminationRequest={() => false}
+        onResponderGrant={(event) => {
+          listeners.current.onDrawingChange?.(true);
+          publish([...strokes.current, [pointOf(event)]]);
+        }}
+        onResponderMove={(event) => {
+          const last = strokes.current.at(-1);
+          if (last) publish([...strokes.current.slice(0, -1), [...last, pointOf(event)]]);
+        }}
+        onResponderRelease={endStroke}
+        onResponderTerminate={endStroke}
+        style={styles.area}
+        testID={testID}
+      >
+        {/* A line of one point has no length, and would not be drawn. */}
+        <Lines paths={shown.map((stroke) => signaturePath(stroke.length === 1 ? [...stroke, ...stroke] : stroke))} />
+        {shown.length === 0 && (
+          <View pointerEvents="none" style={styles.hint}>
+            <FontScaleText maxFontSizeMultiplier={1.6} style={styles.hintText}>
+              {copy('Semnătura ta')}
+            </FontScaleText>
+          </View>
+        )}
+      </View>
+    </View>
+  );
+}
+
+/** Draws a signature document again, or nothing. */
+export function SavedSignature({ svg }: { svg: string }) {
+  const { copy } = useMobileCopy();
+  const paths = useMemo(() => readSignaturePaths(svg), [svg]);
+  if (paths.length === 0) return null;
+  return (
+    <View accessible accessibilityRole="image" accessibilityLabel={copy('Semnătura ta')} style={styles.area}>
+      <Lines paths={paths} />
+    </View>
+  );
+}
+
+function Lines({ paths }: { paths: readonly string[] }) {
+  return (
+    <View pointerEvents="none" style={StyleSheet.absoluteFill}>
+      <Svg width="100%" height="100%" viewBox={`0 0 ${SIGNATURE_WIDTH} ${SIGNATURE_HEIGHT}`}>
+        {paths.map((path, place) => (
+          <Path
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added at the end
+            key={place}
+            d={path}
+            fill="none"
+            stroke={INK_SURFACES.text}
+            strokeWidth={5}
+            strokeLinecap="round"
+            strokeLinejoin="round"
+          />
+        ))}
+      </Svg>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  pad: { gap: 8 },
+  header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', gap: 12 },
+  title: {
+    flex: 1,
+    fontFamily: FONTS.semibold,
+    fontWeight: '600',
+    fontSize: 18,
+    lineHeight: 25,
+    color: INK_SURFACES.text,
+  },
+  area: {
+    // The proportions of the space in which signatures are kept: the line then stays under the finger.
+    aspectRatio: SIGNATURE_WIDTH / SIGNATURE_HEIGHT,
+    borderRadius: 18,
+    borderWidth: 1,
+    borderColor: INK_SURFACES.surfaceHair,
+    backgroundColor: INK_SURFACES.surface,
+    overflow: 'hidden',
+  },
+  hint: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center' },
+  hintText: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 22, color: INK_SURFACES.textFaint },
+});

@@ -1,0 +1,55 @@
+/** Signing in, and the pages that ask for it. */
+export const signInTexts = {
+  'Pontajul tău, simplu și corect.': 'Your attendance, simple and correct.',
+  'Ești muncitor?': 'Are you a worker?',
+  'Deschide linkul primit de la firmă. Intri fără parolă.':
+    'Open the link you received from your company. You sign in without a password.',
+  'Cont de birou': 'Office account',
+  Email: 'Email',
+  'nume@firma.ro': 'name@example.com',
+  Parolă: 'Password',
+  Conectare: 'Sign in',
+  'Completează email-ul și parola': 'Enter your email and password',
+  'Verifică email-ul și parola sau deschide linkul primit de la firmă.':
+    'Check your email and password, or open the link you received from your company.',
+  'Prea multe încercări. Încearcă din nou peste câteva minute.': 'Too many attempts. Try again in a few minutes.',
+  'Nu s-a putut conecta la server. Verifică internetul și încearcă din nou.':
+    'Could not reach the server. Check your internet connection and try again.',
+  'Conectarea nu a reușit. Încearcă din nou sau cere firmei un link de acces.':
+    'Sign-in failed. Try again, or ask your company for a sign-in link.',
+
+  'Verificăm invitația în siguranță.': 'We are checking your invitation securely.',
+  'Se autentifică…': 'Signing in…',
+  'Verificăm link-ul tău': 'We are checking your link',
+  'Bine ai venit': 'Welcome',
+  'Te-am conectat. Se deschide aplicația…': 'You are signed in. Opening the app…',
+  'SE DESCHIDE': 'OPENING',
+  'Linkul nu a funcționat': 'The link did not work',
+  'Mergi la conectare': 'Go to sign-in',
+  'Linkul nu corespunde unei invitații active. Cel mai probabil e greșit, stricat sau nu vine de la firmă. Cere un link nou de la administrator.':
+    'This link does not match an active invitation. It may be incorrect, damaged or from an invalid source. Ask your administrator for a new link.',
+  'Linkul a expirat. Cere un link nou de la administrator.':
+    'This link has expired. Ask your administrator for a new link.',
+  'Linkul a fost deja folosit. Cere un link nou de la administrator.':
+    'This link was used by an older sign-in flow. Ask your administrator for a new link.',
+  'Linkul e incomplet. Deschide din nou mesajul primit sau cere un link nou.':
+    'This link is incomplete. Open the message you received again, or ask for a new link.',
+  'Contul tău e dezactivat. Administratorul îl poate reactiva sau îți poate trimite un link nou.':
+    'Your account is deactivated. Your administrator can reactivate it or send you a new link.',
+  'Invitația nu mai corespunde unui cont valid. Cere un link nou de la administrator.':
+    'This invitation no longer matches a valid account. Ask your administrator for a new link.',
+  'Serverul a răspuns greșit. Încearcă din nou; dacă se repetă, anunță administratorul.':
+    'The server returned an invalid response. Try again; if the problem persists, report it.',
+  'Intrarea nu s-a putut încheia. Încearcă din nou sau cere un link nou.':
+    'Sign-in could not be completed. Try again, or ask for a new link.',
+  'Linkul nu corespunde unei invitații active. Cere un link nou de la administrator.':
+    'This link does not match an active invitation. Ask your administrator for a new link.',
+  'Cere un link nou de la administrator dacă eroarea continuă.':
+    'Ask your administrator for a new link if the error continues.',
+
+  'Se verifică sesiunea și permisiunile...': 'Checking your session and permissions…',
+  'Se deschide aplicația...': 'Opening the app…',
+  'Se verifică accesul…': 'Checking access…',
+  'Intră în cont pentru a vedea orele tale. Pontajele salvate pe telefon rămân păstrate.':
+    'Sign in to see your hours. Attendance saved on this phone stays there.',
+} as const;

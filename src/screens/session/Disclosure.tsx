@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { Icon, type IconName } from '../../components/Icon';
+import { FontScaleText } from '../../components/text';
+import { INK_SURFACES } from '../../theme/ink';
+import { layout, type } from './styles';
+
+interface DisclosureProps {
+  title: string;
+  subtitle?: string;
+  /** What a screen reader says in place of the title. */
+  label?: string;
+  icon?: IconName;
+  isOpen: boolean;
+  onToggle: () => void;
+  children: ReactNode;
+}
+
+/** A titled card that shows its text only to those who want to read it. */
+export function Disclosure({ title, subtitle, label = title, icon, isOpen, onToggle, children }: DisclosureProps) {
+  return (
+    <View style={[layout.card, styles.card]}>
+      <Pressable
+        accessibilityRole="button"
+        accessibilityLabel={label}
+        accessibilityState={{ expanded: isOpen }}
+        onPress={onToggle}
+        style={({ pressed }) => [layout.row, styles.header, pressed && layout.pressed]}
+      >
+        {icon && (
+          <View style={styles.badge}>
+            <Icon name={icon} size={20} color={INK_SURFACES.text} />
+          </View>
+        )}
+        <View style={layout.grow}>
+          <FontScaleText style={type.strong}>{title}</FontScaleText>
+          {!!subtitle && <FontScaleText style={type.small}>{subtitle}</FontScaleText>}
+        </View>
+        <Icon name={isOpen ? 'chevron-down' : 'chevron-forward'} size={20} color={INK_SURFACES.textMuted} />
+      </Pressable>
+      {isOpen && <View style={styles.body}>{children}</View>}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { padding: 0 },
+  header: { minHeight: 60, paddingHorizontal: 16, paddingVertical: 12 },
+  badge: {
+    width: 36,
+    height: 36,
+    borderRadius: 18,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: INK_SURFACES.surfaceRaised,
+  },
+  body: { gap: 12, paddingHorizontal: 16, paddingBottom: 18 },
+});

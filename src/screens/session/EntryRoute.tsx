@@ -1,0 +1,112 @@
+import { Redirect } from 'expo-router';
+import { useEffect, useRef, useState } from 'react';
+import { appState } from '#platform/appState';
+import { clock } from '#platform/clock';
+import { useMobileCopy } from '../../i18n';
+import {
+  type EntryHandoffDetails,
+  type EntryTargetRoute,
+  readNeedsPermissions,
+  recordEntryRouteHandoff,
+  resolveEntryTargetRoute,
+} from '../../startup/entryRoute';
+import { useAuthStore } from '../../store/authStore';
+import { StartupBrandScreen } from '../root/StartupBrandScreen';
+
+const CONSENT_LIMIT_MS = 5000;
+
+/** Sends the worker to the screen that comes first, and decides again whenever something has changed meanwhile. */
+export function Index() {
+  const { copy } = useMobileCopy();
+  const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
+  const hasTrackingConsent = useAuthStore((session) => session.hasTrackingConsent);
+  const trackingConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted);
+  const workerNoticeState = useAuthStore((session) => session.workerNotice?.state ?? null);
+  const requirements = useRequirements(isAuthenticated);
+
+  const targetRoute = resolveEntryTargetRoute({
+    isAuthenticated,
+    ...requirements,
+    hasTrackingConsent,
+    trackingConsentAccepted,
+    workerNoticeState,
+  });
+  if (!targetRoute) return <EntryHandoffScreen label={copy('Se verifică sesiunea și permisiunile...')} />;
+  return (
+    <EntryRouteRedirect
+      targetRoute={targetRoute}
+      handoffDetails={{
+        targetRoute,
+        isAuthenticated,
+        ...requirements,
+        hasTrackingConsent: hasTrackingConsent ?? 'unknown',
+      }}
+    />
+  );
+}
+
+function useRequirements(isAuthenticated: boolean) {
+  const [requirements, setRequirements] = useState({
+    permissionsChecked: false,
+    consentChecked: false,
+    needsPermissions: false,
+  });
+  const [returns, setReturns] = useState(0);
+  useEffect(
+    () =>
+      appState.subscribe((state) => {
+        if (state === 'active') setReturns((count) => count + 1);
+      }),
+    [],
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the worker changed outside is read at each return
+  useEffect(() => {
+    const note = (found: Partial<typeof requirements>) => setRequirements((previous) => ({ ...previous, ...found }));
+    if (!isAuthenticated) {
+      note({ permissionsChecked: true, consentChecked: true });
+      return;
+    }
+    const check = async () => {
+      note({ needsPermissions: await readNeedsPermissions(), permissionsChecked: true });
+      await loadConsentInTime();
+      note({ consentChecked: true });
+    };
+    check().catch(() => note({ needsPermissions: true, permissionsChecked: true, consentChecked: true }));
+  }, [isAuthenticated, returns]);
+  return requirements;
+}
+
+/** A slow answer still reaches the session store, and the decision follows it. */
+async function loadConsentInTime(): Promise<void> {
+  let limit: ReturnType<typeof clock.setTimeout> | undefined;
+  const elapsed = new Promise<void>((resolve) => {
+    limit = clock.setTimeout(resolve, CONSENT_LIMIT_MS);
+  });
+  await Promise.race([useAuthStore.getState().loadTrackingConsent(), elapsed]).finally(() => clock.clearTimeout(limit));
+}
+
+interface EntryRouteRedirectProps {
+  targetRoute: EntryTargetRoute;
+  handoffDetails: EntryHandoffDetails;
+}
+
+/** Tells each hand-off once, and always before the screen changes. */
+export function EntryRouteRedirect({ targetRoute, handoffDetails }: EntryRouteRedirectProps) {
+  const { copy } = useMobileCopy();
+  const recorded = useRef<EntryTargetRoute | null>(null);
+  const [ready, setReady] = useState<EntryTargetRoute | null>(null);
+  useEffect(() => {
+    if (recorded.current !== targetRoute) {
+      recorded.current = targetRoute;
+      recordEntryRouteHandoff(targetRoute, handoffDetails);
+    }
+    setReady(targetRoute);
+  }, [targetRoute, handoffDetails]);
+  if (ready === targetRoute) return <Redirect href={targetRoute} />;
+  return <EntryHandoffScreen label={copy('Se deschide aplicația...')} />;
+}
+
+export function EntryHandoffScreen({ label }: { label: string }) {
+  return <StartupBrandScreen label={label} />;
+}

@@ -1,0 +1,59 @@
+import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Button } from '../../components/Button';
+import { FontScaleText } from '../../components/text';
+import { WorkerHistorySessionBoundary } from '../../components/WorkerHistorySessionBoundary';
+import { useMobileCopy } from '../../i18n';
+import { GN_ACCENTS } from '../../theme/ink';
+import { NoticeAcknowledgment } from './NoticeAcknowledgment';
+import { NoticeNotPublished } from './NoticeNotPublished';
+import { layout, type } from './styles';
+import { useWorkerNotice } from './useWorkerNotice';
+
+/** The firm's own notice on how attendance is recorded: read, answered and signed by the worker. */
+export function FirmNoticeScreen() {
+  return (
+    <WorkerHistorySessionBoundary
+      title="Informarea despre pontaj"
+      message="Intră în cont pentru a verifica alegerea privind localizarea."
+    >
+      <FirmNoticeContent />
+    </WorkerHistorySessionBoundary>
+  );
+}
+
+function FirmNoticeContent() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const { answer, errorText, load } = useWorkerNotice('Informarea nu s-a putut deschide.');
+  if (answer?.notice) {
+    return <NoticeAcknowledgment firmName={answer.firmName} notice={answer.notice} onNoticeChanged={load} />;
+  }
+  if (answer) return <NoticeNotPublished />;
+  return (
+    <View style={layout.page} testID="firm-notice-screen">
+      <ScrollView
+        contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
+      >
+        {errorText ? (
+          <>
+            <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
+              {copy('Informarea despre pontaj')}
+            </FontScaleText>
+            <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred]}>
+              {copy(errorText)}
+            </FontScaleText>
+            <Button label={copy('Încearcă din nou')} onPress={load} style={styles.action} />
+          </>
+        ) : (
+          <ActivityIndicator color={GN_ACCENTS.lime} size="large" />
+        )}
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { gap: 16, paddingHorizontal: 24 },
+  action: { alignSelf: 'stretch' },
+});

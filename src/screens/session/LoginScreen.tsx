@@ -1,0 +1,154 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { useEffect, useRef, useState } from 'react';
+import { ActivityIndicator, KeyboardAvoidingView, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { BrandRing } from '../../components/BrandRing';
+import { Button } from '../../components/Button';
+import { CompanyName } from '../../components/CompanyName';
+import { Icon } from '../../components/Icon';
+import { TextField } from '../../components/TextField';
+import { FontScaleText } from '../../components/text';
+import { useMobileCopy } from '../../i18n';
+import { useAuthStore } from '../../store/authStore';
+import { GN_ACCENTS, TONES } from '../../theme/ink';
+import { forwardLinkToken } from './forwardLinkToken';
+import { signInFailureText } from './signInFailure';
+import { layout, TITLE_SCALE, type } from './styles';
+
+/** Workers come in by the link of their firm; only office accounts have a password. */
+export function LoginScreen() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const { token } = useLocalSearchParams<{ token?: string }>();
+  const [email, setEmail] = useState('');
+  const [password, setPassword] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  // Already set when a second press comes before the screen is drawn again.
+  const isSubmitting = useRef(false);
+
+  const hasForwarded = useRef(false);
+  useEffect(() => {
+    if (!token || hasForwarded.current) return;
+    return forwardLinkToken(token, (isForwarded) => {
+      hasForwarded.current = isForwarded;
+    });
+  }, [token]);
+
+  const handleLogin = async () => {
+    if (isSubmitting.current) return;
+    if (!email || !password) {
+      setError('Completează email-ul și parola');
+      return;
+    }
+    isSubmitting.current = true;
+    setError(null);
+    setBusy(true);
+    try {
+      await useAuthStore.getState().login(email.trim(), password);
+      router.replace('/');
+    } catch (failure) {
+      setError(signInFailureText(failure));
+    } finally {
+      isSubmitting.current = false;
+      setBusy(false);
+    }
+  };
+
+  return (
+    <KeyboardAvoidingView behavior="padding" style={layout.page} testID="login-screen">
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={[styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
+      >
+        <View style={styles.column}>
+          <View style={styles.brand}>
+            <BrandRing />
+            <FontScaleText
+              accessibilityRole="header"
+              maxFontSizeMultiplier={TITLE_SCALE}
+              style={[type.title, type.centred]}
+            >
+              <CompanyName />
+            </FontScaleText>
+            <FontScaleText style={[type.muted, type.centred]}>{copy('Pontajul tău, simplu și corect.')}</FontScaleText>
+          </View>
+
+          <View accessible style={[layout.card, layout.row, styles.workerWay]} testID="login-worker-way">
+            <Icon name="key-outline" size={28} color={GN_ACCENTS.lime} />
+            <View style={layout.grow}>
+              <FontScaleText style={type.heading}>{copy('Ești muncitor?')}</FontScaleText>
+              <FontScaleText style={type.body}>
+                {copy('Deschide linkul primit de la firmă. Intri fără parolă.')}
+              </FontScaleText>
+            </View>
+          </View>
+
+          <FontScaleText style={type.kicker}>{copy('Cont de birou')}</FontScaleText>
+          <TextField
+            label={copy('Email')}
+            testID="email-input"
+            value={email}
+            onChangeText={setEmail}
+            editable={!isBusy}
+            keyboardType="email-address"
+            autoCapitalize="none"
+            autoCorrect={false}
+            autoComplete="email"
+            placeholder={copy('nume@firma.ro')}
+            endIcon="mail-outline"
+          />
+          <TextField
+            label={copy('Parolă')}
+            testID="password-input"
+            value={password}
+            onChangeText={setPassword}
+            editable={!isBusy}
+            secureTextEntry
+            autoCapitalize="none"
+            autoCorrect={false}
+            autoComplete="current-password"
+            placeholder="••••••••"
+            endIcon="eye-off-outline"
+            onSubmitEditing={handleLogin}
+          />
+          {error !== null && (
+            <FontScaleText
+              accessibilityLiveRegion="polite"
+              accessibilityRole="alert"
+              style={[type.strong, styles.error]}
+              testID="login-error"
+            >
+              {copy(error)}
+            </FontScaleText>
+          )}
+          <Button
+            accessibilityLabel={copy('Conectare')}
+            accessibilityState={{ busy: isBusy }}
+            isDisabled={isBusy}
+            label={isBusy ? undefined : copy('Conectare')}
+            onPress={handleLogin}
+            testID="login-btn"
+          >
+            {isBusy ? (
+              <ActivityIndicator color={GN_ACCENTS.onLime} />
+            ) : (
+              <Icon name="log-in-outline" size={20} color={GN_ACCENTS.onLime} />
+            )}
+          </Button>
+          <FontScaleText style={[type.small, type.centred]}>
+            <CompanyName />
+          </FontScaleText>
+        </View>
+      </ScrollView>
+    </KeyboardAvoidingView>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { flexGrow: 1, justifyContent: 'center', paddingHorizontal: 20 },
+  column: { width: '100%', maxWidth: 480, alignSelf: 'center', gap: 16 },
+  brand: { alignItems: 'center', gap: 8, marginBottom: 8 },
+  workerWay: { gap: 16, marginBottom: 8 },
+  error: { color: TONES.red.base },
+});

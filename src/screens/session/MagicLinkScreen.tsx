@@ -1,0 +1,168 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { ActivityIndicator, Animated, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { BrandRing } from '../../components/BrandRing';
+import { Button } from '../../components/Button';
+import { CompanyName } from '../../components/CompanyName';
+import { ErrorBoundary } from '../../components/ErrorBoundary';
+import { Icon, type IconName } from '../../components/Icon';
+import { InkGlow } from '../../components/InkGlow';
+import { onUiThread, useAnimatedValue } from '../../components/motion';
+import { FontScaleText } from '../../components/text';
+import { useReducedMotion } from '../../hooks/useReducedMotion';
+import { useMobileCopy } from '../../i18n';
+import { useAuthStore } from '../../store/authStore';
+import { GN_ACCENTS, TONES, type Tone } from '../../theme/ink';
+import { normalizeAuthRouteToken } from '../../utils/authDeepLink';
+import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
+import { layout, TITLE_SCALE, type } from './styles';
+
+const FADE_MS = 180;
+
+type Progress = { phase: 'loading' } | { phase: 'success' } | { phase: 'error'; code: string | null; message: string };
+
+export function MagicLinkScreen() {
+  return (
+    <ErrorBoundary>
+      <MagicLinkScreenContent />
+    </ErrorBoundary>
+  );
+}
+
+/** Signs the worker in with the token of the link that opened the application. */
+function MagicLinkScreenContent() {
+  const { copy } = useMobileCopy();
+  const token = normalizeAuthRouteToken(useLocalSearchParams().token);
+  const [progress, setProgress] = useState<Progress>({ phase: 'loading' });
+
+  const handleMagicLink = useCallback(async (linkToken: string) => {
+    setProgress({ phase: 'loading' });
+    const { loginWithToken, refreshSession } = useAuthStore.getState();
+    try {
+      const result = await loginWithExpiredLinkRecovery(linkToken, loginWithToken, refreshSession);
+      if (result.success) {
+        setProgress({ phase: 'success' });
+        router.replace('/');
+      } else {
+        const { errorCode = null, error = 'Token invalid sau expirat' } = result;
+        setProgress({ phase: 'error', code: errorCode, message: error });
+      }
+    } catch (failure) {
+      const message = (failure instanceof Error && failure.message) || 'Eroare la autentificare';
+      setProgress({ phase: 'error', code: 'unexpected_error', message });
+    }
+  }, []);
+
+  useEffect(() => {
+    if (token) void handleMagicLink(token);
+    else setProgress({ phase: 'error', code: 'missing_token', message: 'Link invalid - lipsește token-ul' });
+  }, [token, handleMagicLink]);
+
+  if (progress.phase === 'loading') {
+    return (
+      <MagicLinkView key="loading">
+        <BrandRing active size={92} />
+        <ActivityIndicator color={GN_ACCENTS.lime} testID="magic-link-loading" />
+        <Title>{copy('Se autentifică…')}</Title>
+        <Line>{copy('Verificăm link-ul tău')}</Line>
+      </MagicLinkView>
+    );
+  }
+  if (progress.phase === 'success') {
+    return (
+      <MagicLinkView key="success">
+        <Badge icon="checkmark" tone={TONES.green} />
+        <Title testID="magic-link-success">{copy('Bine ai venit')}</Title>
+        <FontScaleText style={[type.heading, type.centred]}>
+          <CompanyName />
+        </FontScaleText>
+        <Line>{copy('Te-am conectat. Se deschide aplicația…')}</Line>
+        <View style={[layout.row, styles.progress]}>
+          <View style={styles.dot} />
+          <FontScaleText style={type.kicker}>{copy('SE DESCHIDE')}</FontScaleText>
+        </View>
+      </MagicLinkView>
+    );
+  }
+  return (
+    <MagicLinkView key="error">
+      <Badge icon="alert" tone={TONES.amber} />
+      <Title>{copy('Linkul nu a funcționat')}</Title>
+      <FontScaleText
+        accessibilityLiveRegion="polite"
+        style={[type.warning, type.centred, styles.hint]}
+        testID="magic-link-error"
+      >
+        {getMagicLinkErrorHint(progress.code, progress.message)}
+      </FontScaleText>
+      <View style={styles.actions}>
+        <Button
+          label={copy('Încearcă din nou')}
+          onPress={() => token && void handleMagicLink(token)}
+          testID="magic-link-retry-btn"
+        />
+        <Button
+          variant="secondary"
+          label={copy('Mergi la conectare')}
+          onPress={() => router.replace('/(auth)/login')}
+        />
+      </View>
+    </MagicLinkView>
+  );
+}
+
+function MagicLinkView({ children }: { children: ReactNode }) {
+  const { top, bottom } = useSafeAreaInsets();
+  const reducedMotion = useReducedMotion();
+  const opacity = useAnimatedValue(0);
+  useEffect(() => {
+    if (reducedMotion) opacity.setValue(1);
+    else Animated.timing(opacity, { toValue: 1, duration: FADE_MS, ...onUiThread }).start();
+  }, [reducedMotion, opacity]);
+  return (
+    <View style={layout.page} testID="magic-link-screen">
+      <InkGlow color={GN_ACCENTS.steel} intensity={0.12} cx={0.85} cy={0.1} radius={0.4} aspect={1} />
+      <ScrollView
+        contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
+      >
+        <Animated.View style={[styles.column, { opacity }]}>{children}</Animated.View>
+      </ScrollView>
+    </View>
+  );
+}
+
+function Badge({ icon, tone }: { icon: IconName; tone: Tone }) {
+  return (
+    <View style={[styles.badge, { backgroundColor: tone.tint }]}>
+      <Icon name={icon} size={44} color={tone.base} />
+    </View>
+  );
+}
+
+function Title({ children, testID }: { children: string; testID?: string }) {
+  return (
+    <FontScaleText
+      accessibilityRole="header"
+      maxFontSizeMultiplier={TITLE_SCALE}
+      style={[type.title, type.centred]}
+      testID={testID}
+    >
+      {children}
+    </FontScaleText>
+  );
+}
+
+function Line({ children }: { children: string }) {
+  return <FontScaleText style={[type.muted, type.centred]}>{children}</FontScaleText>;
+}
+
+const styles = StyleSheet.create({
+  content: { paddingHorizontal: 24 },
+  column: { width: '100%', maxWidth: 420, alignItems: 'center', gap: 14 },
+  badge: { width: 92, height: 92, borderRadius: 46, alignItems: 'center', justifyContent: 'center' },
+  hint: { fontSize: 17, lineHeight: 25 },
+  progress: { gap: 8, marginTop: 8 },
+  dot: { width: 8, height: 8, borderRadius: 4, backgroundColor: TONES.green.base },
+  actions: { alignSelf: 'stretch', gap: 10, marginTop: 20 },
+});

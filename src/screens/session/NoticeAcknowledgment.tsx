@@ -1,0 +1,234 @@
+import { router } from 'expo-router';
+import { useRef, useState } from 'react';
+import { ActivityIndicator, KeyboardAvoidingView, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { haptics } from '#platform/haptics';
+import { Button } from '../../components/Button';
+import { ChoiceRow } from '../../components/ChoiceRow';
+import { FingerSignaturePad } from '../../components/FingerSignaturePad';
+import { TextField } from '../../components/TextField';
+import { FontScaleText } from '../../components/text';
+import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
+import { useMobileCopy } from '../../i18n';
+import { alertService } from '../../services/alertService';
+import { seamlessTracking } from '../../services/seamlessTimeTracking';
+import {
+  WORKER_NOTICE_CHOICE_LABELS,
+  type WorkerNoticeDocument,
+  WorkerNoticeRequestError,
+} from '../../services/workerNoticeClient';
+import { useAuthStore, type WorkerNoticeChoice } from '../../store/authStore';
+import { GN_ACCENTS, TONES } from '../../theme/ink';
+import { formatDay } from './noticeTexts';
+import { layout, TITLE_SCALE, type } from './styles';
+import { WorkerNoticeSections } from './WorkerNoticeSections';
+
+const CHOICES = Object.keys(WORKER_NOTICE_CHOICE_LABELS) as WorkerNoticeChoice[];
+const CHANGED_CODES = ['notice_changed', 'notice_text_mismatch'];
+const LONGEST_COMMENT = 2000;
+/** How close to the end counts as the end. */
+const END_MARGIN = 48;
+
+interface NoticeAcknowledgmentProps {
+  firmName: string;
+  notice: WorkerNoticeDocument;
+  /** The firm has published another text meanwhile, which has to be read and signed anew. */
+  onNoticeChanged: () => void;
+}
+
+export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: NoticeAcknowledgmentProps) {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { hasReadToEnd, ...readingEvents } = useReadToEnd();
+  const [choice, setChoice] = useState<WorkerNoticeChoice | null>(null);
+  const [hasPhoneConsent, setPhoneConsent] = useState(false);
+  const [comment, setComment] = useState('');
+  const [signature, setSignature] = useState<string | null>(null);
+  const [isDrawing, setDrawing] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const isRunning = useRef(false);
+
+  const usesPhone = choice === 'personal_phone' || choice === 'work_phone';
+  const maySend = hasReadToEnd && choice && (!usesPhone || hasPhoneConsent) && signature && !isBusy;
+
+  const choose = (next: WorkerNoticeChoice) => {
+    setChoice(next);
+    if (next === 'no_app') setPhoneConsent(false);
+  };
+
+  /** Answers whether the worker can leave the screen. */
+  async function startTracking(): Promise<boolean> {
+    const hasLocation = await seamlessTracking.requestPermissions();
+    if (!isCurrent() || useAuthStore.getState().trackingConsentAccepted !== true) return false;
+    if (hasLocation) await seamlessTracking.enable();
+    return isCurrent();
+  }
+
+  async function send(): Promise<void> {
+    if (!isCurrent() || isRunning.current || !maySend) return;
+    isRunning.current = true;
+    haptics.impact('medium');
+    setBusy(true);
+    try {
+      await useAuthStore.getState().acknowledgeWorkerNotice({
+        noticeId: notice.noticeId,
+        textSha256: notice.textSha256,
+        choice,
+        phoneAccessConsent: usesPhone && hasPhoneConsent,
+        ...(comment.trim() && { comment: comment.trim() }),
+        signatureSvg: signature,
+      });
+      if (!isCurrent() || (usesPhone && !(await startTracking()))) return;
+      haptics.notification('success');
+      router.replace('/(tabs)');
+    } catch (error) {
+      if (!isCurrent()) return;
+      const message = (error instanceof Error && error.message) || 'Nu s-a putut trimite. Încearcă din nou.';
+      void alertService.show({ title: copy('Nu s-a trimis'), message: copy(message) });
+      if (error instanceof WorkerNoticeRequestError && CHANGED_CODES.includes(error.code)) onNoticeChanged();
+    } finally {
+      isRunning.current = false;
+      if (isCurrent()) setBusy(false);
+    }
+  }
+
+  return (
+    <KeyboardAvoidingView behavior="padding" style={layout.page} testID="firm-notice-screen">
+      <ScrollView
+        {...readingEvents}
+        keyboardShouldPersistTaps="handled"
+        scrollEnabled={!isDrawing}
+        scrollEventThrottle={64}
+        contentContainerStyle={[styles.content, { paddingTop: top + 20, paddingBottom: bottom + 24 }]}
+        testID="firm-notice-scroll"
+      >
+        <View style={styles.intro}>
+          <FontScaleText style={type.kicker}>{copy('INFORMAREA DESPRE PONTAJ')}</FontScaleText>
+          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+            {firmName}
+          </FontScaleText>
+          <FontScaleText style={type.muted}>
+            {copy('Citește-o până la capăt. Durează câteva minute. Apoi alegi cum folosești aplicația.')}
+          </FontScaleText>
+        </View>
+        {notice.inConsultation && (
+          <View style={[layout.card, styles.consultation]}>
+            <FontScaleText style={type.warning}>
+              {copy('Orvanta pornește pe {{day}}. Până atunci poți trimite observații.', {
+                day: formatDay(notice.inForceFrom),
+              })}
+            </FontScaleText>
+          </View>
+        )}
+        <WorkerNoticeSections document={notice} />
+
+        <View style={styles.group}>
+          <FontScaleText accessibilityRole="header" style={type.heading}>
+            {copy('Alegerea ta')}
+          </FontScaleText>
+          <View accessibilityRole="radiogroup" style={styles.group}>
+            {CHOICES.map((one) => (
+              <ChoiceRow
+                key={one}
+                kind="radio"
+                label={copy(WORKER_NOTICE_CHOICE_LABELS[one])}
+                isChosen={choice === one}
+                onPress={() => choose(one)}
+                testID={`firm-notice-choice-${one}`}
+              />
+            ))}
+          </View>
+          {usesPhone && (
+            <ChoiceRow
+              kind="checkbox"
+              label={copy(
+                'Sunt de acord ca aplicația să folosească locul telefonului, numai în programul de lucru. Îmi pot retrage acordul oricând, la Confidențialitate.',
+              )}
+              isChosen={hasPhoneConsent}
+              onPress={() => setPhoneConsent(!hasPhoneConsent)}
+              testID="firm-notice-phone-consent"
+            />
+          )}
+        </View>
+
+        <View style={styles.group}>
+          <FontScaleText accessibilityRole="header" style={type.heading}>
+            {copy('Observații (dacă ai)')}
+          </FontScaleText>
+          <TextField
+            accessibilityLabel={copy('Observații (dacă ai)')}
+            multiline
+            maxLength={LONGEST_COMMENT}
+            value={comment}
+            onChangeText={setComment}
+            placeholder={copy('Scrie aici ce vrei să știe firma')}
+            testID="firm-notice-comment"
+          />
+        </View>
+
+        <FingerSignaturePad
+          key={`${notice.noticeId} ${notice.textSha256}`}
+          onChange={setSignature}
+          onDrawingChange={setDrawing}
+          testID="firm-notice-signature"
+        />
+
+        <View style={styles.group}>
+          <Button
+            size="lg"
+            accessibilityLabel={copy('Am primit')}
+            accessibilityState={{ busy: isBusy }}
+            isDisabled={!maySend}
+            label={isBusy ? undefined : copy('Am primit')}
+            onPress={send}
+            testID="firm-notice-acknowledge"
+          >
+            {isBusy && <ActivityIndicator color={GN_ACCENTS.onLime} />}
+          </Button>
+          {(!hasReadToEnd || !signature) && (
+            <FontScaleText accessibilityLiveRegion="polite" style={[type.small, type.centred]}>
+              {hasReadToEnd
+                ? copy('Semnează în chenar, apoi apasă „Am primit”.')
+                : copy('Butonul se activează după ce citești până la capăt.')}
+            </FontScaleText>
+          )}
+        </View>
+      </ScrollView>
+    </KeyboardAvoidingView>
+  );
+}
+
+/** Stays true once the end has been in view; a notice that fits on the screen is in view at once. */
+function useReadToEnd() {
+  const [hasReadToEnd, setReadToEnd] = useState(false);
+  const measured = useRef({ visible: 0, content: 0, offset: 0 });
+  const measure = (change: Partial<typeof measured.current>) => {
+    measured.current = { ...measured.current, ...change };
+    const { visible, content, offset } = measured.current;
+    if (visible > 0 && content > 0 && offset + visible >= content - END_MARGIN) setReadToEnd(true);
+  };
+  return {
+    hasReadToEnd,
+    onLayout: (event: { nativeEvent: { layout: { height: number } } }) =>
+      measure({ visible: event.nativeEvent.layout.height }),
+    onContentSizeChange: (_width: number, content: number) => measure({ content }),
+    onScroll: (event: {
+      nativeEvent: {
+        contentOffset: { y: number };
+        contentSize: { height: number };
+        layoutMeasurement: { height: number };
+      };
+    }) => {
+      const { contentOffset, contentSize, layoutMeasurement } = event.nativeEvent;
+      measure({ offset: contentOffset.y, content: contentSize.height, visible: layoutMeasurement.height });
+    },
+  };
+}
+
+const styles = StyleSheet.create({
+  content: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 28, paddingHorizontal: 20 },
+  intro: { gap: 6 },
+  consultation: { backgroundColor: TONES.amber.tint, borderColor: TONES.amber.tint },
+  group: { gap: 10 },
+});

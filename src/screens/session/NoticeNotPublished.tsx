@@ -1,0 +1,65 @@
+import { router } from 'expo-router';
+import { useRef, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Button } from '../../components/Button';
+import { Icon } from '../../components/Icon';
+import { FontScaleText } from '../../components/text';
+import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
+import { useMobileCopy } from '../../i18n';
+import { useAuthStore } from '../../store/authStore';
+import { INK_SURFACES } from '../../theme/ink';
+import { layout, type } from './styles';
+
+/** Until there is something to agree to, the worker goes on without automatic attendance. */
+export function NoticeNotPublished() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const isRunning = useRef(false);
+  const [isBusy, setBusy] = useState(false);
+
+  const goOn = async () => {
+    if (!isCurrent() || isRunning.current) return;
+    isRunning.current = true;
+    setBusy(true);
+    try {
+      await useAuthStore.getState().continueWithoutPublishedNotice();
+      if (isCurrent()) router.replace('/(tabs)');
+    } catch (error) {
+      if (isCurrent()) throw error;
+    } finally {
+      isRunning.current = false;
+      if (isCurrent()) setBusy(false);
+    }
+  };
+  return (
+    <View style={layout.page} testID="firm-notice-screen">
+      <ScrollView
+        contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
+      >
+        <Icon name="document-text-outline" size={48} color={INK_SURFACES.textMuted} />
+        <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
+          {copy('Firma pregătește informarea despre pontaj')}
+        </FontScaleText>
+        <FontScaleText style={[type.muted, type.centred]}>
+          {copy(
+            'Până o publică, telefonul nu îți ia locul, iar șeful de echipă te trece în pontaj. Când e gata, o găsești aici.',
+          )}
+        </FontScaleText>
+        <Button
+          isDisabled={isBusy}
+          label={copy('Continuă')}
+          onPress={goOn}
+          style={styles.action}
+          testID="firm-notice-continue-manual"
+        />
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { gap: 16, paddingHorizontal: 24 },
+  action: { alignSelf: 'stretch', marginTop: 8 },
+});

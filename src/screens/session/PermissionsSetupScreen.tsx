@@ -1,0 +1,209 @@
+import { router } from 'expo-router';
+import { useEffect, useRef } from 'react';
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { clock } from '#platform/clock';
+import { AuroraRule } from '../../components/Aurora';
+import { Button } from '../../components/Button';
+import { ErrorBoundary } from '../../components/ErrorBoundary';
+import { Icon } from '../../components/Icon';
+import { InkGlow } from '../../components/InkGlow';
+import { FontScaleText } from '../../components/text';
+import { usePermissions } from '../../hooks/usePermissions';
+import { useMobileCopy } from '../../i18n';
+import { isGuideSeen } from '../../services/guideSeen';
+import { isEndToEndAutomationEnabled } from '../../services/permissionState';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '../../theme/ink';
+import { PermissionGroupRow } from './PermissionGroupRow';
+import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
+import { layout, TITLE_SCALE, type } from './styles';
+import { usePermissionFlow } from './usePermissionFlow';
+import { useUnfinishedAttendance } from './useUnfinishedAttendance';
+
+const AUTOMATION_DELAY_MS = 250;
+const OTHER_ACCOUNT =
+  'Există un pontaj nefinalizat pentru alt cont. Intră cu contul corect sau anunță responsabilul firmei.';
+
+export function PermissionsSetupScreen() {
+  return (
+    <ErrorBoundary>
+      <PermissionsSetupScreenContent />
+    </ErrorBoundary>
+  );
+}
+
+/** Walks the worker through what the phone must allow for automatic attendance. */
+function PermissionsSetupScreenContent() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const phone = usePermissions();
+  const { permissions, isLoading, criticalGranted, verificationFailed } = phone;
+  const flow = usePermissionFlow(phone);
+  const unfinished = useUnfinishedAttendance();
+  const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
+
+  const handleContinue = async () => {
+    const hasEvidence = await unfinished.hasEvidenceNow();
+    if (criticalGranted) router.replace((await isGuideSeen()) ? '/' : '/onboarding-ghid');
+    // The entry route would send the worker back here.
+    else if (hasEvidence) router.replace('/(tabs)');
+  };
+  const continueAtFirst = useRef(handleContinue);
+  useEffect(() => {
+    if (!isEndToEndAutomationEnabled()) return;
+    const timer = clock.setTimeout(() => void continueAtFirst.current(), AUTOMATION_DELAY_MS);
+    return () => clock.clearTimeout(timer);
+  }, []);
+
+  const groups = PERMISSION_GROUPS.map((group) => ({
+    group,
+    state: stateOfGroup(group, permissions, verificationFailed),
+  }));
+  const progress = () => {
+    if (isLoading) return copy('Verificăm…');
+    if (verificationFailed) return copy('Verificare indisponibilă');
+    const done = groups.filter(({ state }) => state.allDone).length;
+    return copy('{{done}} din {{total}} gata', { done, total: groups.length });
+  };
+  const missingNote = () => {
+    if (unfinished.criticalAttendanceScopeMismatch) return copy(OTHER_ACCOUNT);
+    const missing = describeMissingCritical(permissions).join(', ');
+    return missing
+      ? copy(
+          'Mai lipsește pentru Orvanta: {{permissions}}. Fără ele nu te pontăm singur. Apasă „Activează tot” sau pornește-le din Setări.',
+          { permissions: missing },
+        )
+      : copy('Pentru auto-pontaj sunt necesare: locație, locație în fundal și locație precisă.');
+  };
+  const isAnythingMissing = SHOWN_PERMISSIONS.some((key) => permissions[key] !== 'granted');
+
+  return (
+    <View style={layout.page} testID="permissions-screen">
+      <ScrollView contentContainerStyle={[styles.content, { paddingTop: top + 20 }]}>
+        <View style={styles.intro}>
+          <InkGlow color={GN_ACCENTS.steel} intensity={0.12} cx={0.9} cy={0.2} radius={0.8} />
+          <FontScaleText style={type.kicker}>{copy('Configurarea telefonului')}</FontScaleText>
+          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+            {copy('Pregătim pontajul')}
+          </FontScaleText>
+          <FontScaleText style={type.muted}>
+            {copy('Câteva permisiuni ajută Orvanta să funcționeze și cu ecranul stins.')}
+          </FontScaleText>
+        </View>
+        <AuroraRule />
+        {unfinished.criticalAttendanceEvidence && (
+          <Banner
+            text={copy(
+              'Pontajul tău nefinalizat rămâne disponibil pentru ieșire sau verificare. Activează permisiunile pentru Orvanta.',
+            )}
+          />
+        )}
+        {unfinished.criticalAttendanceScopeMismatch && <Banner text={copy(OTHER_ACCOUNT)} />}
+
+        <View style={styles.heading}>
+          <FontScaleText accessibilityRole="header" style={type.heading}>
+            {copy('Ce pregătim')}
+          </FontScaleText>
+          <FontScaleText accessibilityLiveRegion="polite" style={type.small}>
+            {progress()}
+          </FontScaleText>
+        </View>
+        {isLoading ? (
+          <ActivityIndicator color={GN_ACCENTS.lime} size="large" style={styles.loading} />
+        ) : (
+          groups.map(({ group, state }) => (
+            <PermissionGroupRow
+              key={group.key}
+              group={group}
+              state={state}
+              permissions={permissions}
+              needsAttention={state.criticalMissing && flow.attempted.has(group.key) && !flow.isBusy}
+              isBusy={flow.isBusy}
+              isRequesting={flow.isBusy && flow.requestingKey !== null && group.items.includes(flow.requestingKey)}
+              onRequest={() => flow.handleRequestGroup(group)}
+            />
+          ))
+        )}
+        {!isLoading && !canContinue && <FontScaleText style={type.body}>{missingNote()}</FontScaleText>}
+        {!isLoading && verificationFailed && (
+          <FontScaleText accessibilityLiveRegion="polite" style={type.warning}>
+            {copy(
+              'Nu am putut reverifica permisiunile. Starea anterioară nu este confirmată. Apasă „Verifică din nou” sau revino în aplicație.',
+            )}
+          </FontScaleText>
+        )}
+        <Link text={copy('Cum sunt folosite datele tale')} onPress={() => router.push('/(tabs)/privacy')} />
+      </ScrollView>
+
+      <View style={[styles.bar, { paddingBottom: bottom + 8 }]}>
+        {!isLoading && isAnythingMissing && (
+          <Button
+            variant={canContinue ? 'secondary' : 'primary'}
+            accessibilityLabel={copy('Activează tot — îți cerem permisiunile una câte una')}
+            accessibilityState={{ busy: flow.isBusy }}
+            isDisabled={flow.isBusy}
+            label={flow.isBusy ? copy('Îți cerem permisiunile…') : copy('Activează tot')}
+            onPress={flow.handleEnableAll}
+            testID="permissions-enable-all-btn"
+          >
+            {flow.isBusy && <ActivityIndicator color={canContinue ? INK_SURFACES.text : GN_ACCENTS.onLime} />}
+          </Button>
+        )}
+        {canContinue ? (
+          <Button
+            isDisabled={isLoading}
+            label={copy('Continuă')}
+            onPress={handleContinue}
+            testID="permissions-continue-btn"
+          >
+            <Icon name="arrow-forward" size={20} color={GN_ACCENTS.onLime} />
+          </Button>
+        ) : (
+          <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.small, type.centred]}>
+            {copy('Telefonul te întreabă pe rând. Tu alegi ce permiți.')}
+          </FontScaleText>
+        )}
+        <Link text={copy('Deschide setările telefonului')} onPress={phone.openSettings} />
+      </View>
+    </View>
+  );
+}
+
+function Banner({ text }: { text: string }) {
+  return (
+    <View accessibilityRole="alert" style={[layout.card, layout.row, styles.banner]}>
+      <Icon name="warning-outline" size={24} color={TONES.amber.base} />
+      <FontScaleText style={[type.warning, layout.grow]}>{text}</FontScaleText>
+    </View>
+  );
+}
+
+function Link({ text, onPress }: { text: string; onPress: () => void }) {
+  return (
+    <Pressable
+      accessibilityRole="link"
+      onPress={onPress}
+      style={({ pressed }) => [layout.target, pressed && layout.pressed]}
+    >
+      <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={type.link}>
+        {text}
+      </FontScaleText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { width: '100%', maxWidth: 560, alignSelf: 'center', gap: 16, paddingHorizontal: 20, paddingBottom: 20 },
+  intro: { gap: 6 },
+  banner: { backgroundColor: TONES.amber.tint, borderColor: TONES.amber.tint },
+  heading: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'baseline', justifyContent: 'space-between', gap: 8 },
+  loading: { marginVertical: 48 },
+  bar: {
+    gap: 6,
+    paddingHorizontal: 20,
+    paddingTop: 12,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: INK_SURFACES.surfaceHair,
+    backgroundColor: INK_SURFACES.pageBg,
+  },
+});

@@ -1,0 +1,215 @@
+import { router } from 'expo-router';
+import { useState } from 'react';
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { haptics } from '#platform/haptics';
+import { Button } from '../../components/Button';
+import { ChoiceRow } from '../../components/ChoiceRow';
+import { CompanyName } from '../../components/CompanyName';
+import { ErrorBoundary } from '../../components/ErrorBoundary';
+import { Icon, type IconName } from '../../components/Icon';
+import { FontScaleText } from '../../components/text';
+import { WorkerHistorySessionBoundary } from '../../components/WorkerHistorySessionBoundary';
+import { useMobileCopy } from '../../i18n';
+import { useAuthStore } from '../../store/authStore';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '../../theme/ink';
+import { Disclosure } from './Disclosure';
+import { FirmNoticeScreen } from './FirmNoticeScreen';
+import { layout, TITLE_SCALE, type } from './styles';
+import { useTrackingChoice } from './useTrackingChoice';
+
+/** Where the worker chooses between automatic and manual attendance; in the words of the firm, where it has its own. */
+export function TrackingConsentScreen() {
+  const noticeState = useAuthStore((session) => session.workerNotice?.state ?? 'legacy');
+  return (
+    <ErrorBoundary>
+      <WorkerHistorySessionBoundary
+        title="Informarea despre pontaj"
+        message="Intră în cont pentru a verifica alegerea privind localizarea."
+      >
+        {noticeState === 'legacy' ? <TrackingConsentScreenContent /> : <FirmNoticeScreen />}
+      </WorkerHistorySessionBoundary>
+    </ErrorBoundary>
+  );
+}
+
+const BENEFITS: readonly { icon: IconName; text: string }[] = [
+  { icon: 'time-outline', text: 'Nu uiți să te pontezi' },
+  { icon: 'eye-outline', text: 'Vezi exact orele' },
+  { icon: 'shield-checkmark-outline', text: 'Dovadă clară' },
+];
+
+const DETAILS: readonly { heading: string; text: string }[] = [
+  {
+    heading: 'Ce vede firma',
+    text: 'Orele de lucru · intrările și ieșirile din zona de lucru · locul unde ești pontat.',
+  },
+  {
+    heading: 'Ce rămâne privat',
+    text: 'Locația în afara turei · traseul tău · pauzele · adresa ta personală.',
+  },
+  {
+    heading: 'Cum funcționează',
+    text: 'GPS-ul pornește doar în tură, la locul de muncă, ca dovadă a orelor. În afara programului e oprit.',
+  },
+  {
+    heading: 'Drepturile tale (GDPR)',
+    text: 'Poți cere datele, retrage consimțământul (pontaj manual) sau șterge tot — din Confidențialitate GPS, în profil.',
+  },
+];
+
+function TrackingConsentScreenContent() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const [hasRead, setHasRead] = useState(false);
+  const [isOpen, setOpen] = useState(false);
+  const { isBusy, accept, decline } = useTrackingChoice();
+  const toggle = (change: (update: (previous: boolean) => boolean) => void) => () => {
+    haptics.impact('light');
+    change((previous) => !previous);
+  };
+
+  return (
+    <View style={layout.page} testID="tracking-consent-screen">
+      <ScrollView
+        contentContainerStyle={[styles.content, { paddingTop: top + 20, paddingBottom: bottom + 24 }]}
+        testID="tracking-consent-scroll"
+      >
+        <View style={styles.intro}>
+          <View style={styles.badge}>
+            <Icon name="shield-checkmark" size={30} color={GN_ACCENTS.lime} />
+          </View>
+          <FontScaleText
+            accessibilityRole="header"
+            maxFontSizeMultiplier={TITLE_SCALE}
+            style={[type.title, type.centred]}
+          >
+            {`${copy('Orele tale,')}\n${copy('pontate corect')}`}
+          </FontScaleText>
+          <FontScaleText style={[type.muted, type.centred]}>
+            <CompanyName />
+            {`  ${copy('· Orele de lucru, într-un singur loc.')}`}
+          </FontScaleText>
+        </View>
+
+        <View style={[layout.card, styles.card]}>
+          <FontScaleText style={type.heading}>{copy('Locația, doar pentru pontaj')}</FontScaleText>
+          <Sight
+            icon="eye-outline"
+            color={TONES.green.base}
+            kicker={copy('VEDE')}
+            text={copy('Locul și ora — doar cât ești în tură')}
+          />
+          <Sight
+            icon="eye-off-outline"
+            color={INK_SURFACES.textMuted}
+            kicker={copy('NU VEDE')}
+            text={copy('Nimic în afara programului tău')}
+          />
+        </View>
+
+        <View style={styles.benefits}>
+          {BENEFITS.map(({ icon, text }) => (
+            <View key={text} style={styles.benefit}>
+              <Icon name={icon} size={22} color={GN_ACCENTS.lime} />
+              <FontScaleText style={[type.small, type.centred, styles.benefitText]}>{copy(text)}</FontScaleText>
+            </View>
+          ))}
+        </View>
+
+        <Disclosure
+          title={copy('Cum funcționează & drepturile tale')}
+          subtitle={copy('GDPR · ștergere · pontaj manual · termeni')}
+          label={copy('Cum funcționează și drepturile tale')}
+          isOpen={isOpen}
+          onToggle={toggle(setOpen)}
+        >
+          {DETAILS.map(({ heading, text }) => (
+            <View key={heading} style={styles.detail}>
+              <FontScaleText accessibilityRole="header" style={[type.kicker, styles.capitals]}>
+                {copy(heading)}
+              </FontScaleText>
+              <FontScaleText style={type.body}>{copy(text)}</FontScaleText>
+            </View>
+          ))}
+          <Pressable accessibilityRole="link" onPress={() => router.push('/terms')} style={layout.target}>
+            <FontScaleText style={type.link}>{copy('Citește termenii compleți')}</FontScaleText>
+          </Pressable>
+        </Disclosure>
+
+        <ChoiceRow
+          kind="checkbox"
+          label={copy('Am citit și am înțeles')}
+          isChosen={hasRead}
+          onPress={toggle(setHasRead)}
+          testID="consent-read-checkbox"
+        />
+        <Button
+          size="lg"
+          accessibilityLabel={copy('Pornește Orvanta')}
+          accessibilityState={{ busy: isBusy }}
+          isDisabled={isBusy}
+          label={isBusy ? undefined : copy('Pornește Orvanta')}
+          onPress={() => accept({ hasRead })}
+          testID="consent-accept-btn"
+        >
+          {isBusy ? (
+            <ActivityIndicator color={GN_ACCENTS.onLime} />
+          ) : (
+            <Icon name="time-outline" size={22} color={GN_ACCENTS.onLime} />
+          )}
+        </Button>
+        <Button
+          variant="secondary"
+          isDisabled={isBusy}
+          label={copy('Prefer pontaj manual')}
+          onPress={decline}
+          testID="consent-decline-btn"
+        />
+        <FontScaleText style={[type.small, type.centred]}>
+          {copy('Schimbi oricând din profil · întrebări? responsabilul firmei')}
+        </FontScaleText>
+      </ScrollView>
+    </View>
+  );
+}
+
+function Sight({ icon, color, kicker, text }: { icon: IconName; color: string; kicker: string; text: string }) {
+  return (
+    <View accessible style={layout.row}>
+      <Icon name={icon} size={24} color={color} />
+      <View style={layout.grow}>
+        <FontScaleText style={[type.kicker, { color }]}>{kicker}</FontScaleText>
+        <FontScaleText style={type.body}>{text}</FontScaleText>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { width: '100%', maxWidth: 520, alignSelf: 'center', paddingHorizontal: 20, gap: 14 },
+  intro: { alignItems: 'center', gap: 8, marginBottom: 4 },
+  badge: {
+    width: 60,
+    height: 60,
+    borderRadius: 30,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: INK_SURFACES.surfaceRaised,
+  },
+  card: { gap: 14 },
+  benefits: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
+  benefit: {
+    flexGrow: 1,
+    flexBasis: 96,
+    alignItems: 'center',
+    gap: 6,
+    borderRadius: 18,
+    paddingHorizontal: 6,
+    paddingVertical: 12,
+    backgroundColor: INK_SURFACES.surface,
+  },
+  benefitText: { color: INK_SURFACES.text },
+  detail: { gap: 2 },
+  capitals: { textTransform: 'uppercase' },
+});

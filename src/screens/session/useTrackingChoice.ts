@@ -1,0 +1,89 @@
+import { router } from 'expo-router';
+import { useEffect, useRef, useState } from 'react';
+import { haptics } from '#platform/haptics';
+import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
+import { copy } from '../../i18n';
+import { alertService } from '../../services/alertService';
+import { isEndToEndAutomationEnabled } from '../../services/permissionState';
+import { seamlessTracking } from '../../services/seamlessTimeTracking';
+import { useAuthStore } from '../../store/authStore';
+
+/** Which wording of the consent screen the worker has answered. */
+const DISCLOSURE_VERSION = '1.0';
+
+const choose = (isAccepted: boolean) => useAuthStore.getState().setTrackingConsent(isAccepted, DISCLOSURE_VERSION);
+const openTabs = () => router.replace('/(tabs)');
+
+/** The worker's answer to whether the phone may record attendance by itself. */
+export function useTrackingChoice() {
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const isRunning = useRef(false);
+  const [isBusy, setBusy] = useState(false);
+
+  const run = async (answer: () => Promise<void>) => {
+    isRunning.current = true;
+    setBusy(true);
+    await answer();
+    isRunning.current = false;
+    if (isCurrent()) setBusy(false);
+  };
+
+  async function startTracking(): Promise<void> {
+    haptics.impact('medium');
+    try {
+      await choose(true);
+      if (!isCurrent()) return;
+      const hasLocation = await seamlessTracking.requestPermissions();
+      // The worker may have withdrawn the consent elsewhere meanwhile.
+      if (!isCurrent() || useAuthStore.getState().trackingConsentAccepted !== true) return;
+      if (hasLocation) {
+        await seamlessTracking.enable();
+        if (!isCurrent()) return;
+        haptics.notification('success');
+      } else {
+        void alertService.show({
+          title: copy('Permisiuni necesare'),
+          message: copy('Pentru Orvanta, avem nevoie de acces la locație. Poți activa din Setări.'),
+        });
+      }
+      openTabs();
+    } catch (error) {
+      if (!isCurrent()) return;
+      const message = (error instanceof Error && error.message) || 'A apărut o eroare. Te rugăm să încerci din nou.';
+      void alertService.show({ title: copy('Eroare'), message: copy(message) });
+    }
+  }
+
+  async function stayManual(): Promise<void> {
+    haptics.impact('light');
+    // Whatever became of it, nobody has to agree in order to get on.
+    await choose(false).catch((error) => console.warn('[TrackingConsent] The refusal could not be kept:', error));
+    if (isCurrent()) openTabs();
+  }
+
+  useEffect(() => {
+    if (!isEndToEndAutomationEnabled() || !isCurrent()) return;
+    choose(true)
+      .then(() => seamlessTracking.refreshTrackingHealthStateV2().catch(() => undefined))
+      .then(() => {
+        if (isCurrent()) openTabs();
+      })
+      .catch(() => undefined);
+  }, [isCurrent]);
+
+  return {
+    isBusy,
+    async accept({ hasRead }: { hasRead: boolean }): Promise<void> {
+      if (!isCurrent() || isRunning.current) return;
+      if (hasRead) return run(startTracking);
+      haptics.notification('warning');
+      void alertService.show({
+        title: copy('Citește termenii'),
+        message: copy('Te rugăm să bifezi că ai înțeles înainte de a continua.'),
+      });
+    },
+    async decline(): Promise<void> {
+      if (isCurrent() && !isRunning.current) await run(stayManual);
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react';
+import { resolveCriticalAttendanceEvidence } from '../../services/criticalAttendanceEvidence';
+import { useAuthStore } from '../../store/authStore';
+
+const NONE = { criticalAttendanceEvidence: false, criticalAttendanceScopeMismatch: false };
+
+/** Whether attendance on this phone still waits for its worker, who must reach it whatever the phone allows. */
+export function useUnfinishedAttendance() {
+  const workerId = useAuthStore(({ workerId: held, user }) => held ?? user?.workerId ?? user?.id ?? null);
+  const companyId = useAuthStore(({ user }) => user?.companyId ?? null);
+  const [unfinished, setUnfinished] = useState(NONE);
+
+  useEffect(() => {
+    let isWanted = true;
+    resolveCriticalAttendanceEvidence(workerId, companyId)
+      .catch(() => NONE)
+      .then((found) => {
+        if (isWanted) setUnfinished(found);
+      });
+    return () => {
+      isWanted = false;
+    };
+  }, [workerId, companyId]);
+
+  return {
+    ...unfinished,
+    /** Read anew; what was last known when that fails. */
+    hasEvidenceNow: async (): Promise<boolean> => {
+      const found = await resolveCriticalAttendanceEvidence(workerId, companyId).catch(() => unfinished);
+      return found.criticalAttendanceEvidence;
+    },
+  };
+}
