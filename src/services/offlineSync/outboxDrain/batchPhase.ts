@@ -4,7 +4,7 @@ import type { OfflineSyncService } from '../../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import type { ReceiptBatchRowOutcome } from './batchPush';
-import { type Drain, isOwnerSignedIn, notifyReview } from './drain';
+import { type Drain, followsUnsentVisit, isOwnerSignedIn, notifyReview } from './drain';
 import { getOfflineV2RetryDelayMs, MAX_RETRIES } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
 import { isReceiptNeedsReview } from './receiptErrors';
@@ -37,6 +37,7 @@ export async function sendInBatches(
     for (; end < rows.length && prepared.length < MAX_BATCH; end += 1) {
       const item = rows[end]!;
       if (stranded.has(item.outboxId)) continue;
+      if (followsUnsentVisit(drain, item)) break;
       const next = await engine
         .prepareOfflineV2ReceiptItem({ item, sessionToken, authContext, offlineV2Store: drain.store })
         .catch(() => null);
@@ -74,7 +75,9 @@ async function sendRun(
   /** Back to the outbox at once: nothing is known that speaks against another try. */
   const release = async (items: OutboxRowV2[], errorCode: string, errorMessage: string) => {
     const nextRetryAt = clock.now();
-    for (const { outboxId, operationId, entryId } of items) {
+    for (const item of items) {
+      const { outboxId, operationId, entryId } = item;
+      drain.unsent.add(item);
       await drain.store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt });
       await engine.clearOfflineV2Checkpoint(outboxId);
     }
@@ -143,7 +146,7 @@ async function claimRun(
 
 async function applyOutcome(
   engine: OfflineSyncService,
-  { store, result }: Drain,
+  { store, result, unsent }: Drain,
   item: OutboxRowV2,
   outcome: ReceiptBatchRowOutcome,
 ): Promise<void> {
@@ -160,6 +163,7 @@ async function applyOutcome(
     const nextRetryAt = clock.now() + getOfflineV2RetryDelayMs(retryCount);
     await store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt, ...receipt });
     result.errors.push(`OfflineV2 retry ${outboxId}: ${errorMessage}`);
+    unsent.add(item);
     return;
   }
   const reasonCode = kind === 'retry' ? 'max_retries_exceeded' : errorCode;

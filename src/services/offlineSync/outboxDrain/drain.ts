@@ -15,6 +15,23 @@ export interface Drain {
   companyId: string;
   workerId: string;
   result: OfflineV2DrainResult;
+  /** Rows that were tried, and did not get through. */
+  unsent: Set<OutboxRowV2>;
+}
+
+/** These can wait without end, and must not keep everything after them waiting too. */
+const ENDLESS_WAITS = /^(dependency_|receipt_ingest_missing)/;
+
+export function isWaitingForNextTry({ state, nextRetryAt, lastErrorCode }: OutboxRowV2, now: number): boolean {
+  return state === 'retrying' && (nextRetryAt ?? 0) > now && !ENDLESS_WAITS.test(lastErrorCode ?? '');
+}
+
+/**
+ * A check-in that arrives before the check-out of the visit before it meets a worker who still seems to be elsewhere,
+ * and would be left to people.
+ */
+export function followsUnsentVisit({ unsent }: Drain, row: OutboxRowV2): boolean {
+  return [...unsent].some((earlier) => earlier.entryId !== row.entryId && earlier.createdAt <= row.createdAt);
 }
 
 /** Once somebody else signs in, the remaining rows stay as they are until their own worker is back. */

@@ -1,8 +1,20 @@
 import '../testing/backendAddress';
 import { clock } from '#platform/clock';
 import type { FaultRule } from '../../../../simulator/backend/faults';
+import { offlineV2SqliteClient } from '../../../database/offlineV2';
 import { useAuthStore } from '../../../store/authStore';
-import { createEngine, HOUR, ION, outboxRows, recordVisit, type Visit, withSyncEngine } from '../testing';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import {
+  ANDREI,
+  createEngine,
+  HOUR,
+  ION,
+  outboxRows,
+  recordVisit,
+  VASILE,
+  type Visit,
+  withSyncEngine,
+} from '../testing';
 
 const { backend, time } = withSyncEngine();
 const INGEST = 'attendanceMobileIngest:ingestBatch';
@@ -23,9 +35,17 @@ function visitsOnServer(recorded: Visit[]): Visit[] {
     .reverse();
 }
 
+function replace<Name extends keyof OfflineSyncService>(
+  engine: OfflineSyncService,
+  name: Name,
+  operation: OfflineSyncService[Name],
+): void {
+  Object.assign(engine, { [name]: operation });
+}
+
 let days = 0;
 /** Closed visits of an hour each, two hours apart, at times that no other test uses. */
-async function recordDay(count: number, workerId = ION, source?: string): Promise<Visit[]> {
+async function recordDay(count: number, workerId: string = ION, source?: string): Promise<Visit[]> {
   days += 1;
   const start = clock.now() - days * 24 * HOUR;
   const visits: Visit[] = [];
@@ -77,3 +97,204 @@ test.each<[string, FaultRule[]]>([
   expect(visitsOnServer(visits)).toEqual(visits);
   expect(pushed).toBe(6);
 });
+
+test('attendance that the native core decided waits for receipts, however long that takes', async () => {
+  await signIn(ION);
+  const visits = await recordDay(2, ION, 'attendance_core_native_commit');
+  backend().controls.addFault({ target: INGEST, fault: { do: 'hide' } });
+  await drainUntilQuiet();
+  const waiting = await outboxRows();
+  expect(waiting.every(({ state, errorCode }) => state === 'retrying' && errorCode === 'receipt_ingest_missing')).toBe(
+    true,
+  );
+  expect(Math.min(...waiting.map(({ retryCount }) => retryCount))).toBeGreaterThan(10);
+  expect(visitsOnServer(visits)).toEqual([]);
+  backend().controls.liftFault();
+  expect(await drainUntilQuiet()).toBe(4);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('a renewed token is used at once', async () => {
+  await signIn(ION);
+  const visits = await recordDay(2);
+  backend().controls.rotateToken({ workerId: ION });
+  const refusal = { code: 'invalid_worker_session', message: 'Worker session is invalid' };
+  backend().controls.addFault({ target: INGEST, fault: { do: 'fail', data: refusal }, times: 1 });
+  expect(await createEngine().pushOfflineV2Outbox()).toMatchObject({ pushed: 4, errors: [] });
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('when the session has ended, everything waits for the next sign-in, and nobody reads the token', async () => {
+  await signIn(ION);
+  const token = useAuthStore.getState().sessionToken!;
+  const visits = await recordDay(2);
+  backend().controls.revokeSession({ workerId: ION });
+  const engine = createEngine();
+  const onSessionError = jest.fn();
+  engine.setOnSessionError(onSessionError);
+  replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
+  const { pushed, errors } = await engine.pushOfflineV2Outbox();
+  expect({ pushed, errors }).toEqual({
+    pushed: 0,
+    errors: [expect.stringMatching('OfflineV2 blocked auth for outbox_')],
+  });
+  expect(onSessionError).toHaveBeenCalledTimes(1);
+  expect(await drainUntilQuiet(engine)).toBe(0);
+  expect((await outboxRows()).map(({ state }) => state)).toEqual(['blocked_auth', ...Array(3).fill('pending')]);
+  expect(JSON.stringify(await outboxRows())).not.toContain(token);
+  await signIn(ION);
+  expect(await drainUntilQuiet(engine)).toBe(4);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('another sign-in during the sending takes no row along, and each worker later sends their own', async () => {
+  await signIn(ION);
+  const ofIon = await recordDay(3);
+  const engine = createEngine();
+  const sendAlone = engine.pushOfflineV2Item;
+  const tokens: (string | null)[] = [];
+  replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
+  replace(engine, 'pushOfflineV2Item', async (item) => {
+    tokens.push(useAuthStore.getState().sessionToken);
+    if (tokens.length === 2) await signIn(ANDREI);
+    return sendAlone(item);
+  });
+  expect((await engine.pushOfflineV2Outbox()).pushed).toBe(1);
+  expect(tokens).toHaveLength(2);
+  expect(engine.notifyOfflineV2NeedsReview).not.toHaveBeenCalled();
+
+  const ofAndrei = await recordDay(2, ANDREI);
+  const later = createEngine();
+  time.passed += HOUR;
+  expect((await later.pushOfflineV2Outbox()).pushed).toBe(4);
+  expect(visitsOnServer(ofAndrei)).toEqual(ofAndrei);
+  expect((await outboxRows()).filter(({ workerId }) => workerId === ION).map(({ state }) => state)).toEqual([
+    'done',
+    'retrying',
+    ...Array(4).fill('pending'),
+  ]);
+  await signIn(ION);
+  expect(await drainUntilQuiet(later)).toBe(5);
+  expect(visitsOnServer(ofIon)).toEqual(ofIon);
+});
+
+test('a phone that fills up while it sends loses nothing', async () => {
+  await signIn(ION);
+  const visits = await recordDay(2);
+  const ledger = await offlineV2SqliteClient.getDb();
+  const engine = createEngine();
+  const send = engine.sendAttendanceReceiptOperations;
+  replace(engine, 'sendAttendanceReceiptOperations', async (request) => {
+    const reply = await send(request);
+    await ledger.exec('PRAGMA max_page_count = 1');
+    return reply;
+  });
+  await expect(engine.pushOfflineV2Outbox()).rejects.toThrow('disk is full');
+  await ledger.exec('PRAGMA max_page_count = 1073741823');
+
+  time.passed += HOUR;
+  const next = createEngine();
+  await next.replayInterruptedOfflineV2Operations('sync');
+  expect(await drainUntilQuiet(next)).toBe(4);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('the next visit waits until the end of the one before has arrived', async () => {
+  await signIn(ION);
+  const visits = await recordDay(2);
+  const engine = createEngine();
+  replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
+  const send = engine.sendAttendanceReceiptOperations;
+  let isLost = true;
+  replace(engine, 'sendAttendanceReceiptOperations', async (request) => {
+    if (isLost && request.operations[0]!.eventType === 'checkout_update') throw new Error('Network request failed');
+    return send(request);
+  });
+  expect((await engine.pushOfflineV2Outbox()).pushed).toBe(1);
+  expect((await engine.pushOfflineV2Outbox()).pushed).toBe(0);
+  isLost = false;
+  time.passed += HOUR;
+  expect((await engine.pushOfflineV2Outbox()).pushed).toBe(3);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('an operation that the server knows with another content is left to people, and not booked twice', async () => {
+  await signIn(ION);
+  const [visit] = await recordDay(1);
+  const engine = createEngine();
+  const send = engine.sendAttendanceReceiptOperations;
+  replace(engine, 'sendAttendanceReceiptOperations', async (request) => {
+    await send({ ...request, operations: request.operations.map((one) => ({ ...one, payloadHash: 'earlier' })) });
+    throw new Error('network lost');
+  });
+  await engine.pushOfflineV2Outbox();
+  const next = createEngine();
+  time.passed += HOUR;
+  expect(await next.pushOfflineV2Outbox()).toMatchObject({
+    pushed: 0,
+    errors: Array(2).fill(expect.stringMatching(/^OfflineV2 needs_review outbox_\S+: /)),
+  });
+  expect((await outboxRows()).map(({ state, errorCode }) => `${state} ${errorCode}`)).toEqual(
+    Array(2).fill('dead_letter payload_hash_mismatch'),
+  );
+  expect(next.notifyOfflineV2NeedsReview).toHaveBeenCalledTimes(2);
+  expect(visitsOnServer([visit!])).toEqual([visit]);
+});
+
+test('a check-out never closes an entry that the ledger cannot prove to be its own', async () => {
+  await signIn(VASILE);
+  const visits = await recordDay(1, VASILE);
+  const engine = createEngine();
+  await engine.pushOfflineV2Outbox();
+  await recordDay(1, VASILE);
+  const ledger = await offlineV2SqliteClient.getDb();
+  await ledger.run("UPDATE time_entries_v2 SET project_id = 'elsewhere' WHERE server_entry_id IS NULL");
+  await ledger.run(
+    `UPDATE time_entries_v2 SET server_entry_id = (SELECT MAX(server_entry_id) FROM time_entries_v2)
+      WHERE server_entry_id IS NULL`,
+  );
+  const { errors } = await engine.pushOfflineV2Outbox();
+  expect(errors).toEqual([expect.stringContaining('checkout_anchor_local_missing')]);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('whatever is lost, repeated or late, in whatever order, every hour arrives once', async () => {
+  const faults: FaultRule['fault'][] = [
+    { do: 'drop' },
+    { do: 'drop', lost: 'request' },
+    { do: 'delay', ms: 450 },
+    { do: 'fail' },
+    { do: 'hide' },
+    { do: 'fail', data: { code: 'invalid_worker_session', message: 'Worker session is invalid' } },
+  ];
+  let seed = 7;
+  const next = (limit: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % limit;
+  };
+  time.callLimitMs = 200;
+  const recorded: Visit[] = [];
+  for (let round = 0; round < 12; round += 1) {
+    const workerId = [ION, ANDREI][next(2)]!;
+    await signIn(workerId);
+    recorded.push(...(await recordDay(1 + next(3), workerId, ['mobile', 'native_transition'][next(2)])));
+    for (const target of [INGEST, LOOKUP]) {
+      if (next(3) > 0) backend().controls.addFault({ target, fault: faults[next(faults.length)]!, times: 1 + next(2) });
+    }
+    const pass = createEngine().pushOfflineV2Outbox();
+    if (next(4) === 0) backend().controls.disconnect();
+    await pass;
+    time.passed += next(2) * 31 * 60_000;
+  }
+  backend().controls.liftFault();
+  for (const workerId of [ION, ANDREI]) {
+    await signIn(workerId);
+    for (let pass = 0; pass < 8; pass += 1) {
+      await createEngine().pushOfflineV2Outbox({ forceReplay: true });
+      time.passed += 31 * 60_000;
+    }
+  }
+  const byTime = (a: Visit, b: Visit) => a.checkIn - b.checkIn;
+  expect((await outboxRows()).filter(({ state }) => state !== 'done')).toEqual([]);
+  expect(visitsOnServer(recorded).sort(byTime)).toEqual(recorded.sort(byTime));
+}, 60_000);

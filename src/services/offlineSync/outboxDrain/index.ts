@@ -6,7 +6,14 @@ import type { HeldRow } from '../replayOrder';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import { sendInBatches } from './batchPhase';
-import { type Drain, isOwnerSignedIn, notifyReview, type OfflineV2DrainResult } from './drain';
+import {
+  type Drain,
+  followsUnsentVisit,
+  isOwnerSignedIn,
+  isWaitingForNextTry,
+  notifyReview,
+  type OfflineV2DrainResult,
+} from './drain';
 import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
 
 export { getOfflineV2RetryDelayMs };
@@ -41,7 +48,7 @@ export async function pushOfflineV2Outbox(
     return result;
   }
 
-  const drain = { store, companyId, workerId, result };
+  const drain: Drain = { store, companyId, workerId, result, unsent: new Set() };
   let rows: OutboxRowV2[];
   try {
     rows = await listRowsToSend(engine, drain, options.forceReplay === true);
@@ -52,6 +59,7 @@ export async function pushOfflineV2Outbox(
   const sentInBatch = await sendInBatches(engine, drain, rows);
   const alone = rows.filter(({ outboxId }) => !sentInBatch.has(outboxId));
   for (const item of alone) {
+    if (followsUnsentVisit(drain, item)) continue;
     if (!isOwnerSignedIn(engine, drain) || !(await sendAlone(engine, drain, item))) break;
   }
   return result;
@@ -65,6 +73,8 @@ async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced
   await repairRows(drain);
 
   const ready = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, { includeBlockedAuth });
+  const everything = await store.listReadyOutboxForWorker(companyId, workerId, 100, Number.MAX_SAFE_INTEGER);
+  drain.unsent = new Set(everything.filter((row) => isWaitingForNextTry(row, listedAt)));
   const held: HeldRow[] = [];
   const ordered = engine.orderOfflineV2OutboxForReplay(ready, held);
   for (const { item, reason } of held) {
@@ -117,6 +127,7 @@ export function shouldDeferRateLimitedOfflineV2Replay(
 async function sendAlone(engine: OfflineSyncService, drain: Drain, item: OutboxRowV2): Promise<boolean> {
   const { store, result } = drain;
   const { outboxId, operationId, entryId } = item;
+  drain.unsent.delete(item);
   await engine.saveOfflineV2Checkpoint(item);
   try {
     const { claimed } = await store.markOutboxProcessing(outboxId, operationId, entryId);
@@ -147,15 +158,15 @@ async function settleFailure(
   const workerId = item.workerId.trim();
   if (workerId) engine.offlineV2AttendancePushFailedWorkerIds.add(workerId);
 
-  const isOwnerHere = isOwnerSignedIn(engine, drain);
-  const route = routeFailure(item, error, !isOwnerHere);
+  const route = routeFailure(item, error, !isOwnerSignedIn(engine, drain));
   result.errors.push(route.report);
   switch (route.move) {
     case 'blocked_auth': {
       const errorMessage = route.message;
       await store.markOutboxBlockedAuth({ outboxId, operationId, entryId, errorMessage });
       await engine.captureAuthTransition('session_error_offline_v2', { outboxId, operationId, errorMessage });
-      if (isOwnerHere) engine.notifySessionError();
+      // Whoever signed in meanwhile has nothing to do with it.
+      if ([null, drain.workerId].includes(engine.getAuthenticatedWorkerId())) engine.notifySessionError();
       return false;
     }
     case 'retry': {
@@ -163,6 +174,7 @@ async function settleFailure(
       if (route.isOrdinary) {
         const retryCount = item.retryCount + 1;
         await logRuntimeEvent({ event: 'retry_scheduled', outboxId, operationId, nextRetryAt, retryCount, errorCode });
+        drain.unsent.add(item);
       }
       await store.markOutboxRetry({ outboxId, operationId, entryId, ...route });
       return true;

@@ -1,3 +1,4 @@
+import { redactSecretsInString } from '../../../config/redaction';
 import type { OutboxRowV2 } from '../../../database/offlineV2';
 import { attempt } from '../../../utils/attempt';
 import { isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
@@ -26,7 +27,8 @@ export function buildReceiptSyncError(
   const carried = {
     status,
     errorCode: errorCode || status,
-    errorMessage: errorMessage || status,
+    // Made safe here, before the quotes are escaped by which secrets are told apart.
+    errorMessage: redactSecretsInString(errorMessage || status),
     serverEntryId: getReceiptServerEntryId(receipt) ?? null,
     receiptId: receiptId ?? null,
     acceptedAt: acceptedAt ?? null,

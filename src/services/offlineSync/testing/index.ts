@@ -14,7 +14,7 @@ import { generateOperationId } from '../../reliability';
 import { BACKEND_PORT } from './backendAddress';
 
 export const { company: COMPANY } = DEMONSTRATION;
-export const { ion: ION, andrei: ANDREI } = DEMONSTRATION.workers;
+export const { ion: ION, andrei: ANDREI, vasile: VASILE } = DEMONSTRATION.workers;
 export const SITE = DEMONSTRATION.sites.titan;
 
 export const MINUTE = 60_000;
@@ -52,8 +52,7 @@ export function withSyncEngine() {
     rmSync(folder, { recursive: true });
   });
   beforeEach(async () => {
-    jest.spyOn(console, 'error').mockImplementation();
-    jest.spyOn(console, 'warn').mockImplementation();
+    for (const method of ['error', 'warn', 'log'] as const) jest.spyOn(console, method).mockImplementation();
     jest.spyOn(clock, 'now').mockImplementation(() => Date.now() + time.passed);
     jest
       .spyOn(clock, 'setTimeout')

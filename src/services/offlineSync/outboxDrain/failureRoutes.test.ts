@@ -1,0 +1,128 @@
+import type { OutboxRowV2 } from '../../../database/offlineV2';
+import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
+import { buildReceiptSyncError } from './receiptErrors';
+
+const ROW = {
+  outboxId: 'o1',
+  operationId: 'op1',
+  eventType: 'checkin_create',
+  payloadJson: '{"source":"attendance_core_native_commit"}',
+  retryCount: 0,
+} as OutboxRowV2;
+const OWN_ROW = { ...ROW, payloadJson: '{"source":"mobile"}' };
+const TIRED = { ...OWN_ROW, retryCount: 10 };
+
+const coded = (code: string, message: string = code) => Object.assign(new Error(message), { data: { code, message } });
+const permanent = (status: string, errorCode: string) =>
+  buildReceiptSyncError('permanent', { status, errorCode, errorMessage: 'why' }, 'hash');
+const later = (errorCode: string) =>
+  buildReceiptSyncError('retry', { status: 'retry_later', errorCode, errorMessage: 'why' }, 'hash');
+const failedIngest = (text: string) => new Error(`[CONVEX M(attendanceMobileIngest:ingestBatch)] ${text}`);
+
+test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
+  ['another worker', OWN_ROW, new Error('SYNC_SCOPE:worker_mismatch'), 'dead worker_scope_mismatch'],
+  ['no company', OWN_ROW, new Error('SYNC_SCOPE:company_missing'), 'dead tenant_scope_mismatch'],
+  [
+    'an earlier sign-in',
+    OWN_ROW,
+    new Error('SYNC_SCOPE:session_generation_mismatch'),
+    'dead session_generation_mismatch',
+  ],
+  ['an ended session, by its text', OWN_ROW, new Error('Session expired'), 'blocked'],
+  ['an ended session, by its code', TIRED, coded('worker_session_invalid', 'no'), 'blocked'],
+  ['an ended session of the ingest', ROW, failedIngest('invalid_worker_session'), 'blocked'],
+  ['a case for people', ROW, permanent('needs_review', 'checkin_time_missing'), 'dead checkin_time_missing + notice'],
+  [
+    'a rejection for a reason that people settle',
+    ROW,
+    permanent('rejected_permanent', 'invalid_project'),
+    'dead invalid_project + notice',
+  ],
+  [
+    'a delay for a reason that people settle',
+    OWN_ROW,
+    later('payload_hash_mismatch'),
+    'dead payload_hash_mismatch + notice',
+  ],
+  ['a rejection', OWN_ROW, permanent('rejected_permanent', 'gone'), 'dead gone'],
+  ['wrong arguments', OWN_ROW, new Error('ArgumentValidationError: x'), 'dead non_recoverable_validation'],
+  ['wrong arguments of the ingest', ROW, failedIngest('ArgumentValidationError: x'), 'dead non_recoverable_validation'],
+  [
+    'work that goes on elsewhere',
+    OWN_ROW,
+    new Error('SYNC_CONFLICT:checkin_other_project_active'),
+    'dead non_recoverable_validation + notice',
+  ],
+  [
+    'a check-in that the server has, but does not name',
+    OWN_ROW,
+    new Error('SYNC_CONFLICT:duplicate_checkin_without_resolvable_server_entry'),
+    'dead non_recoverable_validation',
+  ],
+  [
+    'native attendance without receipts, after any number of tries',
+    { ...ROW, retryCount: 40 },
+    new Error('SYNC_RECEIPT_RETRY:native_checkin_requires_attendance_mobile_ingest'),
+    'retry receipt_ingest_missing',
+  ],
+  [
+    'native attendance, and an ingest that fails for no reason',
+    { ...ROW, retryCount: 40 },
+    failedIngest('Server Error'),
+    'retry receipt_ingest_missing',
+  ],
+  [
+    'own attendance, and an ingest that fails for no reason',
+    OWN_ROW,
+    failedIngest('Server Error'),
+    'retry sync_item_failed',
+  ],
+  ['a delay', OWN_ROW, later('busy'), 'retry sync_item_failed'],
+  ['no answer', OWN_ROW, new Error('Mutation timeout — server may have succeeded'), 'retry mutation_timeout'],
+  ['no answer, too often', TIRED, new Error('Mutation timeout'), 'dead max_retries_exceeded + notice'],
+  ['a full phone, however often', TIRED, new Error('SQLITE_FULL: database or disk is full'), 'retry sync_item_failed'],
+  [
+    'a ledger that cannot be written, however often',
+    TIRED,
+    new Error('Atomic transaction failed [offline_v2_mark_outbox_done]: I/O error'),
+    'retry network_offline',
+  ],
+])('%s', (_, row, error, ends) => {
+  const route = routeFailure(row, error, false);
+  const shown = {
+    blocked_auth: () => 'blocked',
+    retry: () => 'errorCode' in route && `retry ${route.errorCode}`,
+    dead_letter: () => 'reasonCode' in route && `dead ${route.reasonCode}${route.needsNotice ? ' + notice' : ''}`,
+  };
+  expect(shown[route.move]()).toBe(ends);
+  expect(route.report).toMatch(/^OfflineV2 .*o1/);
+});
+
+test('a phone that changed hands keeps the row for its owner', () => {
+  const error = new Error('SYNC_SCOPE:worker_mismatch');
+  expect(routeFailure(TIRED, error, true)).toMatchObject({ move: 'retry', errorCode: 'owner_not_signed_in' });
+});
+
+test('the receipt stays with the row, and no secret does', () => {
+  const receipt = { status: 'rejected_permanent', errorCode: 'gone', errorMessage: 'Object: {sessionToken: "abc"}' };
+  const route = routeFailure(OWN_ROW, buildReceiptSyncError('permanent', receipt, 'hash'), false);
+  expect(route).toMatchObject({
+    serverReceiptStatus: 'rejected_permanent',
+    serverReceiptErrorCode: 'gone',
+    payloadHash: 'hash',
+    reasonMessage: 'Object: {sessionToken: "[REDACTED]"}',
+  });
+  expect(JSON.stringify(route)).not.toContain('abc');
+});
+
+test.each([
+  [-1, 2000, 2999],
+  [0, 2000, 2999],
+  [5, 64_000, 64_999],
+  [9, 1_024_000, 1_024_999],
+  [10, 1_800_000, 1_800_000],
+])('after %s retries the next one comes in %s to %s ms', (retries, least, most) => {
+  const delay = getOfflineV2RetryDelayMs(retries);
+  expect(delay).toBeGreaterThanOrEqual(least);
+  expect(delay).toBeLessThanOrEqual(most);
+});
