@@ -92,6 +92,8 @@ const styles = StyleSheet.create({
     backgroundColor: GN_ACCENTS.lime,
     borderWidth: 4,
     borderColor: INK_SURFACES.surface,
+    transform: [{ translateY: -14 }],
+    marginBottom: -10,
   },
   label: {
     width: '100%',

@@ -1,6 +1,7 @@
-import { router, useRootNavigationState, useSegments } from 'expo-router';
+import { router, useRootNavigationState } from 'expo-router';
 import { useEffect } from 'react';
 import { logStartupStage } from '../../services/startupCrashLogger';
+import { extractActiveRouteTrail } from '../../startup/navigation';
 import { useAuthStore } from '../../store/authStore';
 
 /** Nobody stays on the tabs without a usable session, or without having chosen about location and the notice. */
@@ -9,8 +10,9 @@ export function useTabRedirects(): void {
   const needsReLogin = useAuthStore((session) => session.needsReLogin);
   const hasTrackingConsent = useAuthStore((session) => session.hasTrackingConsent);
   const noticeState = useAuthStore((session) => session.workerNotice?.state);
-  const activeTab = useSegments().at(-1) ?? null;
-  const isReady = Boolean(useRootNavigationState()?.key);
+  const navigation = useRootNavigationState();
+  const isReady = Boolean(navigation?.key);
+  const activeTab = extractActiveRouteTrail(navigation).at(-1) ?? null;
 
   const mustSignIn = !isAuthenticated || needsReLogin;
   useEffect(() => {

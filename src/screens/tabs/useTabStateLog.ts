@@ -1,7 +1,8 @@
-import { useSegments } from 'expo-router';
+import { useRootNavigationState } from 'expo-router';
 import { useEffect, useRef } from 'react';
 import type { SyncStatusView } from '../../hooks/useSyncStatus';
 import { logStartupStage } from '../../services/startupCrashLogger';
+import { extractActiveRouteTrail } from '../../startup/navigation';
 import { useAuthStore } from '../../store/authStore';
 import { buildStableSnapshotSignature } from '../../utils/stableSnapshotSignature';
 import { getSessionExpiryWarningState, shouldShowSyncStatusBar } from '../../utils/syncStatusBarRules';
@@ -9,7 +10,7 @@ import { getSessionExpiryWarningState, shouldShowSyncStatusBar } from '../../uti
 /** Leaves a trace of what the worker was told about the connection and the unsent work. */
 export function useTabStateLog(sync: SyncStatusView): void {
   const sessionExpiresAt = useAuthStore((session) => session.sessionExpiresAt);
-  const activeTab = useSegments().at(-1) ?? null;
+  const activeTab = extractActiveRouteTrail(useRootNavigationState()).at(-1) ?? null;
   const logged = useRef<string | null>(null);
 
   useEffect(() => {
