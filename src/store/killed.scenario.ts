@@ -27,7 +27,9 @@ export type Road = keyof typeof roads;
 
 /** Goes the road on a phone whose process dies at the planned write. */
 export async function go(road: Road, death: StorageFault): Promise<void> {
+  phone.network.disconnect();
   const session = await start();
+  phone.network.connect();
   phone.storage.setFaults([death]);
   await roads[road](session);
 }

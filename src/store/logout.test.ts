@@ -105,6 +105,7 @@ const STOPS = ['recovery', 'feed', 'tracking', 'config', 'mode', `count of ${COM
 
 beforeEach(() => {
   jest.spyOn(console, 'warn').mockImplementation();
+  jest.spyOn(console, 'log').mockImplementation();
 });
 
 test('a double tap signs out once, and deletes only after everything was counted and stopped', async () => {
@@ -174,6 +175,17 @@ test("the next worker's sign-in waits until the last one has left", async () => 
   expect(calls.at(-1)).toBe('next worker');
   expect(calls).toContain('ledger clear');
   expect(app.session()).toMatchObject({ isAuthenticated: true, workerId: ANDREI, user: { id: ANDREI } });
+});
+
+test('a partner that asks after the session while it ends is told at once that it is over', async () => {
+  const { app, partners } = await withSession();
+  const answers: unknown[] = [];
+  partners.pontajModeService.destroy = async () => {
+    answers.push(await app.session().refreshSession(), await app.session().markSessionInvalid());
+  };
+  await app.session().logout();
+  expect(answers).toEqual([false, undefined]);
+  expect(app.session().needsReLogin).toBe(false);
 });
 
 test('a partner that never answers does not keep the worker signed in', async () => {

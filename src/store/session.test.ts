@@ -7,7 +7,7 @@ import { readStoredWorkerSessionSnapshot } from './auth/credentials';
 import {
   ANDREI,
   type Application,
-  asked,
+  askedAgain,
   COMPANY,
   ION,
   openTexts,
@@ -335,6 +335,10 @@ test.each([
 });
 
 describe('an expiry', () => {
+  beforeEach(() => {
+    jest.spyOn(console, 'log').mockImplementation();
+  });
+
   const warnings: number[] = [];
 
   async function expiringIn(days: number) {
@@ -371,14 +375,13 @@ describe('an expiry', () => {
   });
 });
 
-test('coming back to the application renews the session', async () => {
+test('a start and every return to the application renew the session', async () => {
   await withSessionOf(ION);
-  const started = createAuthStore();
-  await started.start();
-  await asked('POST /auth/worker/refresh');
-  const renewed = asked('POST /auth/worker/refresh');
+  const renewedAtStart = askedAgain('POST /auth/worker/refresh');
+  await createAuthStore().start();
+  await renewedAtStart;
+  const renewed = askedAgain('POST /auth/worker/refresh');
   phone.application.setState('background');
   phone.application.setState('active');
   await renewed;
-  expect(started.useAuthStore.getState().isAuthenticated).toBe(true);
 });

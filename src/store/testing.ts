@@ -68,9 +68,13 @@ export async function signIn(application: Application, workerId: string): Promis
   return application.session().sessionToken!;
 }
 
-/** Resolves once the backend has been asked this many times, whatever it answers. */
-export async function asked(target: string, times = 1): Promise<void> {
-  const count = () => backend.controls.readJournal().filter((entry) => JSON.stringify(entry).includes(target)).length;
+/** Resolves once the backend has been asked again after this call. */
+export async function askedAgain(name: string): Promise<void> {
+  const count = () => backend.controls.readJournal().filter((entry) => entry.name === name).length;
   const before = count();
-  while (count() < before + times) await new Promise((resume) => setTimeout(resume, 5));
+  const giveUpAt = Date.now() + 4000;
+  while (count() === before) {
+    if (Date.now() > giveUpAt) throw new Error(`Nobody asked for ${name}`);
+    await new Promise((resume) => setTimeout(resume, 5));
+  }
 }
