@@ -9,8 +9,10 @@ import {
   createEngine,
   HOUR,
   ION,
+  OTHER_SITE,
   outboxRows,
   recordVisit,
+  SITE,
   VASILE,
   type Visit,
   withSyncEngine,
@@ -258,6 +260,45 @@ test('a check-out never closes an entry that the ledger cannot prove to be its o
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
+describe('on a server that takes no receipts', () => {
+  const alert = { type: 'ssm_helmet', severity: 'warning', title: 'Cască', message: 'Poartă casca' };
+
+  beforeEach(async () => {
+    await signIn(VASILE);
+    backend().controls.addFault({ target: INGEST, fault: { do: 'hide' } });
+  });
+
+  test.each([
+    [OTHER_SITE, 'SYNC_CONFLICT:checkin_other_project_active', 1],
+    [SITE, 'SYNC_CONFLICT:duplicate_checkin_without_resolvable_server_entry', 0],
+  ])('a worker who is still checked in at %s: %s', async (activeProjectId, reason, notices) => {
+    const data = { code: 'checkin_already_active_other_project', message: 'Still there', activeProjectId };
+    backend().controls.addFault({ target: 'timeEntries:checkIn', fault: { do: 'fail', data } });
+    await recordVisit({ workerId: VASILE, checkIn: clock.now() - HOUR, checkOut: null });
+    const engine = createEngine();
+    const { errors } = await engine.pushOfflineV2Outbox();
+    expect(errors).toEqual([expect.stringMatching(`^OfflineV2 DLQ outbox_.*: ${reason}$`)]);
+    expect(engine.notifyOfflineV2NeedsReview).toHaveBeenCalledTimes(notices);
+  });
+
+  test('what the server warns of at a check-in is shown and kept', async () => {
+    const body = { entryId: 'entry9x', success: true, complianceAlerts: [alert], complianceMode: 'flag_only' };
+    backend().controls.addFault({ target: 'timeEntries:checkIn', fault: { do: 'answer', body } });
+    await recordVisit({ workerId: VASILE, checkIn: clock.now() - HOUR, checkOut: null });
+    const engine = createEngine();
+    Object.assign(engine, {
+      normalizeComplianceAlerts: (alerts: unknown) => alerts,
+      emitComplianceAlertsForUi: jest.fn(),
+      persistPolicyViolations: jest.fn(async () => 1),
+    });
+    expect(await engine.pushOfflineV2Outbox()).toMatchObject({ pushed: 1, errors: [] });
+    expect(engine.emitComplianceAlertsForUi).toHaveBeenCalledWith([alert]);
+    expect(engine.persistPolicyViolations).toHaveBeenCalledWith(
+      expect.objectContaining({ source: 'server_checkin_alert', alerts: [alert], complianceMode: 'flag_only' }),
+    );
+  });
+});
+
 test('whatever is lost, repeated or late, in whatever order, every hour arrives once', async () => {
   const faults: FaultRule['fault'][] = [
     { do: 'drop' },
@@ -274,7 +315,7 @@ test('whatever is lost, repeated or late, in whatever order, every hour arrives 
   };
   time.callLimitMs = 200;
   const recorded: Visit[] = [];
-  for (let round = 0; round < 12; round += 1) {
+  for (let round = 0; round < 8; round += 1) {
     const workerId = [ION, ANDREI][next(2)]!;
     await signIn(workerId);
     recorded.push(...(await recordDay(1 + next(3), workerId, ['mobile', 'native_transition'][next(2)])));

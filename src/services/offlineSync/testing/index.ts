@@ -5,7 +5,7 @@ import { ConvexClient } from 'convex/browser';
 import { clock } from '#platform/clock';
 import { webSocket } from '#platform/webSocket';
 import { type Backend, createBackend, DEMONSTRATION } from '../../../../simulator/backend';
-import { type OfflineV2Store, offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
+import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
 import { useAuthStore } from '../../../store/authStore';
 import { toRomaniaDateKey } from '../../../utils/romaniaDay';
 import { convex, createBackendClient } from '../../convex';
@@ -16,6 +16,7 @@ import { BACKEND_PORT } from './backendAddress';
 export const { company: COMPANY } = DEMONSTRATION;
 export const { ion: ION, andrei: ANDREI, vasile: VASILE } = DEMONSTRATION.workers;
 export const SITE = DEMONSTRATION.sites.titan;
+export const OTHER_SITE = DEMONSTRATION.sites.aviatiei;
 
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
@@ -100,7 +101,7 @@ export interface Visit {
 /** A visit as the phone records it: a check-in, and a check-out unless the worker is still there. */
 export async function recordVisit(
   { workerId = ION, checkIn, checkOut }: Partial<Visit> & Pick<Visit, 'checkIn' | 'checkOut'>,
-  { source = 'mobile', store = offlineV2Store }: { source?: string; store?: OfflineV2Store } = {},
+  { source = 'mobile' }: { source?: string } = {},
 ): Promise<Visit> {
   const sessionGeneration = useAuthStore.getState().sessionGeneration;
   const owner = { companyId: COMPANY, workerId, sessionGeneration };
@@ -109,7 +110,7 @@ export async function recordVisit(
     return { ...owner, projectId: SITE, operationId, idempotencyKey: `key_${operationId}` };
   };
   const payload = { worker_id: workerId, company_id: COMPANY, project_id: SITE, source, check_in: checkIn };
-  const visit = await store.commitCheckIn({
+  const visit = await offlineV2Store.commitCheckIn({
     ...identity('checkin'),
     projectName: 'Titan',
     checkInTs: checkIn,
@@ -117,7 +118,7 @@ export async function recordVisit(
     payload,
   });
   if (checkOut !== null) {
-    await store.commitCheckOut({
+    await offlineV2Store.commitCheckOut({
       ...identity('checkout'),
       ...visit,
       checkOutTs: checkOut,
