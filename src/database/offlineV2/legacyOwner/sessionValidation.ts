@@ -1,26 +1,13 @@
 import { http } from '#platform/http';
 import { resolveConvexHttpUrl } from '../../../config/convexRuntime';
-import { getWorkerSessionDeviceInfo } from '../../../services/buildInfo';
-import { deviceIdentityService } from '../../../services/deviceIdentity';
+import { buildWorkerSessionValidationHeaders } from '../../../services/workerSessionDevice';
 import { LegacyTenantScopeHold } from './hold';
 import type { LegacyOwner } from './ownerRecord';
 import type { StoredCurrentSignIn } from './storedSignIn';
-import { cleanText } from './texts';
 
 /** Asks the server whose session the stored token is. */
 export async function fetchSessionValidation(signIn: StoredCurrentSignIn, timeoutMs: number): Promise<unknown> {
-  const info = getWorkerSessionDeviceInfo();
-  const deviceHeaders = {
-    'X-Worker-Device-Id': await deviceIdentityService.getDeviceId().catch(() => null),
-    'X-Worker-Device-Fingerprint': info.fingerprint,
-    'X-Worker-Native-Build-Version': info.nativeBuildVersion,
-    'X-Worker-Platform': info.platform,
-  };
-  const headers: Record<string, string> = { Authorization: `Bearer ${signIn.sessionToken}` };
-  for (const [name, value] of Object.entries(deviceHeaders)) {
-    const text = cleanText(value);
-    if (text) headers[name] = text;
-  }
+  const headers = await buildWorkerSessionValidationHeaders(signIn.sessionToken);
   const url = `${resolveConvexHttpUrl().convexUrl}/auth/worker/session`;
   const response = await http.request({ method: 'GET', url, headers, timeoutMs });
   if (!response.ok) throw new LegacyTenantScopeHold('legacy_scope_unavailable');
