@@ -136,6 +136,20 @@ test('a choice that is still being sent does not become the choice of the next w
   expect(JSON.parse((await keyValue.getItem('@tracking_consent')) ?? '{}').owner?.workerId).not.toBe(ANDREI);
 });
 
+test('an old decline without owner stays with the worker who is replaced', async () => {
+  const app = await startApplication();
+  await signIn(app, ION);
+  await keyValue.setItem('@tracking_consent', JSON.stringify({ accepted: false, timestamp: 1, version: '1.0' }));
+  phone.storage.setFaults([
+    { store: 'keyValue', operation: 'write', matching: '@tracking_consent', times: 1, effect: 'fail' },
+  ]);
+  await signIn(app, ANDREI);
+  expect(JSON.parse((await keyValue.getItem('@tracking_consent'))!).owner).toEqual({
+    companyId: COMPANY,
+    workerId: ION,
+  });
+});
+
 describe('what the server says when the consent is loaded', () => {
   const local = (accepted: boolean, owner: object | null = { companyId: COMPANY, workerId: ION }) =>
     keyValue.setItem(

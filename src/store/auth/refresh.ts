@@ -35,7 +35,7 @@ function contentOf(value: unknown): string | undefined {
 }
 
 /** None when the answer names no worker of a company; the session then keeps the user it has. */
-export function buildServerWorkerUser(
+function buildServerWorkerUser(
   previous: AuthUser | null,
   worker: unknown,
   sessionGeneration: number | null,
@@ -63,7 +63,7 @@ function isRejection({ status }: ServerAnswer): boolean {
 }
 
 /** The session stays on the phone, and the worker is asked to sign in again. */
-export function heldForReLogin(state: AuthFields, sentToken: string): Partial<AuthFields> {
+function heldForReLogin(state: AuthFields, sentToken: string): Partial<AuthFields> {
   const { user } = state;
   return {
     isAuthenticated: user !== null,

@@ -30,7 +30,7 @@ function textOf(value: unknown): string | undefined {
 }
 
 /** None when the answer does not name a worker of a company. */
-export function buildSignedInUser(answer: PlainRecord, sessionGeneration: number): AuthUser | null {
+function buildSignedInUser(answer: PlainRecord, sessionGeneration: number): AuthUser | null {
   const worker = isRecord(answer.worker) ? answer.worker : {};
   const id = textOf(worker._id);
   const companyId = textOf(worker.companyId);
@@ -48,7 +48,7 @@ export function buildSignedInUser(answer: PlainRecord, sessionGeneration: number
   };
 }
 
-export function refusalMessage(code: string, answer: unknown): string {
+function refusalMessage(code: string, answer: unknown): string {
   if (code === LEGACY_LANE) return LEGACY_LANE_MESSAGE;
   return SIGN_IN_REFUSALS[code] ?? textOf(isRecord(answer) ? answer.error : null) ?? FAILED;
 }
