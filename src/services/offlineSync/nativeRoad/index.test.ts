@@ -1,0 +1,372 @@
+import type { NativeOutboxAck } from '#platform/attendanceCore';
+import {
+  FAR_AWAY,
+  HOUR,
+  MINUTE,
+  SITE_A,
+  SITE_B,
+  WORKER,
+  workerConfiguration,
+} from '../../../../simulator/testing/attendanceCore';
+import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
+import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer';
+import { onBoard, signIn, signOut } from '../../attendanceCore/testing';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { sessionAuthorityResolver } from '../../sessionAuthorityResolver';
+import type { MaterializationOptions } from '.';
+import { CAME, createEngine, DAN, goTo, visitsInLedger, withNativeAttendance, work } from './testing';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('../../attendanceCore/testing').attendanceCorePort;
+  },
+}));
+
+const current = withNativeAttendance();
+const unresolved = () => current.phone.module.listUnresolvedAttendanceOutbox(100, null);
+
+test('a native working day becomes one visit, and the core hears of it', async () => {
+  work(current.phone);
+  const engine = createEngine();
+  const result = await engine.materializeAttendanceCoreOutboxToLocal();
+  expect(result).toMatchObject({ pushed: 2, errors: [], deferred: false });
+  const [cameIn, left] = result.rowResults;
+  expect(cameIn).toMatchObject({ action: 'checkin', linkageStatus: 'missing', classification: null });
+  expect(left).toMatchObject({ action: 'checkout', claimStateAfter: 'done', entryId: cameIn!.entryId });
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
+  expect(await unresolved()).toEqual([]);
+  expect(engine.updatePendingCounts).toHaveBeenCalledTimes(1);
+});
+
+describe('whatever goes wrong on the way', () => {
+  /** The same numbers for the same seed. */
+  function chancesOf(seed: number) {
+    let state = seed;
+    const next = () => {
+      state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+      return state / 2 ** 32;
+    };
+    return {
+      oneIn: (count: number) => next() < 1 / count,
+      anyOf: <T>(list: T[]) => list[Math.floor(next() * list.length)]!,
+    };
+  }
+
+  const STORE_FAILURES = [
+    () => new Error('Atomic transaction failed [offline_v2_commit_checkin]: SQLITE_BUSY: database is locked'),
+    () => new Error('database or disk is full'),
+    () => new OfflineV2StorageFullError(new Error('disk is full')),
+    () => new Error('SQLITE_IOERR: disk I/O error'),
+  ];
+
+  type Asynchronous = (...args: unknown[]) => Promise<unknown>;
+
+  /** Members fail before they do their work or after it, so that nobody knows whether it was done. */
+  function unreliable<T extends object>(real: T, chances: ReturnType<typeof chancesOf>, failures: (() => Error)[]): T {
+    return new Proxy(real, {
+      get(target, name) {
+        const member: unknown = Reflect.get(target, name);
+        if (typeof member !== 'function') return member;
+        return async (...args: unknown[]) => {
+          if (chances.oneIn(12)) throw chances.anyOf(failures)();
+          const answer = await (member as Asynchronous).apply(target, args);
+          if (chances.oneIn(12)) throw chances.anyOf(failures)();
+          return answer;
+        };
+      },
+    });
+  }
+
+  function disturb(engine: OfflineSyncService, seed: number) {
+    const chances = chancesOf(seed);
+    const store = unreliable(offlineV2Store, chances, STORE_FAILURES);
+    Object.defineProperty(engine, 'offlineV2Store', { get: () => store, configurable: true });
+
+    const core = unreliable(current.phone.module, chances, [() => new Error('bridge_gone')]);
+    const failedForGood: unknown[] = [];
+    onBoard.replaced = {
+      listPendingAttendanceOutbox: core.listPendingAttendanceOutbox,
+      getUiProjection: core.getUiProjection,
+      resolveCloseGuard: core.resolveCloseGuard,
+      async claimPendingAttendanceOutbox(request: never) {
+        const claim = await core.claimPendingAttendanceOutbox!(request);
+        if (chances.oneIn(8)) signIn(DAN);
+        return claim;
+      },
+      async ackAttendanceOutboxResult(ack: { status: string }) {
+        if (ack.status === 'failed') failedForGood.push(ack);
+        if (chances.oneIn(8)) return { acked: false, reason: 'native_ack_not_applied' };
+        return await core.ackAttendanceOutboxResult(ack as never);
+      },
+    };
+    return { chances, failedForGood };
+  }
+
+  test.each(Array.from({ length: 20 }, (_, index) => index + 1))('each visit is recorded once (%i)', async (seed) => {
+    const { phone } = current;
+    const engine = createEngine();
+    const { chances, failedForGood } = disturb(engine, seed);
+    const options = { workerId: chances.oneIn(3) ? 'ana' : null, deferToStartupRecovery: false };
+    const act = async () => {
+      signIn(chances.oneIn(6) ? DAN : undefined);
+      await engine.pushAttendanceCoreOutbox(25, options).catch(() => undefined);
+      if (chances.oneIn(3)) await sessionAuthorityResolver.resolve({ workerId: 'ana' }).catch(() => undefined);
+    };
+
+    const times = new Set<unknown>();
+    phone.passUntil(CAME);
+    for (const [place, hours] of [
+      [SITE_A, 3],
+      [FAR_AWAY, 1],
+      [SITE_B, 3],
+      [FAR_AWAY, 1],
+    ] as const) {
+      const until = phone.now + hours * HOUR;
+      goTo(phone, place, phone.now + 10 * MINUTE);
+      while (phone.now < until) {
+        for (const { payload } of await unresolved()) times.add(payload.checkOutTs ?? payload.checkInTs);
+        await act();
+        phone.pass(30 * MINUTE);
+      }
+    }
+
+    onBoard.replaced = {};
+    signIn();
+    const calm = createEngine();
+    for (let pass = 0; pass < 6; pass += 1) {
+      await calm.pushAttendanceCoreOutbox();
+      phone.pass(HOUR + 1);
+    }
+    const visits = await visitsInLedger();
+    expect(visits.flatMap(({ checkIn, checkOut }) => [checkIn, checkOut])).toEqual([...times]);
+    expect(failedForGood).toEqual([]);
+    expect(await unresolved()).toEqual([]);
+    expect(
+      visits.map(({ workerId, projectId, state, operations }) => [workerId, projectId, state, operations]),
+    ).toEqual([
+      ['ana', 'p-a', 'closed', 'checkin_create,checkout_update'],
+      ['ana', 'p-b', 'closed', 'checkin_create,checkout_update'],
+    ]);
+  });
+});
+
+interface Offer {
+  row?: object;
+  payload?: object;
+  /** The core does not hear what became of the row. */
+  isAckLost?: boolean;
+}
+
+/** One pass over the first row of the core, changed before the application sees it. */
+async function offer({ row, payload, isAckLost }: Offer = {}, options: Partial<MaterializationOptions> = {}) {
+  const { module } = current.phone;
+  const acks: NativeOutboxAck[] = [];
+  onBoard.replaced = {
+    async listPendingAttendanceOutbox() {
+      const [first] = await module.listPendingAttendanceOutbox(1);
+      return first ? [{ ...first, ...row, payload: { ...first.payload, ...payload } }] : [];
+    },
+    async ackAttendanceOutboxResult(ack: NativeOutboxAck) {
+      acks.push(ack);
+      if (isAckLost) throw new Error('bridge_gone');
+      return await module.ackAttendanceOutboxResult(ack);
+    },
+  };
+  const engine = createEngine();
+  const result = await engine.pushAttendanceCoreOutbox(1, { deferToStartupRecovery: false, ...options });
+  return { ...result, rowResult: result.rowResults[0], acks };
+}
+
+const UNSTAMPED = { row: { companyId: null }, payload: { companyId: null } };
+const SIGNED_IN_AGAIN = { ...WORKER, sessionGeneration: 9 };
+
+test.each<[string, Offer, string]>([
+  ['is of no known kind', { payload: { kind: 'x' } }, 'unsupported_native_outbox_payload'],
+  ['names no site', { payload: { projectName: '', siteName: ' ' } }, 'native_outbox_missing_identity_fields'],
+  ['contradicts its worker', { row: { workerId: 'dan' } }, 'native_outbox_worker_scope_mismatch'],
+  ['contradicts its company', { row: { companyId: 'x' } }, 'native_outbox_company_scope_mismatch'],
+  ['contradicts its sign-in', { row: { sessionGeneration: 2 } }, 'native_outbox_session_generation_mismatch'],
+])('a row that %s can never be recorded', async (_, change, code) => {
+  work(current.phone);
+  const { errors, rowResult, acks } = await offer(change);
+  expect(rowResult).toMatchObject({ pushed: false, errorCode: code, classification: 'checkin_outbox_unabsorbed' });
+  expect(errors).toEqual([`AttendanceCore failed ${acks[0]?.outboxId}: ${code}`]);
+  expect(acks).toMatchObject([{ status: 'failed', materializationState: 'failed_terminal', errorCode: code }]);
+  expect(await visitsInLedger()).toEqual([]);
+});
+
+test.each<[string, Offer, string, () => void]>([
+  ['a colleague is signed in', {}, 'native_outbox_worker_scope_mismatch', () => signIn(DAN)],
+  [
+    'the worker is signed in to another company',
+    {},
+    'native_outbox_company_scope_mismatch',
+    () => signIn({ ...WORKER, companyId: 'firma-2' }),
+  ],
+  ['nobody is there to tell its company', UNSTAMPED, 'native_outbox_company_scope_missing', signOut],
+  ['only a colleague is there to tell it', UNSTAMPED, 'native_outbox_company_scope_missing', () => signIn(DAN)],
+  [
+    'its company is only guessed after a new sign-in',
+    UNSTAMPED,
+    'native_outbox_session_generation_mismatch',
+    () => signIn(SIGNED_IN_AGAIN),
+  ],
+])('a row waits for its owner while %s', async (_, change, code, changeOwner) => {
+  work(current.phone);
+  changeOwner();
+  const { rowResult, acks } = await offer(change, { workerId: WORKER.workerId });
+  expect(rowResult).toMatchObject({ pushed: false, errorCode: code });
+  expect(acks).toMatchObject([{ status: 'retrying', errorCode: code, nextRetryAt: current.phone.now + 5000 }]);
+
+  current.phone.pass(5000);
+  signIn(SIGNED_IN_AGAIN);
+  expect((await offer()).rowResult).toMatchObject({ pushed: true, action: 'checkin' });
+});
+
+test('a check-in without its time counts from when the core wrote it, and is known again', async () => {
+  work(current.phone);
+  const [written] = await current.phone.module.listPendingAttendanceOutbox(1);
+  const withoutTime = { payload: { checkInTs: null, dateKey: null } };
+  const first = await offer({ ...withoutTime, isAckLost: true });
+  expect(first.rowResult).toMatchObject({ pushed: true, linkageStatus: 'missing' });
+  current.phone.pass(2 * MINUTE);
+  const second = await offer(withoutTime);
+  expect(second.rowResult).toMatchObject({ pushed: true, entryId: first.rowResult!.entryId });
+  expect(await visitsInLedger()).toMatchObject([{ checkIn: written!.createdAt, operations: 'checkin_create' }]);
+});
+
+test('a check-in that the ledger refuses as repeated was recorded before', async () => {
+  work(current.phone);
+  const engine = createEngine();
+  const commitTwice: typeof offlineV2Store.commitCheckIn = async (command) => {
+    await offlineV2Store.commitCheckIn(command);
+    return await offlineV2Store.commitCheckIn(command);
+  };
+  const store = Object.assign(Object.create(offlineV2Store), { commitCheckIn: commitTwice });
+  Object.defineProperty(engine, 'offlineV2Store', { get: () => store });
+  const { rowResults } = await engine.pushAttendanceCoreOutbox(1);
+  expect(rowResults).toMatchObject([{ pushed: true, classification: 'checkin_already_materialized' }]);
+  expect(await visitsInLedger()).toMatchObject([{ checkOut: null, operations: 'checkin_create' }]);
+});
+
+test('a check-in waits until the visit before it is closed', async () => {
+  const { phone } = current;
+  work(phone);
+  const checkIn = CAME - HOUR;
+  const earlier = await offlineV2Store.adoptAuthoritativeLocalSession({
+    ...WORKER,
+    projectId: SITE_B.id,
+    projectName: SITE_B.name,
+    checkInTs: checkIn,
+    dateKey: '2026-06-15',
+  });
+  const waiting = await offer();
+  expect(waiting.rowResult).toMatchObject({ classification: 'checkin_waiting_previous_open' });
+  expect(waiting.acks).toMatchObject([{ status: 'retrying', nextRetryAt: phone.now + 5000 }]);
+
+  const operation = { operationId: 'out', idempotencyKey: 'out', checkOutTs: CAME - MINUTE, hoursWorked: 0.98 };
+  await offlineV2Store.commitCheckOut({ ...WORKER, ...earlier, ...operation, projectId: SITE_B.id, payload: {} });
+  phone.pass(5000);
+  expect((await offer()).rowResult).toMatchObject({ pushed: true });
+});
+
+test('a shift that the core cut is interrupted in the ledger, and its hours are left open', async () => {
+  const { phone } = current;
+  await phone.module.configure(workerConfiguration([{ from: phone.now, to: phone.now + 30 * HOUR }]), [SITE_A]);
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 17 * HOUR);
+  const { rowResults } = await createEngine().pushAttendanceCoreOutbox();
+  expect(rowResults).toMatchObject([
+    { action: 'checkin', pushed: true },
+    { action: 'session_interrupted', pushed: true, linkageStatus: 'interrupted' },
+  ]);
+  expect(await visitsInLedger()).toMatchObject([
+    { state: 'interrupted', checkOut: null, operations: 'checkin_create,session_interrupted' },
+  ]);
+  expect(await unresolved()).toEqual([]);
+});
+
+describe('nothing is claimed', () => {
+  afterEach(async () => expect((await unresolved()).map(({ state }) => state)).toEqual(['pending', 'pending']));
+
+  test('while the ledger cannot be opened', async () => {
+    work(current.phone);
+    const engine = createEngine();
+    const open = jest.spyOn(offlineV2SqliteClient, 'getDb').mockRejectedValue(new Error('key_unavailable'));
+    const result = await engine.pushAttendanceCoreOutbox();
+    expect(result).toMatchObject({ pushed: 0, errors: ['offline_v2_store_unavailable'], rowResults: [] });
+    open.mockRestore();
+  });
+
+  test('in the background while the start brings the records together', async () => {
+    work(current.phone);
+    const engine = createEngine();
+    const run = { targetFingerprint: 't', repairMode: 'standard', leaseOwner: 'scan', trigger: 'start' };
+    const { run: active } = await offlineV2Store.acquireAuthorityConvergenceRun({ ...WORKER, ...run });
+    const deferred = await engine.materializeAttendanceCoreOutboxToLocal();
+    expect(deferred).toMatchObject({ deferred: true, deferredReason: 'deferred_to_startup_recovery', rowResults: [] });
+    expect(engine.updatePendingCounts).not.toHaveBeenCalled();
+    const { runId, leaseOwner } = active;
+    await offlineV2Store.finishAuthorityConvergenceRun({ runId, leaseOwner, status: 'abandoned', outcome: 'stalled' });
+    expect(await engine.getBlockingStartupConvergenceRun()).toBeNull();
+  });
+
+  test('for several workers while it is not known who is meant', async () => {
+    work(current.phone);
+    signOut();
+    const rows = await current.phone.module.listPendingAttendanceOutbox(2);
+    const [mine, theirs] = rows.map((row, index) => ({ ...row, payload: { ...row.payload, workerId: `w${index}` } }));
+    onBoard.replaced = { listPendingAttendanceOutbox: async () => [mine, theirs] };
+    const engine = createEngine();
+    expect(await engine.pushAttendanceCoreOutbox()).toMatchObject({
+      deferred: true,
+      deferredReason: 'deferred_multi_worker_native_materialization_requires_auth',
+      errors: ['multi_worker_native_materialization_requires_auth_scope'],
+    });
+    // A pointer, or the only open visit, tells.
+    const pointer = { workerId: 'w5', projectId: 'p', projectName: 'P', checkInTime: CAME, date: '2026-06-15' };
+    await activeSessionPointer.write(pointer);
+    expect(await engine.deriveStartupConvergenceWorkerId()).toBe('w5');
+    expect(await engine.pushAttendanceCoreOutbox()).toMatchObject({ deferred: false, errors: [], rowResults: [] });
+  });
+});
+
+test('the rows of colleagues do not keep the worker’s own from being reached', async () => {
+  const { phone } = current;
+  work(phone);
+  const own = await phone.module.listPendingAttendanceOutbox(2);
+  const theirs = Array.from({ length: 30 }, (_, index) => ({
+    ...own[0]!,
+    outboxId: `dan-${index}`,
+    workerId: 'dan',
+    payload: { ...own[0]!.payload, workerId: 'dan' },
+  }));
+  onBoard.replaced = { listPendingAttendanceOutbox: async (limit: number) => [...theirs, ...own].slice(0, limit) };
+  expect(await createEngine().pushAttendanceCoreOutbox()).toMatchObject({ pushed: 2, errors: [] });
+});
+
+test('passes take turns, and say how many are outstanding', async () => {
+  const engine = createEngine();
+  const seen: unknown[] = [];
+  const pass = (name: string) => async () => {
+    seen.push([name, engine.nativeAttendanceMaterializationPending]);
+    await new Promise((resume) => setImmediate(resume));
+    seen.push(name);
+    if (name === 'first') throw new Error(name);
+  };
+  const runs = ['first', 'second'].map((name) => engine.runNativeAttendanceMaterializationExclusive(pass(name)));
+  await Promise.allSettled(runs);
+  expect(seen).toEqual([['first', 2], 'first', ['second', 1], 'second']);
+  expect(engine.nativeAttendanceMaterializationPending).toBe(0);
+});
+
+test.each<[string, object, object | string]>([
+  ['outbox_already_absent', {}, { acked: true, alreadySettled: true }],
+  ['outbox_already_absent', { status: 'retrying' }, 'native_ack_not_applied:outbox_already_absent'],
+  ['owner_changed', {}, 'native_ack_not_applied:owner_changed'],
+])('an acknowledgement refused with "%s" (%j)', async (reason, change, expected) => {
+  onBoard.replaced = { ackAttendanceOutboxResult: async () => ({ acked: false, reason }) };
+  const answer = createEngine().ackNativeAttendanceOutboxResult({ outboxId: 'gone', status: 'done', ...change });
+  if (typeof expected === 'string') await expect(answer).rejects.toThrow(expected);
+  else expect(await answer).toMatchObject(expected);
+});
