@@ -16,6 +16,7 @@ const untranspiled = [
 ].join('|');
 
 const shared = {
+  setupFiles: ['<rootDir>/simulator/testing/buildSettings.ts'],
   moduleNameMapper: { '^#platform/(.*)$': '<rootDir>/src/platform/$1.node.ts' },
   transformIgnorePatterns: [
     `/node_modules/(?!(.pnpm/)?(${untranspiled}))`,
