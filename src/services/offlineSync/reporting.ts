@@ -6,7 +6,7 @@ import { type ReleaseRuntimeEvent, releaseRuntimeEvidenceService } from '../rele
 
 /** What a failure says for itself; things thrown that are no errors say nothing. */
 export function messageOf(error: unknown): string {
-  return error instanceof Error ? errorText(error) : 'Unknown error';
+  return error instanceof Error ? redactSecretsInString(errorText(error)) : 'Unknown error';
 }
 
 /** A failure's text as it may be kept and shown: the backend's texts can repeat what was sent, session token included. */

@@ -73,7 +73,7 @@ export async function runSyncSidecar(
     if (!first.error) return first;
     const decision = await engine.recoverSidecarSessionAfterError(channel, first.error);
     if (decision === 'retry') return await runOnce();
-    return decision === 'suppress' ? { synced: first.synced } : first;
+    return { synced: first.synced, ...(decision === 'propagate' && { error: safeMessageOf(first.error) }) };
   } catch (error) {
     const decision = await engine.recoverSidecarSessionAfterError(channel, error);
     if (decision === 'retry') return runOnce().catch(failed);
