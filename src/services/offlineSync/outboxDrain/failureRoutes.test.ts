@@ -82,6 +82,12 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   ['no answer, too often', TIRED, new Error('Mutation timeout'), 'dead max_retries_exceeded + notice'],
   ['a full phone, however often', TIRED, new Error('SQLITE_FULL: database or disk is full'), 'retry sync_item_failed'],
   [
+    'a ledger that is not there yet, however often',
+    TIRED,
+    new Error('offline_v2_store_unavailable'),
+    'retry network_offline',
+  ],
+  [
     'a ledger that cannot be written, however often',
     TIRED,
     new Error('Atomic transaction failed [offline_v2_mark_outbox_done]: I/O error'),

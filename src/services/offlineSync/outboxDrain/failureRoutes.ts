@@ -21,7 +21,12 @@ const RETRY_JITTER_MS = 1000;
 const RETRY_MAX_DELAY_MS = 30 * 60_000;
 const OWNER_AWAY_DELAY_MS = 5000;
 /** What failures of the phone's own ledger say, and of nothing else. */
-const LEDGER_FAILURES = ['Atomic transaction failed [', 'database is locked', 'disk is full'];
+const LEDGER_FAILURES = [
+  'Atomic transaction failed [',
+  'database is locked',
+  'disk is full',
+  'offline_v2_store_unavailable',
+];
 
 /** What the receipt said, kept with the row. */
 interface ReceiptFields {
