@@ -127,6 +127,7 @@ export class OfflineV2Store {
   readonly replayInterruptedOperations = this.bind(replay.replayInterruptedOperations);
   readonly listDecisionEvidenceCandidates = this.bind(decisionEvidence.listDecisionEvidenceCandidates);
   readonly clearAllData = this.bind(purge.clearAllData);
+  readonly clearAllDataWhenSent = this.bind(purge.clearAllDataWhenSent);
   readonly purgeWorkers = this.bind(purge.purgeWorkers);
 
   readonly insertOrMergeLocationActivitySample = this.bind(samples.insertOrMergeLocationActivitySample);

@@ -76,5 +76,6 @@ test('a session waits for support by itself only when its entry does not', async
     { reviewId: `time_entry:${second.entryId}`, reasonCode: 'needs_review', companyId: 'elsewhere' },
     { reviewId: `session:${first.sessionId}`, entryId: null, operationId: null },
   ]);
+  expect(await store.listNeedsReviewRecords(1, OWNER)).toMatchObject([{ sessionId: first.sessionId }]);
   expect(await store.getNeedsReviewEntryCountForWorker('elsewhere', 'another')).toBe(1);
 });

@@ -83,24 +83,30 @@ export async function listDeadLetterOutbox(
   return rows.map(toOutboxRow);
 }
 
-/** Of every owner; callers keep the records of the worker who is signed in. */
-export async function listNeedsReviewRecords(context: StoreContext, limit = 50): Promise<NeedsReviewRecord[]> {
+/** Of one worker, or of every owner when none is named. */
+export async function listNeedsReviewRecords(
+  context: StoreContext,
+  limit = 50,
+  owner?: { companyId: string; workerId: string },
+): Promise<NeedsReviewRecord[]> {
   const database = await context.getDb();
   const rows = await database.all<StoredRow>(
-    `SELECT 'time_entry' AS sourceKind, company_id AS companyId, worker_id AS workerId, project_id AS projectId,
-        project_name AS projectName, entry_id AS entryId, session_id AS sessionId, operation_id AS operationId,
-        CASE status WHEN 'pending_review' THEN 'pending_review' ELSE 'needs_review' END AS reasonCode,
-        CASE status WHEN 'pending_review' THEN 'OfflineV2 time entry is pending support review.'
-          ELSE 'OfflineV2 time entry needs support review.' END AS reasonMessage,
-        created_at AS createdAt, updated_at AS updatedAt
-      FROM time_entries_v2 WHERE ${IN_REVIEW}
-    UNION ALL
-    SELECT 'session', company_id, worker_id, project_id, project_name, NULL, session_id, NULL, 'needs_review',
-        'OfflineV2 session needs support review.', created_at, updated_at
-      FROM sessions WHERE status = 'needs_review'
-        AND session_id NOT IN (SELECT session_id FROM time_entries_v2 WHERE ${IN_REVIEW})
-    ORDER BY updatedAt DESC LIMIT ?`,
-    [wholeWithin(limit, 1, 100, 0)],
+    `SELECT * FROM (
+      SELECT 'time_entry' AS sourceKind, company_id AS companyId, worker_id AS workerId, project_id AS projectId,
+          project_name AS projectName, entry_id AS entryId, session_id AS sessionId, operation_id AS operationId,
+          CASE status WHEN 'pending_review' THEN 'pending_review' ELSE 'needs_review' END AS reasonCode,
+          CASE status WHEN 'pending_review' THEN 'OfflineV2 time entry is pending support review.'
+            ELSE 'OfflineV2 time entry needs support review.' END AS reasonMessage,
+          created_at AS createdAt, updated_at AS updatedAt
+        FROM time_entries_v2 WHERE ${IN_REVIEW}
+      UNION ALL
+      SELECT 'session', company_id, worker_id, project_id, project_name, NULL, session_id, NULL, 'needs_review',
+          'OfflineV2 session needs support review.', created_at, updated_at
+        FROM sessions WHERE status = 'needs_review'
+          AND session_id NOT IN (SELECT session_id FROM time_entries_v2 WHERE ${IN_REVIEW}))
+      WHERE ${owner ? 'companyId = ? AND workerId = ?' : EVERYBODY}
+      ORDER BY updatedAt DESC LIMIT ?`,
+    [...(owner ? [owner.companyId, owner.workerId] : []), wholeWithin(limit, 1, 100, 0)],
   );
   return rows.map(toNeedsReviewRecord);
 }

@@ -1,3 +1,4 @@
+import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { readableRawSql } from '../rawEvidenceRetention';
 import type { StoreContext } from './context';
@@ -29,11 +30,30 @@ const CLEARED_TABLES = [
 
 const ACCEPTED = `state = 'done' AND server_receipt_status IS NOT NULL AND payload_hash IS NOT NULL`;
 
-/** Empties the ledger of every owner, as far as each table lets itself be emptied. */
+/** An interrupted visit has no check-out either: people still have to settle its hours. */
+const UNSENT = `SELECT 1 FROM outbox_v2 WHERE state NOT IN ('done', 'resolved_by_review')
+  UNION ALL SELECT 1 FROM time_entries_v2
+    WHERE check_out_ts IS NULL OR sync_state NOT IN ('synced', 'resolved_by_review')
+  LIMIT 1`;
+
+/** As far as each table lets itself be emptied. */
+async function clearTables(database: SqliteConnection): Promise<void> {
+  for (const table of CLEARED_TABLES) await database.run(`DELETE FROM ${table}`).catch(() => undefined);
+}
+
+/** Empties the ledger of every owner. */
 export async function clearAllData(context: StoreContext): Promise<void> {
   const database = await context.getDb();
-  await runAtomicTransaction(database, 'offline_v2_clear_all_data', async () => {
-    for (const table of CLEARED_TABLES) await database.run(`DELETE FROM ${table}`).catch(() => undefined);
+  await runAtomicTransaction(database, 'offline_v2_clear_all_data', () => clearTables(database));
+}
+
+/** Empties the ledger, unless anybody's attendance in it is open or not sent yet. Answers whether it did. */
+export async function clearAllDataWhenSent(context: StoreContext): Promise<boolean> {
+  const database = await context.getDb();
+  return runAtomicTransaction(database, 'offline_v2_clear_sent_data', async () => {
+    if (await database.first(UNSENT)) return false;
+    await clearTables(database);
+    return true;
   });
 }
 

@@ -92,6 +92,22 @@ describe('purge', () => {
     expect([await sessions(), await entries(), await outbox()].map((rows) => rows.length)).toEqual([1, 1, 1]);
   });
 
+  test.each([
+    ['nothing', undefined, true],
+    ['a visit that was resolved by review', `UPDATE outbox_v2 SET state = 'resolved_by_review'`, true],
+    ['an unsent operation', `UPDATE outbox_v2 SET state = 'retrying' WHERE operation_id = 'op-out'`, false],
+    ['a dead letter', `UPDATE outbox_v2 SET state = 'dead_letter' WHERE operation_id = 'op-out'`, false],
+    ['an open visit', 'UPDATE time_entries_v2 SET check_out_ts = NULL', false],
+    ['a visit of which the outbox knows nothing', `UPDATE time_entries_v2 SET sync_state = 'pending'`, false],
+  ])('the ledger goes only when everything was sent: %s', async (_left, change, cleared) => {
+    const { store, database, snapshot } = await finishedVisit();
+    if (change) await database.run(change);
+    const before = await snapshot();
+    expect(await store.clearAllDataWhenSent()).toBe(cleared);
+    if (cleared) expect(await database.all('SELECT * FROM time_entries_v2')).toEqual([]);
+    else expect(await snapshot()).toBe(before);
+  });
+
   test('clearing everything empties the ledger and keeps the rest', async () => {
     const { store, sessions, entries, outbox, journalStages, database } = await finishedVisit();
     await database.run(`INSERT INTO schema_meta (key, value, updated_at) VALUES ('kept', '1', 1)`);
