@@ -43,9 +43,11 @@ export class BrowserPhone {
   browser!: Browser;
   /** The application's screen. */
   page!: Page;
+  /** What the phone and the backend keep. */
+  readonly folder = newTemporaryPhoneFolder();
 
   async switchOn(): Promise<void> {
-    const starting = startSimulator({ folder: newTemporaryPhoneFolder() });
+    const starting = startSimulator({ folder: this.folder });
     [this.simulator, this.browser] = await Promise.all([starting, launchBrowser()]);
     this.page = await this.browser.newPage({ viewport: SCREEN });
     this.page.setDefaultTimeout(PATIENCE_MS);

@@ -7,11 +7,15 @@ import { useMobileCopy } from '../../i18n';
 import { FONTS } from '../../theme/fonts';
 import { TONES } from '../../theme/ink';
 
+export function isUpdateOffered({ isUpdateAvailable, isDownloading, isMandatoryUpdate }: AppUpdateState): boolean {
+  return !isMandatoryUpdate && (isUpdateAvailable || isDownloading);
+}
+
 export function OptionalUpdateBanner({ updateState }: { updateState: AppUpdateState }) {
   const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
-  const { isUpdateAvailable, isDownloading, isMandatoryUpdate } = updateState;
-  if (isMandatoryUpdate || (!isUpdateAvailable && !isDownloading)) return null;
+  const { isDownloading } = updateState;
+  if (!isUpdateOffered(updateState)) return null;
   return (
     <Pressable
       accessibilityRole="button"

@@ -1,5 +1,6 @@
 import { Stack } from 'expo-router';
 import { StatusBar } from 'react-native';
+import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AlertHost } from '../../components/AlertHost';
 import { useAppUpdates } from '../../hooks/useAppUpdates';
 import { useMobileCopy } from '../../i18n';
@@ -7,7 +8,7 @@ import { useAuthStore } from '../../store/authStore';
 import { INK_SURFACES } from '../../theme/ink';
 import { AuthSync } from './AuthSync';
 import { MandatoryUpdateGate } from './MandatoryUpdateGate';
-import { OptionalUpdateBanner } from './OptionalUpdateBanner';
+import { isUpdateOffered, OptionalUpdateBanner } from './OptionalUpdateBanner';
 import { StartupBrandScreen } from './StartupBrandScreen';
 import { ToastHost } from './ToastHost';
 import { useStartupEffects } from './useStartupEffects';
@@ -56,6 +57,7 @@ export function RootLayoutNav() {
   const upgradeRequired = useAuthStore((session) => session.upgradeRequired);
   const updateState = useAppUpdates();
   const mustUpdate = updateState.isMandatoryUpdate || upgradeRequired;
+  const insets = useSafeAreaInsets();
   useStartupEffects(!isLoading && !mustUpdate);
 
   if (isLoading) return <StartupBrandScreen />;
@@ -73,11 +75,14 @@ export function RootLayoutNav() {
       <StatusBar barStyle="light-content" />
       <AuthSync />
       <OptionalUpdateBanner updateState={updateState} />
-      <Stack screenOptions={screenOptions}>
-        {SCREENS.map(({ name, options }) => (
-          <Stack.Screen key={name} name={name} options={options} />
-        ))}
-      </Stack>
+      {/* The banner already keeps clear of the phone's status bar. */}
+      <SafeAreaInsetsContext value={isUpdateOffered(updateState) ? { ...insets, top: 0 } : insets}>
+        <Stack screenOptions={screenOptions}>
+          {SCREENS.map(({ name, options }) => (
+            <Stack.Screen key={name} name={name} options={options} />
+          ))}
+        </Stack>
+      </SafeAreaInsetsContext>
       <ToastHost />
       <AlertHost />
     </>

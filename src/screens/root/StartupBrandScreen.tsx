@@ -15,6 +15,9 @@ import { DEFAULT_APP_NAME, getInstalledAppName } from '../../utils/notifications
 
 const FADE_MS = 180;
 
+/** Later showings go on where the first one ended: a second fade would look like another screen. */
+let hasFadedIn = false;
+
 /** Shown while nobody knows yet who is signed in. */
 export function StartupBrandScreen({ label }: { label?: string }) {
   const { copy } = useMobileCopy();
@@ -24,8 +27,9 @@ export function StartupBrandScreen({ label }: { label?: string }) {
   const hasName = hasCompany || getInstalledAppName() !== DEFAULT_APP_NAME;
   const shownLabel = label ?? copy('Se deschide aplicația…');
 
-  const opacity = useAnimatedValue(0);
+  const opacity = useAnimatedValue(() => (hasFadedIn ? 1 : 0));
   useEffect(() => {
+    hasFadedIn = true;
     if (reducedMotion) opacity.setValue(1);
     else Animated.timing(opacity, { toValue: 1, duration: FADE_MS, ...onUiThread }).start();
   }, [reducedMotion, opacity]);

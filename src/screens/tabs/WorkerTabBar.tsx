@@ -93,7 +93,6 @@ const styles = StyleSheet.create({
     borderWidth: 4,
     borderColor: INK_SURFACES.surface,
     transform: [{ translateY: -14 }],
-    marginBottom: -10,
   },
   label: {
     width: '100%',

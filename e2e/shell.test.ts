@@ -1,0 +1,174 @@
+import { join } from 'node:path';
+import { createTrailFolder } from '../src/platform/node/trailFolder';
+import { readStoredRun, type StartupTraceEntry } from '../src/services/startupCrashLogger/storedRuns';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const phone = phoneInBrowser();
+const { ion } = DEMONSTRATION.workers;
+
+/** Every text that the screen has shown since the page began to load. */
+const seen = () => phone.page.evaluate(() => (globalThis as { seenTexts?: string[] }).seenTexts ?? []);
+
+function lastRun(): StartupTraceEntry[] {
+  const trail = createTrailFolder(() => join(phone.folder, 'phone/startupTrail'));
+  return readStoredRun(trail.previousRuns().at(-1) ?? []).entries;
+}
+
+const stages = () => lastRun().map(({ stage }) => stage);
+
+async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
+  while (!(await isSo())) await new Promise((look) => setTimeout(look, 50));
+}
+
+beforeAll(async () => {
+  await phone.page.addInitScript(() => {
+    const texts: string[] = [];
+    (globalThis as { seenTexts?: string[] }).seenTexts = texts;
+    new MutationObserver(() => {
+      // biome-ignore lint/performance/useDomNodeTextContent: what was hidden, nobody saw
+      const text = document.getElementById('root')?.innerText.trim();
+      if (text && text !== texts.at(-1)) texts.push(text);
+    }).observe(document, { childList: true, subtree: true, characterData: true });
+  });
+});
+
+const EARLY_STAGES = [
+  'index_module_loaded',
+  'stage0_bootstrap_start',
+  'startup_native_url_guard',
+  'stage0_stage1a_require_start',
+  'stage1a_logger_ready',
+  'stage0_trace_flush_done',
+  'stage1b_module_loaded',
+  'sentry_init_start',
+  'sentry_init_done',
+  'stage1b_global_url_snapshot_after_sentry',
+  'router_entry_import_start',
+  'router_entry_import_done',
+  'root_layout_module_loaded',
+  'root_layout_render',
+  'native_attendance_core_available_at_cold_start',
+];
+
+const OPENING = /^(Casa Temeinică\s+|CT\s+)*Se (deschide aplicația|verifică sesiunea)/;
+
+test('a cold start without a worker goes straight to the sign-in, and its trail names every stage', async () => {
+  await phone.open();
+  await phone.page.getByText('Ești muncitor?').waitFor();
+  await until(() => stages().includes('entry_route_handoff_completed'));
+
+  const others = (await seen()).filter((text) => !OPENING.test(text));
+  expect(others.every((text) => text.includes('Ești muncitor?'))).toBe(true);
+
+  const inOrder = [
+    ...EARLY_STAGES,
+    'root_layout_nav_mounted',
+    'root_layout_nav_state_change',
+    'root_layout_ready_to_render_stack',
+    'entry_route_handoff_completed',
+  ];
+  const found = stages();
+  expect(inOrder.filter((stage) => !found.includes(stage))).toEqual([]);
+  expect([...inOrder].sort((a, b) => found.indexOf(a) - found.indexOf(b))).toEqual(inOrder);
+});
+
+describe('a signed-in worker', () => {
+  beforeAll(async () => {
+    const worker = { companyId: DEMONSTRATION.company, workerId: ion };
+    // Whoever keeps the location to himself needs no permission, and is on the tabs at once.
+    phone.simulator.backend.change((db) => {
+      const noticeId = db.all('notices').at(-1)!._id;
+      const recordedAt = phone.control.time.now();
+      const signed = { signatureSvg: '<svg/>', signatureKey: 'key', phoneAccessConsent: false, recordedAt };
+      db.insert('noticeAcknowledgments', { ...worker, ...signed, noticeId, choice: 'personal_phone' });
+      db.insert('consents', { ...worker, state: 'declined', recordedAt });
+    });
+    await phone.signIn(ion);
+    await phone.page.getByTestId('tab-home').waitFor();
+  });
+
+  test('finds the home tab at the next start, and nothing else on the way there', async () => {
+    await phone.kill();
+    await phone.open();
+    await phone.page.getByTestId('tab-home').waitFor();
+    await until(() => stages().includes('tabs_layout_mounted'));
+    expect((await seen()).filter((text) => !OPENING.test(text) && !text.includes('Acasă'))).toEqual([]);
+  });
+
+  /** What a link leads to; whoever is signed in already can do nothing with a used or false token. */
+  const LINKS = {
+    'kestrane://ore': 'Ore lucrate',
+    'kestrane:///concedii?luna=5': 'Concedii',
+    'kestrane://privacy': 'Confidențialitate',
+    'kestrane://login': 'Ești muncitor?',
+    'kestrane://login?token=': 'Ești muncitor?',
+    'kestrane://login?token=hush-1': 'Linkul nu a funcționat',
+    'kestrane://invite/hush-2': 'Linkul nu a funcționat',
+    'kestrane:///invite/hush-3': 'Linkul nu a funcționat',
+    'kestrane://invite/%E0%A': 'Linkul nu a funcționat',
+    'kestrane://invite': 'Pagina nu există',
+    'kestrane://invite/hush-4/more': 'Pagina nu există',
+    'kestrane://nowhere?token=hush-5': 'Pagina nu există',
+  };
+
+  async function followLink(link: string, text: string): Promise<void> {
+    await phone.openLink(link);
+    const found = phone.page.getByText(text).filter({ visible: true }).first();
+    await found.waitFor();
+    // Longer than the application gives the router to get there by itself.
+    await new Promise((settled) => setTimeout(settled, 400));
+    await found.waitFor();
+  }
+
+  const logs = (printed: string[]) => JSON.stringify([printed, lastRun(), phone.control.records.crashReports()]);
+
+  test('comes by every link to a screen, and the token to no log', async () => {
+    const printed: string[] = [];
+    phone.page.on('console', (message) => printed.push(message.text()));
+    for (const [link, text] of Object.entries(LINKS)) {
+      await followLink(link, text);
+      await phone.page.evaluate(() => history.back());
+    }
+    expect(logs(printed)).not.toContain('hush');
+  });
+
+  test.each([
+    'kestrane://ore',
+    'kestrane://login?token=hush-1',
+    'kestrane://invite/hush-2',
+    'kestrane://invite/hush-4/more',
+  ] as const)('comes to the same screen when %s starts the application', async (link) => {
+    const printed: string[] = [];
+    phone.page.on('console', (message) => printed.push(message.text()));
+    await phone.kill();
+    await followLink(link, LINKS[link]);
+    expect(logs(printed)).not.toContain('hush');
+  });
+});
+
+test('a build that is too old only offers the newer one', async () => {
+  phone.control.device.set({ configurationExtras: [{ minimumSupportedAndroidVersionCode: '7' }] });
+  await phone.open();
+  await phone.page.getByText('instalează cel puțin versiunea 7').waitFor();
+  await phone.page.getByRole('button', { name: 'Instalează actualizarea' }).click();
+  await until(() => phone.control.records.openedLinks().length > 0);
+  expect(phone.control.records.openedLinks().at(-1)).toMatch(/\/download$/);
+  phone.control.device.set({ configurationExtras: [{}] });
+});
+
+test('without the native attendance core nothing starts', async () => {
+  const { environment } = phone.control.device.state();
+  phone.control.device.set({
+    environment: { ...environment, EXPO_PUBLIC_SENTRY_DSN: 'https://key@reports.invalid/1' },
+  });
+  phone.control.attendanceCore.setInstalled(false);
+  await phone.open();
+  await phone.page.getByText('Versiune APK incompatibilă').waitFor();
+  await new Promise((settled) => setTimeout(settled, 1_000));
+  expect((await seen()).filter((text) => !text.includes('Versiune APK incompatibilă'))).toEqual([]);
+  expect(
+    stages().filter((stage) => /^(root_layout_nav|entry_route|deep_link|tabs_layout_mounted)/.test(stage)),
+  ).toEqual([]);
+  expect(stages()).toContain('native_attendance_core_unavailable_at_cold_start');
+  expect(phone.control.records.crashReports()).toHaveLength(1);
+});
