@@ -24,7 +24,7 @@ export function ChoiceRow({ kind, label, isChosen, onPress, testID }: ChoiceRowP
     <Pressable
       accessibilityRole={kind}
       accessibilityLabel={label}
-      accessibilityState={{ checked: isChosen }}
+      aria-checked={isChosen}
       onPress={onPress}
       style={({ pressed }) => [styles.row, isChosen && styles.chosen, pressed && styles.pressed]}
       testID={testID}

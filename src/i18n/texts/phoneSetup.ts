@@ -18,6 +18,7 @@ export const phoneSetupTexts = {
     'Automatic attendance needs location, background location and precise location.',
   'Nu am putut reverifica permisiunile. Starea anterioară nu este confirmată. Apasă „Verifică din nou” sau revino în aplicație.':
     'We could not check the permissions again. The earlier state is not confirmed. Tap “Check again” or return to the app.',
+  'Verifică din nou': 'Check again',
   'Cum sunt folosite datele tale': 'How your data is used',
   'Activează tot': 'Enable all',
   'Activează tot — îți cerem permisiunile una câte una': 'Enable all: we ask for the permissions one by one',

@@ -23,7 +23,7 @@ export function Disclosure({ title, subtitle, label = title, icon, isOpen, onTog
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={label}
-        accessibilityState={{ expanded: isOpen }}
+        aria-expanded={isOpen}
         onPress={onToggle}
         style={({ pressed }) => [layout.row, styles.header, pressed && layout.pressed]}
       >

@@ -1,5 +1,5 @@
-import { Redirect } from 'expo-router';
-import { useEffect, useRef, useState } from 'react';
+import { router, useFocusEffect } from 'expo-router';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import { clock } from '#platform/clock';
 import { useMobileCopy } from '../../i18n';
@@ -103,8 +103,22 @@ export function EntryRouteRedirect({ targetRoute, handoffDetails }: EntryRouteRe
     }
     setReady(targetRoute);
   }, [targetRoute, handoffDetails]);
-  if (ready === targetRoute) return <Redirect href={targetRoute} />;
+  if (ready === targetRoute) return <FirstScreen route={targetRoute} />;
   return <EntryHandoffScreen label={copy('Se deschide aplicația...')} />;
+}
+
+/**
+ * Leaves nothing below the first screen. A link opens the application on top of what is there, and that may be another
+ * worker's, or the same screens once more.
+ */
+function FirstScreen({ route }: { route: EntryTargetRoute }) {
+  useFocusEffect(
+    useCallback(() => {
+      if (router.canDismiss()) router.dismissAll();
+      router.replace(route);
+    }, [route]),
+  );
+  return null;
 }
 
 export function EntryHandoffScreen({ label }: { label: string }) {

@@ -124,7 +124,7 @@ export function LoginScreen() {
           )}
           <Button
             accessibilityLabel={copy('Conectare')}
-            accessibilityState={{ busy: isBusy }}
+            aria-busy={isBusy}
             isDisabled={isBusy}
             label={isBusy ? undefined : copy('Conectare')}
             onPress={handleLogin}

@@ -12,13 +12,20 @@ import { onUiThread, useAnimatedValue } from '../../components/motion';
 import { FontScaleText } from '../../components/text';
 import { useReducedMotion } from '../../hooks/useReducedMotion';
 import { useMobileCopy } from '../../i18n';
-import { useAuthStore } from '../../store/authStore';
+import { type TokenSignInResult, useAuthStore } from '../../store/authStore';
 import { GN_ACCENTS, TONES, type Tone } from '../../theme/ink';
 import { normalizeAuthRouteToken } from '../../utils/authDeepLink';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
 import { layout, TITLE_SCALE, type } from './styles';
 
 const FADE_MS = 180;
+
+/** A phone may open one link twice, and the server would refuse its second use. */
+let lastAcceptedToken: string | null = null;
+const isSignedInWith = (token: string) => {
+  const { isAuthenticated, needsReLogin } = useAuthStore.getState();
+  return token === lastAcceptedToken && isAuthenticated && !needsReLogin;
+};
 
 type Progress = { phase: 'loading' } | { phase: 'success' } | { phase: 'error'; code: string | null; message: string };
 
@@ -40,8 +47,11 @@ function MagicLinkScreenContent() {
     setProgress({ phase: 'loading' });
     const { loginWithToken, refreshSession } = useAuthStore.getState();
     try {
-      const result = await loginWithExpiredLinkRecovery(linkToken, loginWithToken, refreshSession);
+      const result: TokenSignInResult = isSignedInWith(linkToken)
+        ? { success: true }
+        : await loginWithExpiredLinkRecovery(linkToken, loginWithToken, refreshSession);
       if (result.success) {
+        lastAcceptedToken = linkToken;
         setProgress({ phase: 'success' });
         router.replace('/');
       } else {

@@ -178,7 +178,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
           <Button
             size="lg"
             accessibilityLabel={copy('Am primit')}
-            accessibilityState={{ busy: isBusy }}
+            aria-busy={isBusy}
             isDisabled={!maySend}
             label={isBusy ? undefined : copy('Am primit')}
             onPress={send}

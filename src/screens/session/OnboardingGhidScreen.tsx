@@ -1,6 +1,5 @@
 import { router } from 'expo-router';
-import { ScrollView, StyleSheet, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { StyleSheet, View } from 'react-native';
 import { Button } from '../../components/Button';
 import { Icon, type IconName } from '../../components/Icon';
 import { FontScaleText } from '../../components/text';
@@ -8,6 +7,7 @@ import { useMobileCopy } from '../../i18n';
 import { feedback } from '../../services/feedback';
 import { markGuideSeen } from '../../services/guideSeen';
 import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
+import { ActionPage } from './ActionPage';
 import { layout, TITLE_SCALE, type } from './styles';
 
 const STEPS: readonly { icon: IconName; title: string; body: string }[] = [
@@ -31,59 +31,56 @@ const STEPS: readonly { icon: IconName; title: string; body: string }[] = [
 /** How the application works, once on each phone. */
 export function OnboardingGhidScreen() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const finish = () => {
     feedback('success');
     markGuideSeen();
     router.replace('/');
   };
   return (
-    <View style={layout.page}>
-      <ScrollView contentContainerStyle={[styles.content, { paddingTop: top + 24 }]}>
-        <View style={styles.intro}>
-          <View style={styles.badge}>
-            <Icon name="sparkles" size={28} color={GN_ACCENTS.lime} />
-          </View>
-          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-            {copy('Cum funcționează')}
-          </FontScaleText>
-        </View>
-        {STEPS.map(({ icon, title, body }, place) => (
-          <View
-            key={title}
-            accessible
-            accessibilityLabel={`${copy(title)}. ${copy(body)}`}
-            style={[layout.card, layout.row, styles.step]}
-          >
-            <Icon name={icon} size={26} color={GN_ACCENTS.lime} />
-            <View style={[layout.grow, styles.texts]}>
-              <View style={layout.row}>
-                <FontScaleText style={[type.heading, layout.grow]}>{copy(title)}</FontScaleText>
-                <View style={styles.number}>
-                  <FontScaleText maxFontSizeMultiplier={1.2} style={type.kicker}>
-                    {place + 1}
-                  </FontScaleText>
-                </View>
-              </View>
-              <FontScaleText style={type.body}>{copy(body)}</FontScaleText>
-            </View>
-          </View>
-        ))}
-        <FontScaleText style={[type.small, type.centred]}>
-          {copy('Ai o întrebare? Întreabă responsabilul firmei.')}
-        </FontScaleText>
-      </ScrollView>
-      <View style={[styles.bar, { paddingBottom: bottom + 16 }]}>
+    <ActionPage
+      actions={
         <Button size="lg" label={copy('Am înțeles, începe')} onPress={finish}>
           <Icon name="checkmark" size={22} color={GN_ACCENTS.onLime} />
         </Button>
+      }
+    >
+      <View style={styles.intro}>
+        <View style={styles.badge}>
+          <Icon name="sparkles" size={28} color={GN_ACCENTS.lime} />
+        </View>
+        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+          {copy('Cum funcționează')}
+        </FontScaleText>
       </View>
-    </View>
+      {STEPS.map(({ icon, title, body }, place) => (
+        <View
+          key={title}
+          accessible
+          accessibilityLabel={`${copy(title)}. ${copy(body)}`}
+          style={[layout.card, layout.row, styles.step]}
+        >
+          <Icon name={icon} size={26} color={GN_ACCENTS.lime} />
+          <View style={[layout.grow, styles.texts]}>
+            <View style={layout.row}>
+              <FontScaleText style={[type.heading, layout.grow]}>{copy(title)}</FontScaleText>
+              <View style={styles.number}>
+                <FontScaleText maxFontSizeMultiplier={1.2} style={type.kicker}>
+                  {place + 1}
+                </FontScaleText>
+              </View>
+            </View>
+            <FontScaleText style={type.body}>{copy(body)}</FontScaleText>
+          </View>
+        </View>
+      ))}
+      <FontScaleText style={[type.small, type.centred]}>
+        {copy('Ai o întrebare? Întreabă responsabilul firmei.')}
+      </FontScaleText>
+    </ActionPage>
   );
 }
 
 const styles = StyleSheet.create({
-  content: { width: '100%', maxWidth: 520, alignSelf: 'center', gap: 14, paddingHorizontal: 20, paddingBottom: 24 },
   intro: { alignItems: 'center', gap: 12, marginBottom: 6 },
   badge: {
     width: 60,
@@ -102,12 +99,5 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
     backgroundColor: INK_SURFACES.surfaceRaised,
-  },
-  bar: {
-    paddingHorizontal: 20,
-    paddingTop: 12,
-    borderTopWidth: StyleSheet.hairlineWidth,
-    borderTopColor: INK_SURFACES.surfaceHair,
-    backgroundColor: INK_SURFACES.pageBg,
   },
 });

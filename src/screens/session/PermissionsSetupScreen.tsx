@@ -1,19 +1,20 @@
 import { router } from 'expo-router';
 import { useEffect, useRef } from 'react';
-import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { clock } from '#platform/clock';
 import { AuroraRule } from '../../components/Aurora';
 import { Button } from '../../components/Button';
 import { ErrorBoundary } from '../../components/ErrorBoundary';
 import { Icon } from '../../components/Icon';
-import { InkGlow } from '../../components/InkGlow';
 import { FontScaleText } from '../../components/text';
 import { usePermissions } from '../../hooks/usePermissions';
+import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
 import { useMobileCopy } from '../../i18n';
 import { isGuideSeen } from '../../services/guideSeen';
 import { isEndToEndAutomationEnabled } from '../../services/permissionState';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '../../theme/ink';
+import { ActionPage } from './ActionPage';
+import { declineTracking } from './declineTracking';
 import { PermissionGroupRow } from './PermissionGroupRow';
 import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
 import { layout, TITLE_SCALE, type } from './styles';
@@ -35,11 +36,11 @@ export function PermissionsSetupScreen() {
 /** Walks the worker through what the phone must allow for automatic attendance. */
 function PermissionsSetupScreenContent() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const phone = usePermissions();
   const { permissions, isLoading, criticalGranted, verificationFailed } = phone;
   const flow = usePermissionFlow(phone);
   const unfinished = useUnfinishedAttendance();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
 
   const handleContinue = async () => {
@@ -77,95 +78,107 @@ function PermissionsSetupScreenContent() {
   };
   const isAnythingMissing = SHOWN_PERMISSIONS.some((key) => permissions[key] !== 'granted');
 
-  return (
-    <View style={layout.page} testID="permissions-screen">
-      <ScrollView contentContainerStyle={[styles.content, { paddingTop: top + 20 }]}>
-        <View style={styles.intro}>
-          <InkGlow color={GN_ACCENTS.steel} intensity={0.12} cx={0.9} cy={0.2} radius={0.8} />
-          <FontScaleText style={type.kicker}>{copy('Configurarea telefonului')}</FontScaleText>
-          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-            {copy('Pregătim pontajul')}
+  const actions = (
+    <>
+      {!isLoading && isAnythingMissing && (
+        <Button
+          variant={canContinue ? 'secondary' : 'primary'}
+          accessibilityLabel={copy('Activează tot — îți cerem permisiunile una câte una')}
+          aria-busy={flow.isBusy}
+          isDisabled={flow.isBusy}
+          label={flow.isBusy ? copy('Îți cerem permisiunile…') : copy('Activează tot')}
+          onPress={flow.handleEnableAll}
+          testID="permissions-enable-all-btn"
+        >
+          {flow.isBusy && <ActivityIndicator color={canContinue ? INK_SURFACES.text : GN_ACCENTS.onLime} />}
+        </Button>
+      )}
+      {canContinue ? (
+        <Button
+          isDisabled={isLoading}
+          label={copy('Continuă')}
+          onPress={handleContinue}
+          testID="permissions-continue-btn"
+        >
+          <Icon name="arrow-forward" size={20} color={GN_ACCENTS.onLime} />
+        </Button>
+      ) : (
+        <>
+          <FontScaleText style={[type.small, type.centred]}>
+            {copy('Telefonul te întreabă pe rând. Tu alegi ce permiți.')}
           </FontScaleText>
-          <FontScaleText style={type.muted}>
-            {copy('Câteva permisiuni ajută Orvanta să funcționeze și cu ecranul stins.')}
-          </FontScaleText>
-        </View>
-        <AuroraRule />
-        {unfinished.criticalAttendanceEvidence && (
-          <Banner
-            text={copy(
-              'Pontajul tău nefinalizat rămâne disponibil pentru ieșire sau verificare. Activează permisiunile pentru Orvanta.',
-            )}
+          {/* Nobody has to give the phone away to be paid. */}
+          <Button
+            variant="secondary"
+            isDisabled={flow.isBusy}
+            label={copy('Prefer pontaj manual')}
+            onPress={() => declineTracking(isCurrent)}
+            testID="permissions-manual-btn"
           />
-        )}
-        {unfinished.criticalAttendanceScopeMismatch && <Banner text={copy(OTHER_ACCOUNT)} />}
+        </>
+      )}
+      <Link text={copy('Deschide setările telefonului')} onPress={phone.openSettings} />
+    </>
+  );
 
-        <View style={styles.heading}>
-          <FontScaleText accessibilityRole="header" style={type.heading}>
-            {copy('Ce pregătim')}
-          </FontScaleText>
-          <FontScaleText accessibilityLiveRegion="polite" style={type.small}>
-            {progress()}
-          </FontScaleText>
-        </View>
-        {isLoading ? (
-          <ActivityIndicator color={GN_ACCENTS.lime} size="large" style={styles.loading} />
-        ) : (
-          groups.map(({ group, state }) => (
-            <PermissionGroupRow
-              key={group.key}
-              group={group}
-              state={state}
-              permissions={permissions}
-              needsAttention={state.criticalMissing && flow.attempted.has(group.key) && !flow.isBusy}
-              isBusy={flow.isBusy}
-              isRequesting={flow.isBusy && flow.requestingKey !== null && group.items.includes(flow.requestingKey)}
-              onRequest={() => flow.handleRequestGroup(group)}
-            />
-          ))
-        )}
-        {!isLoading && !canContinue && <FontScaleText style={type.body}>{missingNote()}</FontScaleText>}
-        {!isLoading && verificationFailed && (
+  return (
+    <ActionPage testID="permissions-screen" actions={actions}>
+      <View style={styles.intro}>
+        <FontScaleText style={type.kicker}>{copy('Configurarea telefonului')}</FontScaleText>
+        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+          {copy('Pregătim pontajul')}
+        </FontScaleText>
+        <FontScaleText style={type.muted}>
+          {copy('Câteva permisiuni ajută Orvanta să funcționeze și cu ecranul stins.')}
+        </FontScaleText>
+      </View>
+      <AuroraRule />
+      {unfinished.criticalAttendanceEvidence && (
+        <Banner
+          text={copy(
+            'Pontajul tău nefinalizat rămâne disponibil pentru ieșire sau verificare. Activează permisiunile pentru Orvanta.',
+          )}
+        />
+      )}
+      {unfinished.criticalAttendanceScopeMismatch && <Banner text={copy(OTHER_ACCOUNT)} />}
+
+      <View style={styles.heading}>
+        <FontScaleText accessibilityRole="header" style={type.heading}>
+          {copy('Ce pregătim')}
+        </FontScaleText>
+        <FontScaleText accessibilityLiveRegion="polite" style={type.small}>
+          {progress()}
+        </FontScaleText>
+      </View>
+      {isLoading ? (
+        <ActivityIndicator color={GN_ACCENTS.lime} size="large" style={styles.loading} />
+      ) : (
+        groups.map(({ group, state }) => (
+          <PermissionGroupRow
+            key={group.key}
+            group={group}
+            state={state}
+            permissions={permissions}
+            needsAttention={state.criticalMissing && flow.attempted.has(group.key) && !flow.isBusy}
+            isBusy={flow.isBusy}
+            isRequesting={flow.isBusy && flow.requestingKey !== null && group.items.includes(flow.requestingKey)}
+            onRequest={() => flow.handleRequestGroup(group)}
+          />
+        ))
+      )}
+      {!isLoading && !canContinue && <FontScaleText style={type.body}>{missingNote()}</FontScaleText>}
+      {!isLoading && verificationFailed && (
+        <>
           <FontScaleText accessibilityLiveRegion="polite" style={type.warning}>
             {copy(
               'Nu am putut reverifica permisiunile. Starea anterioară nu este confirmată. Apasă „Verifică din nou” sau revino în aplicație.',
             )}
           </FontScaleText>
-        )}
-        <Link text={copy('Cum sunt folosite datele tale')} onPress={() => router.push('/(tabs)/privacy')} />
-      </ScrollView>
-
-      <View style={[styles.bar, { paddingBottom: bottom + 8 }]}>
-        {!isLoading && isAnythingMissing && (
-          <Button
-            variant={canContinue ? 'secondary' : 'primary'}
-            accessibilityLabel={copy('Activează tot — îți cerem permisiunile una câte una')}
-            accessibilityState={{ busy: flow.isBusy }}
-            isDisabled={flow.isBusy}
-            label={flow.isBusy ? copy('Îți cerem permisiunile…') : copy('Activează tot')}
-            onPress={flow.handleEnableAll}
-            testID="permissions-enable-all-btn"
-          >
-            {flow.isBusy && <ActivityIndicator color={canContinue ? INK_SURFACES.text : GN_ACCENTS.onLime} />}
-          </Button>
-        )}
-        {canContinue ? (
-          <Button
-            isDisabled={isLoading}
-            label={copy('Continuă')}
-            onPress={handleContinue}
-            testID="permissions-continue-btn"
-          >
-            <Icon name="arrow-forward" size={20} color={GN_ACCENTS.onLime} />
-          </Button>
-        ) : (
-          <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.small, type.centred]}>
-            {copy('Telefonul te întreabă pe rând. Tu alegi ce permiți.')}
-          </FontScaleText>
-        )}
-        <Link text={copy('Deschide setările telefonului')} onPress={phone.openSettings} />
-      </View>
-    </View>
+          <Button variant="secondary" label={copy('Verifică din nou')} onPress={() => phone.checkAllPermissions()} />
+        </>
+      )}
+      <Link text={copy('Cum sunt folosite datele tale')} onPress={() => router.push('/(tabs)/privacy')} />
+    </ActionPage>
   );
 }
 
@@ -185,25 +198,14 @@ function Link({ text, onPress }: { text: string; onPress: () => void }) {
       onPress={onPress}
       style={({ pressed }) => [layout.target, pressed && layout.pressed]}
     >
-      <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={type.link}>
-        {text}
-      </FontScaleText>
+      <FontScaleText style={type.link}>{text}</FontScaleText>
     </Pressable>
   );
 }
 
 const styles = StyleSheet.create({
-  content: { width: '100%', maxWidth: 560, alignSelf: 'center', gap: 16, paddingHorizontal: 20, paddingBottom: 20 },
   intro: { gap: 6 },
   banner: { backgroundColor: TONES.amber.tint, borderColor: TONES.amber.tint },
   heading: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'baseline', justifyContent: 'space-between', gap: 8 },
   loading: { marginVertical: 48 },
-  bar: {
-    gap: 6,
-    paddingHorizontal: 20,
-    paddingTop: 12,
-    borderTopWidth: StyleSheet.hairlineWidth,
-    borderTopColor: INK_SURFACES.surfaceHair,
-    backgroundColor: INK_SURFACES.pageBg,
-  },
 });

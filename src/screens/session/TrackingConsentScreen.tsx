@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
-import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { Button } from '../../components/Button';
@@ -33,6 +33,9 @@ export function TrackingConsentScreen() {
   );
 }
 
+/** In texts of normal size; larger ones stand below one another. */
+const LEAST_TILE_WIDTH = 96;
+
 const BENEFITS: readonly { icon: IconName; text: string }[] = [
   { icon: 'time-outline', text: 'Nu uiți să te pontezi' },
   { icon: 'eye-outline', text: 'Vezi exact orele' },
@@ -61,6 +64,7 @@ const DETAILS: readonly { heading: string; text: string }[] = [
 function TrackingConsentScreenContent() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
+  const { fontScale } = useWindowDimensions();
   const [hasRead, setHasRead] = useState(false);
   const [isOpen, setOpen] = useState(false);
   const { isBusy, accept, decline } = useTrackingChoice();
@@ -110,7 +114,7 @@ function TrackingConsentScreenContent() {
 
         <View style={styles.benefits}>
           {BENEFITS.map(({ icon, text }) => (
-            <View key={text} style={styles.benefit}>
+            <View key={text} style={[styles.benefit, { flexBasis: LEAST_TILE_WIDTH * fontScale }]}>
               <Icon name={icon} size={22} color={GN_ACCENTS.lime} />
               <FontScaleText style={[type.small, type.centred, styles.benefitText]}>{copy(text)}</FontScaleText>
             </View>
@@ -147,7 +151,7 @@ function TrackingConsentScreenContent() {
         <Button
           size="lg"
           accessibilityLabel={copy('Pornește Orvanta')}
-          accessibilityState={{ busy: isBusy }}
+          aria-busy={isBusy}
           isDisabled={isBusy}
           label={isBusy ? undefined : copy('Pornește Orvanta')}
           onPress={() => accept({ hasRead })}
@@ -201,7 +205,6 @@ const styles = StyleSheet.create({
   benefits: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
   benefit: {
     flexGrow: 1,
-    flexBasis: 96,
     alignItems: 'center',
     gap: 6,
     borderRadius: 18,

@@ -7,11 +7,9 @@ import { alertService } from '../../services/alertService';
 import { isEndToEndAutomationEnabled } from '../../services/permissionState';
 import { seamlessTracking } from '../../services/seamlessTimeTracking';
 import { useAuthStore } from '../../store/authStore';
+import { DISCLOSURE_VERSION, declineTracking } from './declineTracking';
 
-/** Which wording of the consent screen the worker has answered. */
-const DISCLOSURE_VERSION = '1.0';
-
-const choose = (isAccepted: boolean) => useAuthStore.getState().setTrackingConsent(isAccepted, DISCLOSURE_VERSION);
+const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DISCLOSURE_VERSION);
 const openTabs = () => router.replace('/(tabs)');
 
 /** The worker's answer to whether the phone may record attendance by itself. */
@@ -31,7 +29,7 @@ export function useTrackingChoice() {
   async function startTracking(): Promise<void> {
     haptics.impact('medium');
     try {
-      await choose(true);
+      await acceptTracking();
       if (!isCurrent()) return;
       const hasLocation = await seamlessTracking.requestPermissions();
       // The worker may have withdrawn the consent elsewhere meanwhile.
@@ -54,16 +52,9 @@ export function useTrackingChoice() {
     }
   }
 
-  async function stayManual(): Promise<void> {
-    haptics.impact('light');
-    // Whatever became of it, nobody has to agree in order to get on.
-    await choose(false).catch((error) => console.warn('[TrackingConsent] The refusal could not be kept:', error));
-    if (isCurrent()) openTabs();
-  }
-
   useEffect(() => {
     if (!isEndToEndAutomationEnabled() || !isCurrent()) return;
-    choose(true)
+    acceptTracking()
       .then(() => seamlessTracking.refreshTrackingHealthStateV2().catch(() => undefined))
       .then(() => {
         if (isCurrent()) openTabs();
@@ -83,7 +74,9 @@ export function useTrackingChoice() {
       });
     },
     async decline(): Promise<void> {
-      if (isCurrent() && !isRunning.current) await run(stayManual);
+      if (!isCurrent() || isRunning.current) return;
+      haptics.impact('light');
+      await run(() => declineTracking(isCurrent));
     },
   };
 }

@@ -1,0 +1,168 @@
+import { signInLink } from '../simulator/start';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { ion, andrei, vasile, elena } = DEMONSTRATION.workers;
+const phone = phoneInBrowser();
+
+const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
+const part = (id: string) => phone.page.getByTestId(id);
+const shown = (words: string) => phone.page.getByText(words).first().waitFor();
+const hasArrived = () => phone.page.getByRole('heading', { name: 'Acasă', exact: true }).waitFor();
+
+/** The firm either has a notice of its own, or leaves the choice to the plain form. */
+const useNotice = (usesWorkerNotice: boolean) =>
+  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice }));
+
+const newLink = (workerId: string, livesMs?: number) =>
+  signInLink(phone.office.createSignInLink({ workerId, livesMs }));
+
+async function restart(): Promise<void> {
+  await phone.kill();
+  await phone.open();
+}
+
+/** The next worker takes the phone, whoever had it before. */
+async function signInAnew(workerId: string): Promise<void> {
+  await phone.kill();
+  await phone.openLink(newLink(workerId));
+}
+
+async function signWithFinger(): Promise<void> {
+  const { mouse } = phone.page;
+  const pad = part('firm-notice-signature');
+  await pad.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await pad.boundingBox())!;
+  await mouse.move(x + 20, y + height / 2);
+  await mouse.down();
+  for (let step = 0; step <= 10; step += 1) {
+    await mouse.move(x + 20 + ((width - 40) * step) / 10, y + height * (step % 2 ? 0.3 : 0.7));
+  }
+  await mouse.up();
+}
+
+beforeEach(() => useNotice(false));
+afterEach(() => phone.control.network.connect());
+
+test('a link that does not work says what to do, and leads on', async () => {
+  const used = phone.office.createSignInLink({ workerId: ion });
+  const request = { method: 'POST', body: JSON.stringify({ token: used }) };
+  expect((await fetch(`${phone.simulator.address}/auth/worker/login`, request)).ok).toBe(true);
+
+  for (const [link, hint] of [
+    [signInLink(used), 'Linkul a fost deja folosit. Cere un link nou de la administrator.'],
+    [newLink(ion, -1), 'Linkul a expirat. Cere un link nou de la administrator.'],
+    ['kestrane://invite/%20', 'Linkul e incomplet. Deschide din nou mesajul primit sau cere un link nou.'],
+  ] as const) {
+    await phone.openLink(link);
+    await shown(hint);
+  }
+  await button('Mergi la conectare').click();
+  await shown('Deschide linkul primit de la firmă. Intri fără parolă.');
+
+  phone.control.network.disconnect();
+  await phone.openLink(newLink(ion));
+  await shown('Nu s-a putut conecta la server. Verifică internetul și încearcă din nou.');
+  phone.control.network.connect();
+  await button('Încearcă din nou').click();
+  await part('tracking-consent-screen').waitFor();
+});
+
+test('a worker reads and signs the notice, allows the phone what it needs, and arrives, later without a network too', async () => {
+  useNotice(true);
+  await signInAnew(andrei);
+  await shown('Butonul se activează după ce citești până la capăt.');
+  await part('firm-notice-choice-work_phone').click();
+  await part('firm-notice-phone-consent').click();
+  await signWithFinger();
+  await part('firm-notice-acknowledge').click();
+  await hasArrived();
+  const { name, arguments: sent } = phone.office.readJournal().findLast((entry) => /acknowledge/.test(entry.name))!;
+  expect([name, sent]).toEqual([
+    'POST /consent/worker/notice/acknowledge',
+    expect.objectContaining({ choice: 'work_phone', phoneAccessConsent: true }),
+  ]);
+
+  await restart();
+  await button('Activează: Locație').click();
+  await shown('1 din 3 gata');
+  await button('Activează: Funcționare în fundal').click();
+  await button('Reîncearcă: Funcționare în fundal').click();
+  await shown('2 din 3 gata');
+  await button('Continuă').click();
+  await button('Am înțeles, începe').click();
+  await hasArrived();
+
+  phone.control.network.disconnect();
+  await restart();
+  await hasArrived();
+});
+
+test('a notice that the firm replaces meanwhile is read and signed anew', async () => {
+  useNotice(true);
+  await signInAnew(ion);
+  await part('firm-notice-choice-no_app').click();
+  await signWithFinger();
+  phone.simulator.backend.change((db) => {
+    const { _id, ...notice } = db.all('notices').at(-1)!;
+    db.insert('notices', {
+      ...notice,
+      title: 'Informare nouă',
+      textSha256: 'f'.repeat(64),
+      version: notice.version + 1,
+    });
+  });
+  await part('firm-notice-acknowledge').scrollIntoViewIfNeeded();
+  await part('firm-notice-acknowledge').click();
+  await button('OK').click();
+  await shown('Informare nouă');
+  expect(await part('firm-notice-choice-no_app').getAttribute('aria-checked')).toBe('false');
+  expect(await part('firm-notice-acknowledge').isDisabled()).toBe(true);
+});
+
+test('a worker who agrees, but then refuses the phone its permissions, goes on with attendance by hand', async () => {
+  const { permissions } = phone.control;
+  permissions.answerRequestsWith('denied');
+  permissions.set('locationForeground', 'undetermined');
+  await signInAnew(elena);
+  await part('consent-accept-btn').click();
+  await shown('Te rugăm să bifezi că ai înțeles înainte de a continua.');
+  await button('OK').click();
+  await part('consent-read-checkbox').click();
+  await part('consent-accept-btn').click();
+  await shown('Pentru Orvanta, avem nevoie de acces la locație. Poți activa din Setări.');
+  await button('OK').click();
+  await hasArrived();
+
+  await restart();
+  await part('permissions-enable-all-btn').click();
+  await shown('Mai are nevoie de atenție');
+  await button('Prefer pontaj manual').click();
+  await hasArrived();
+  await restart();
+  await hasArrived();
+});
+
+test('an office account is told what was wrong, and comes in by its password; without a network it can still decline', async () => {
+  const email = 'vasile.munteanu@casa-temeinica.example';
+  const password = phone.office.resetOfficePassword({ workerId: vasile, email });
+  await phone.page.goto(`${phone.simulator.address}/login`);
+  const signIn = async (typed: string) => {
+    await part('email-input').fill(` ${email} `);
+    await part('password-input').fill(typed);
+    await button('Conectare').click();
+  };
+  await signIn('wrong');
+  await shown('Verifică email-ul și parola sau deschide linkul primit de la firmă.');
+  phone.control.network.disconnect();
+  await signIn(password);
+  await shown('Nu s-a putut conecta la server. Verifică internetul și încearcă din nou.');
+  phone.control.network.connect();
+  await signIn(password);
+  await part('tracking-consent-screen').waitFor();
+
+  phone.control.network.disconnect();
+  await part('consent-decline-btn').click();
+  await hasArrived();
+  await restart();
+  await hasArrived();
+});
