@@ -1,4 +1,6 @@
 import { keyValue } from '#platform/keyValue';
+import { isOfflineV2Enabled } from '../../config/featureFlags';
+import { dualWriteStorage } from '../../database/dualWriteStorage';
 import type { AttendanceRuntimeContext } from '../../database/offlineV2';
 import { attempt } from '../../utils/attempt';
 import { dropUndefined, finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
@@ -101,12 +103,33 @@ function toLocation(value: unknown): ActiveSession['checkInLocation'] {
   return typeof latitude === 'number' && typeof longitude === 'number' ? { latitude, longitude } : undefined;
 }
 
+/** Without the ledger the pointer is the only record of an open visit, and so is kept in more than one place. */
+async function throughDualWrite<T>(use: (storage: typeof dualWriteStorage) => Promise<T>): Promise<T | undefined> {
+  if (isOfflineV2Enabled()) return undefined;
+  try {
+    await dualWriteStorage.initialize();
+    return await use(dualWriteStorage);
+  } catch {
+    return undefined;
+  }
+}
+
 /** The one place where the pointer is kept: whoever reads it sees what the last writer left. */
 export const activeSessionPointer = {
   async read(): Promise<ParsedActiveSession> {
-    return parseStoredActiveSession(await keyValue.getItem(ACTIVE_SESSION_STORAGE_KEY));
+    const text = await throughDualWrite((storage) => storage.getItem(ACTIVE_SESSION_STORAGE_KEY));
+    return parseStoredActiveSession(text ?? (await keyValue.getItem(ACTIVE_SESSION_STORAGE_KEY)));
   },
-  write: (session: ActiveSession | StoredActiveSession): Promise<void> =>
-    keyValue.setItem(ACTIVE_SESSION_STORAGE_KEY, JSON.stringify(session)),
-  remove: (): Promise<void> => keyValue.removeItem(ACTIVE_SESSION_STORAGE_KEY),
+  async write(session: ActiveSession | StoredActiveSession): Promise<void> {
+    const text = JSON.stringify(session);
+    const isWritten = await throughDualWrite(async (storage) => {
+      await storage.setItem(ACTIVE_SESSION_STORAGE_KEY, text);
+      return true;
+    });
+    if (!isWritten) await keyValue.setItem(ACTIVE_SESSION_STORAGE_KEY, text);
+  },
+  async remove(): Promise<void> {
+    await throughDualWrite((storage) => storage.removeItem(ACTIVE_SESSION_STORAGE_KEY));
+    await keyValue.removeItem(ACTIVE_SESSION_STORAGE_KEY);
+  },
 };
