@@ -23,6 +23,10 @@ function loadPlatform(): NonNullable<Stage1bOptions['platform']> {
   return { os: () => device.os(), registerTask: (name, task) => backgroundTasks.register(name, task) };
 }
 
+function loadBackgroundSyncTask() {
+  return require('../services/attendanceCore/backgroundSyncTask') as typeof import('../services/attendanceCore/backgroundSyncTask');
+}
+
 function loadRouterEntry(): void {
   (require('#platform/screens') as typeof import('#platform/screens')).screens.register();
 }
@@ -44,10 +48,12 @@ export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
 
     stage1bStep = 'load_platform';
     const platform = options.platform ?? loadPlatform();
-    const { attendanceCoreSyncTaskName: taskName, runAttendanceCoreSyncHeadlessTask: runTask } = options;
-    if (platform.os().name === 'android' && taskName && runTask) {
+    if (platform.os().name === 'android') {
       stage1bStep = 'attendance_core_headless_register';
       logger.logStartupStage('attendance_core_headless_register_start');
+      const task = loadBackgroundSyncTask();
+      const taskName = options.attendanceCoreSyncTaskName ?? task.ATTENDANCE_CORE_SYNC_HEADLESS_TASK;
+      const runTask = options.runAttendanceCoreSyncHeadlessTask ?? task.runAttendanceCoreSyncHeadlessTask;
       platform.registerTask(taskName, (data) => {
         logger.logStartupStage(BACKGROUND_WORK_STAGE);
         return runTask(data);

@@ -19,6 +19,8 @@ const STAGES = [
   'sentry_init_start',
   'sentry_init_done',
   'stage1b_global_url_snapshot_after_sentry',
+  'attendance_core_headless_register_start',
+  'attendance_core_headless_register_done',
   'router_entry_import_start',
   'router_entry_import_done',
 ];

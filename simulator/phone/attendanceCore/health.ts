@@ -89,6 +89,8 @@ export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
   const { arrival, departure } = attendance.presence(owner);
   const sensingPermitted = sensing.isPermitted();
   const isArmed = configuration.isAutomatic && permissions.foreground && permissions.locationServices;
+  const isWatching = isArmed && sensingPermitted;
+  const watch = session ? (departure ? 'native_exit_verify' : 'native_active_session') : 'active';
   const fixAge = lookout.lastFix ? time.elapsed() - lookout.lastFix.elapsedMs : null;
   const reasons = reasonCodes(core, sensingPermitted && fixAge !== null && fixAge > STALE_FIX_MS);
   const isBlocked = !owner || !permissions.foreground || !permissions.locationServices || !configuration.hasConsent;
@@ -113,8 +115,8 @@ export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
     backgroundLocation: permissions.background ? 'granted' : 'denied',
     servicesEnabled: permissions.locationServices,
     playServicesAvailable: true,
-    providerRuntime: isArmed && sensingPermitted ? 'active' : 'idle',
-    providerHealthy: isArmed && sensingPermitted && fixAge !== null && fixAge <= STALE_FIX_MS,
+    providerRuntime: isWatching ? watch : 'idle',
+    providerHealthy: isWatching && fixAge !== null && fixAge <= STALE_FIX_MS,
     decisionRuntime: 'native_core',
     pendingLane: session ? (departure ? 'pending_exit' : 'active_session') : arrival ? 'pending_checkin' : 'idle',
     pendingCheckInDeadlineAt: arrival && !session ? arrival.since + configuration.value.timing.checkInDwellMs : null,

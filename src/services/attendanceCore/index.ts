@@ -1,2 +1,3 @@
+export * from './backgroundSyncTask';
 export * from './module';
 export * from './workSites';

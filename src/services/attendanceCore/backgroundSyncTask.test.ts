@@ -1,0 +1,164 @@
+import { offlineV2SqliteClient } from '../../database/offlineV2';
+import { withNativeAttendance, work } from '../offlineSync/nativeRoad/testing';
+import { type NativeMaterializationResult, offlineSyncService } from '../offlineSyncService';
+import { runAttendanceCoreSyncHeadlessTask } from '.';
+import * as siteRefresh from './headlessSiteRefresh';
+import { onBoard } from './testing';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('./testing').attendanceCorePort;
+  },
+}));
+jest.mock('./headlessSiteRefresh', () => ({ refreshSiteSnapshotHeadless: jest.fn() }));
+
+const current = withNativeAttendance();
+const refreshSites = jest.mocked(siteRefresh.refreshSiteSnapshotHeadless);
+const completeBackgroundSyncRun = jest.fn();
+const run = () => runAttendanceCoreSyncHeadlessTask({ workId: 'run-1' });
+const report = (errorMessage: string | null) => [
+  [{ workId: 'run-1', status: errorMessage === null ? 'success' : 'retry', errorMessage }],
+];
+
+const NOTHING_TO_COMMIT: NativeMaterializationResult = {
+  pushed: 0,
+  errors: [],
+  deferred: false,
+  deferredReason: null,
+  rowResults: [],
+};
+const DEFERRED = { ...NOTHING_TO_COMMIT, deferred: true, deferredReason: 'deferred_to_startup_recovery' };
+const COMMITTED = { ...NOTHING_TO_COMMIT, pushed: 2 };
+const SENT = { success: true, errors: [] as string[] };
+const refused = (error: string) => ({ success: false, errors: [error] });
+
+/** An engine in which only the members named here do nothing of their own. */
+function useEngine({ native = NOTHING_TO_COMMIT, isOnline = true, sync = SENT, left = 0 }) {
+  const engine = {
+    initialize: jest.fn(async () => undefined),
+    materializeAttendanceCoreOutboxToLocal: jest.fn(async () => native),
+    refreshNetworkStatus: jest.fn(async () => isOnline),
+    sync: jest.fn(async (_options: object) => sync),
+    refreshPendingStatus: jest.fn(async () => ({ retryableCriticalPendingCount: left, criticalPendingCount: 9 })),
+  };
+  Object.assign(offlineSyncService, engine);
+  return engine;
+}
+
+const original = { ...offlineSyncService };
+
+beforeEach(() => {
+  Object.assign(offlineSyncService, original);
+  for (const mock of [refreshSites, completeBackgroundSyncRun]) mock.mockReset();
+  refreshSites.mockRejectedValue(new Error('no sites'));
+  onBoard.replaced = { completeBackgroundSyncRun };
+  jest.spyOn(console, 'error').mockImplementation();
+});
+
+const row = (errorMessage: string | null) => ({ pushed: false, errorCode: null, errorMessage }) as never;
+
+test.each<[string, Parameters<typeof useEngine>[0], string | null, { syncs: number; refreshes: number }]>([
+  ['all is sent', {}, null, { syncs: 1, refreshes: 1 }],
+  ['critical work is left', { left: 1 }, 'critical_attendance_backlog_remaining', { syncs: 1, refreshes: 1 }],
+  ['the count makes no sense', { left: Number.NaN }, null, { syncs: 1, refreshes: 1 }],
+  ['offline with nothing new', { isOnline: false }, null, { syncs: 0, refreshes: 1 }],
+  [
+    'offline with new attendance',
+    { isOnline: false, native: COMMITTED },
+    'offline_after_native_materialization',
+    { syncs: 0, refreshes: 0 },
+  ],
+  [
+    'a sync that fails',
+    { sync: refused('No internet connection') },
+    'No internet connection',
+    { syncs: 1, refreshes: 0 },
+  ],
+  ['a sync that fails without a word', { sync: refused('') }, 'background_sync_failed', { syncs: 1, refreshes: 0 }],
+  ['another sync at work', { sync: refused('Sync already in progress') }, null, { syncs: 1, refreshes: 0 }],
+  [
+    'another sync at work that may not know the new attendance',
+    { sync: refused('Sync already in progress'), native: COMMITTED },
+    'Sync already in progress',
+    { syncs: 1, refreshes: 0 },
+  ],
+  [
+    'a native row that cannot be recorded',
+    { native: { ...COMMITTED, errors: ['first', 'second'] } },
+    'first',
+    { syncs: 0, refreshes: 0 },
+  ],
+  [
+    'a native row that has to wait',
+    { native: { ...NOTHING_TO_COMMIT, rowResults: [row(null), row('not yet')] } },
+    'not yet',
+    { syncs: 0, refreshes: 0 },
+  ],
+  [
+    'a scan of the start at work, offline',
+    { native: DEFERRED, isOnline: false },
+    'deferred_to_startup_recovery',
+    { syncs: 0, refreshes: 0 },
+  ],
+  ['a scan of the start at work, online', { native: DEFERRED }, null, { syncs: 1, refreshes: 0 }],
+  [
+    'a scan of the start at work and a sync that fails without a word',
+    { native: DEFERRED, sync: refused('') },
+    'deferred_to_startup_recovery',
+    { syncs: 1, refreshes: 0 },
+  ],
+])('%s', async (_, answers, errorMessage, { syncs, refreshes }) => {
+  const engine = useEngine(answers);
+  await run();
+  expect(completeBackgroundSyncRun.mock.calls).toEqual(report(errorMessage));
+  expect(engine.sync).toHaveBeenCalledTimes(syncs);
+  expect(refreshSites).toHaveBeenCalledTimes(refreshes);
+});
+
+test('a run that breaks off tells the core and the phone, without the secrets of the failure', async () => {
+  const failure = new Error('refused: sessionToken=abc123');
+  useEngine({}).sync.mockRejectedValue(failure);
+  await expect(run()).rejects.toBe(failure);
+  expect(completeBackgroundSyncRun.mock.calls).toEqual(report('refused: sessionToken=[REDACTED]'));
+});
+
+test('a run without a name does its work and answers to nobody', async () => {
+  const engine = useEngine({});
+  await runAttendanceCoreSyncHeadlessTask({ workId: 7 });
+  engine.initialize.mockRejectedValue(new Error('no start'));
+  await expect(runAttendanceCoreSyncHeadlessTask({})).rejects.toThrow('no start');
+  expect(engine.sync).toHaveBeenCalledTimes(1);
+  expect(completeBackgroundSyncRun).not.toHaveBeenCalled();
+});
+
+test('pending work that cannot be counted is no success', async () => {
+  useEngine({}).refreshPendingStatus.mockRejectedValue(new Error('locked'));
+  await run();
+  expect(completeBackgroundSyncRun.mock.calls).toEqual(report('attendance_delivery_status_unavailable'));
+});
+
+test('a working day of the native core is recorded, and asks for another run until the server has it', async () => {
+  work(current.phone);
+  const engine = useEngine({});
+  const { materializeAttendanceCoreOutboxToLocal } = original;
+  Object.assign(offlineSyncService, { materializeAttendanceCoreOutboxToLocal });
+  const database = await offlineV2SqliteClient.getDb();
+  engine.refreshPendingStatus.mockImplementation(async () => {
+    const pending = await database.first<{ rows: number }>(
+      "SELECT count(*) AS rows FROM outbox_v2 WHERE state <> 'done'",
+    );
+    return { retryableCriticalPendingCount: pending!.rows, criticalPendingCount: 0 };
+  });
+
+  await run();
+  expect(await database.all('SELECT event_type FROM outbox_v2')).toHaveLength(2);
+  expect(completeBackgroundSyncRun.mock.calls).toEqual(report('critical_attendance_backlog_remaining'));
+
+  completeBackgroundSyncRun.mockClear();
+  engine.sync.mockImplementation(async () => {
+    await database.run("UPDATE outbox_v2 SET state = 'done'");
+    return SENT;
+  });
+  await run();
+  expect(completeBackgroundSyncRun.mock.calls).toEqual(report(null));
+});

@@ -1,0 +1,123 @@
+import { redactSecretsInString } from '../../config/redaction';
+import { errorText } from '../../utils/errorText';
+import type {
+  MaterializationOptions,
+  NativeMaterializationResult,
+  SyncResult,
+  SyncStatus,
+} from '../offlineSyncService';
+import { attendanceCoreModule } from './module';
+
+/** The name under which the native core starts the task. */
+export const ATTENDANCE_CORE_SYNC_HEADLESS_TASK = 'AttendanceCoreSyncTask';
+
+const MAX_NATIVE_ROWS = 25;
+
+type PendingWork = Partial<Pick<SyncStatus, 'criticalPendingCount' | 'retryableCriticalPendingCount'>>;
+
+interface SyncEngine {
+  initialize(): Promise<unknown>;
+  getStatus(): Pick<SyncStatus, 'isOnline'> & PendingWork;
+  materializeAttendanceCoreOutboxToLocal(
+    limit: number,
+    options: Partial<MaterializationOptions>,
+  ): Promise<NativeMaterializationResult>;
+  sync(options: {
+    forceReplay: boolean;
+    continueOnNativeMaterializationDeferred?: boolean;
+  }): Promise<Pick<SyncResult, 'success' | 'errors'>>;
+  refreshNetworkStatus?(): Promise<boolean>;
+  refreshPendingStatus?(): Promise<PendingWork>;
+}
+
+/** Why the core has to start another run. */
+interface Obstacle {
+  message: string | null;
+}
+
+/**
+ * Brings what the native core has decided to the server while no screen is open, and tells the core whether anything
+ * critical is left. Rejects when the run broke off, so that the phone sees it, too.
+ */
+export async function runAttendanceCoreSyncHeadlessTask(input?: { workId?: unknown } | null): Promise<void> {
+  const workId = typeof input?.workId === 'string' ? input.workId : '';
+  try {
+    const engine = await startSyncEngine();
+    const obstacle = await deliver(engine);
+    if (obstacle) await report(workId, obstacle);
+    else await reportPendingWork(workId, engine);
+  } catch (error) {
+    const message = redactSecretsInString(errorText(error));
+    await report(workId, { message }).catch(() => undefined);
+    console.error('[AttendanceCore] Headless sync failed:', message);
+    throw error;
+  }
+}
+
+/** Loaded only now: the task is registered before anything else of the application is there. */
+async function startSyncEngine(): Promise<SyncEngine> {
+  // Puts the older tables and the scan of the start at the engine's disposal.
+  require('../startupIntegrityScannerService');
+  const { offlineSyncService } = require('../offlineSyncService') as typeof import('../offlineSyncService');
+  const engine: SyncEngine = offlineSyncService;
+  await engine.initialize();
+  return engine;
+}
+
+/** Null when nothing stood in the way; whether everything was delivered, only the pending work tells. */
+async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
+  const { isOnline: wasOnline } = engine.getStatus();
+  const isOnline = async () => engine.refreshNetworkStatus?.() ?? wasOnline;
+
+  const native = await engine.materializeAttendanceCoreOutboxToLocal(MAX_NATIVE_ROWS, {
+    attemptPhase: 'background_sync',
+    claimOwner: 'sync_materialization',
+    deferToStartupRecovery: true,
+  });
+  if (native.deferred) {
+    if (!(await isOnline())) return { message: native.deferredReason };
+    const sync = await engine.sync({ forceReplay: true, continueOnNativeMaterializationDeferred: true });
+    return sync.success ? null : { message: sync.errors[0] || native.deferredReason || 'background_sync_failed' };
+  }
+  if (native.errors.length > 0) return { message: native.errors[0] || 'native_materialization_failed' };
+  const refused = native.rowResults.find((row) => !row.pushed && (row.errorCode || row.errorMessage));
+  if (refused) return { message: refused.errorCode || refused.errorMessage };
+
+  const hasCommitted = native.pushed > 0 || native.rowResults.some(({ pushed }) => pushed);
+  if (await isOnline()) {
+    const sync = await engine.sync({ forceReplay: true });
+    if (!sync.success) {
+      const message = sync.errors[0] || 'background_sync_failed';
+      // The sync that is under way may have begun before these rows were there.
+      const isLeftToOther = message.toLowerCase().includes('sync already in progress') && !hasCommitted;
+      return isLeftToOther ? null : { message };
+    }
+  } else if (hasCommitted) {
+    return { message: 'offline_after_native_materialization' };
+  }
+  await refreshWorkSites().catch(() => undefined);
+  return null;
+}
+
+async function refreshWorkSites(): Promise<void> {
+  const { refreshSiteSnapshotHeadless } = require('./headlessSiteRefresh') as typeof import('./headlessSiteRefresh');
+  await refreshSiteSnapshotHeadless();
+}
+
+async function reportPendingWork(workId: string, engine: SyncEngine): Promise<void> {
+  if (!workId) return;
+  try {
+    const pending = (await engine.refreshPendingStatus?.()) ?? engine.getStatus();
+    const count = Number(pending.retryableCriticalPendingCount ?? pending.criticalPendingCount);
+    await report(workId, count > 0 ? { message: 'critical_attendance_backlog_remaining' } : null);
+  } catch {
+    await report(workId, { message: 'attendance_delivery_status_unavailable' });
+  }
+}
+
+/** A run without a name is nobody's to answer for. */
+async function report(workId: string, obstacle: Obstacle | null): Promise<void> {
+  if (!workId) return;
+  const status = obstacle ? 'retry' : 'success';
+  await attendanceCoreModule.completeBackgroundSyncRun({ workId, status, errorMessage: obstacle?.message ?? null });
+}
