@@ -60,11 +60,16 @@ test('a link that does not work says what to do, and leads on', async () => {
   await shown('Deschide linkul primit de la firmă. Intri fără parolă.');
 
   phone.control.network.disconnect();
-  await phone.openLink(newLink(ion));
+  const link = newLink(ion);
+  await phone.openLink(link);
   await shown('Nu s-a putut conecta la server. Verifică internetul și încearcă din nou.');
   phone.control.network.connect();
   await button('Încearcă din nou').click();
   await part('tracking-consent-screen').waitFor();
+
+  await phone.openLink(link);
+  await phone.page.waitForURL(/magic-link/);
+  await phone.page.waitForURL(/tracking-consent/);
 });
 
 test('a worker reads and signs the notice, allows the phone what it needs, and arrives, later without a network too', async () => {

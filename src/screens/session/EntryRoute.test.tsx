@@ -1,0 +1,75 @@
+import { act, render, screen } from '@testing-library/react-native';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import '../../../simulator/testing/buildSettings';
+import { phone } from '../../../simulator/testing/phone';
+import { getPendingStartupHandoff, subscribeStartupHandoff } from '../../startup/startupHandoff';
+import { useAuthStore } from '../../store/authStore';
+import { Index } from './EntryRoute';
+
+const steps: string[] = [];
+const mockRouter = {
+  canDismiss: () => true,
+  dismissAll: () => steps.push('empty the stack'),
+  replace: (route: string) => steps.push(`open ${route}`),
+};
+jest.mock('expo-router', () => ({
+  get router() {
+    return mockRouter;
+  },
+  useFocusEffect: (effect: () => void) => jest.requireActual('react').useEffect(effect, [effect]),
+}));
+
+const metrics = { frame: { x: 0, y: 0, width: 360, height: 700 }, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
+const pass = (ms: number) => act(() => phone.time.advance(ms));
+
+beforeEach(() => {
+  steps.length = 0;
+  const { permissions } = phone;
+  for (const name of ['locationForeground', 'locationBackground'] as const) permissions.set(name, 'granted');
+  permissions.setExactAlarms(true);
+  permissions.setBatteryOptimized(false);
+  permissions.setPausesUnusedApp(false);
+});
+
+const open = () =>
+  render(
+    <SafeAreaProvider initialMetrics={metrics}>
+      <Index />
+    </SafeAreaProvider>,
+  );
+
+test('a choice that is slow to load holds nobody up, and counts when it comes', async () => {
+  const loadTrackingConsent = () => new Promise<void>(() => {});
+  useAuthStore.setState({ isAuthenticated: true, hasTrackingConsent: null, loadTrackingConsent });
+  const stop = subscribeStartupHandoff((handoff) => steps.push(`announce ${handoff?.targetRoute}`));
+  open();
+  await pass(50);
+  await pass(4900);
+  expect(screen.getByText('Se verifică sesiunea și permisiunile...')).toBeTruthy();
+  expect(steps).toEqual([]);
+
+  await pass(200);
+  expect(steps).toEqual(['announce /tracking-consent', 'empty the stack', 'open /tracking-consent']);
+  expect(getPendingStartupHandoff()?.details).toMatchObject({ hasTrackingConsent: 'unknown', needsPermissions: false });
+
+  steps.length = 0;
+  act(() => useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true }));
+  await pass(0);
+  expect(steps).toEqual(['announce /(tabs)', 'empty the stack', 'open /(tabs)']);
+  stop();
+});
+
+test('what the worker changed in the settings is read at the return', async () => {
+  const loadTrackingConsent = async () => undefined;
+  const consent = { hasTrackingConsent: true, trackingConsentAccepted: true };
+  useAuthStore.setState({ isAuthenticated: true, ...consent, loadTrackingConsent });
+  phone.permissions.set('locationBackground', 'denied');
+  open();
+  await pass(10);
+  expect(steps.at(-1)).toBe('open /permissions-setup');
+  phone.application.setState('background');
+  phone.permissions.set('locationBackground', 'granted');
+  act(() => phone.application.setState('active'));
+  await pass(10);
+  expect(steps.at(-1)).toBe('open /(tabs)');
+});

@@ -1,0 +1,81 @@
+import { act, renderHook } from '@testing-library/react-native';
+import '../../../simulator/testing/buildSettings';
+import { alertService } from '../../services/alertService';
+import { seamlessTracking } from '../../services/seamlessTimeTracking';
+import { useAuthStore } from '../../store/authStore';
+import { useTrackingChoice } from './useTrackingChoice';
+
+const mockRouter = { replace: jest.fn() };
+jest.mock('expo-router', () => ({
+  get router() {
+    return mockRouter;
+  },
+}));
+
+const user = { id: 'ana', workerId: 'ana', companyId: 'casa', name: 'Ana', email: '', role: 'muncitor' };
+const setTrackingConsent = jest.fn();
+const hasLocation = jest.spyOn(seamlessTracking, 'requestPermissions');
+const enable = jest.spyOn(seamlessTracking, 'enable');
+const alert = jest.spyOn(alertService, 'show');
+
+beforeEach(() => {
+  jest.clearAllMocks();
+  alert.mockResolvedValue(0);
+  enable.mockResolvedValue(true);
+  hasLocation.mockResolvedValue(true);
+  setTrackingConsent.mockImplementation(async (trackingConsentAccepted: boolean) =>
+    useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted }),
+  );
+  useAuthStore.setState({
+    isAuthenticated: true,
+    isLoading: false,
+    needsReLogin: false,
+    sessionToken: 'token',
+    workerId: 'ana',
+    user,
+    setTrackingConsent,
+  });
+});
+
+const choice = () => renderHook(useTrackingChoice).result;
+
+test('two quick taps make one choice', async () => {
+  const result = choice();
+  await act(() => Promise.all([result.current.accept({ hasRead: true }), result.current.decline()]));
+  expect(setTrackingConsent.mock.calls).toEqual([[true, '1.0']]);
+  expect(enable).toHaveBeenCalledTimes(1);
+  expect(mockRouter.replace.mock.calls).toEqual([['/(tabs)']]);
+});
+
+test('a consent withdrawn while the phone was read starts nothing', async () => {
+  hasLocation.mockImplementation(async () => {
+    useAuthStore.setState({ trackingConsentAccepted: false });
+    return true;
+  });
+  const result = choice();
+  await act(() => result.current.accept({ hasRead: true }));
+  expect(enable).not.toHaveBeenCalled();
+  expect(mockRouter.replace).not.toHaveBeenCalled();
+  expect(result.current.isBusy).toBe(false);
+});
+
+test('what one worker chose does not lead the next one anywhere', async () => {
+  setTrackingConsent.mockImplementation(async () => useAuthStore.setState({ sessionToken: 'of the next worker' }));
+  const result = choice();
+  await act(() => result.current.accept({ hasRead: true }));
+  await act(() => result.current.decline());
+  expect(hasLocation).not.toHaveBeenCalled();
+  expect(mockRouter.replace).not.toHaveBeenCalled();
+  expect(alert).not.toHaveBeenCalled();
+});
+
+test('a failed acceptance keeps the worker here and says why, a failed refusal does not', async () => {
+  jest.spyOn(console, 'warn').mockImplementation();
+  setTrackingConsent.mockRejectedValue(new Error('Ai nevoie de internet'));
+  const result = choice();
+  await act(() => result.current.accept({ hasRead: true }));
+  expect(alert).toHaveBeenCalledWith({ title: 'Eroare', message: 'Ai nevoie de internet' });
+  expect(mockRouter.replace).not.toHaveBeenCalled();
+  await act(() => result.current.decline());
+  expect(mockRouter.replace).toHaveBeenCalledWith('/(tabs)');
+});
