@@ -86,7 +86,7 @@ export function SessionExpiredModal({
                 onPress={onDismiss}
                 style={styles.button}
               />
-              <Button label={copy('Autentificare')} onPress={signInAgain} style={styles.button} />
+              <Button label={copy('Autentificare')} onPress={signInAgain} style={[styles.button, styles.emphasised]} />
             </View>
           </ScrollView>
         </View>
@@ -143,4 +143,5 @@ const styles = StyleSheet.create({
   warning: { color: TONES.amber.base },
   buttons: { flexDirection: 'row', alignSelf: 'stretch', gap: 10, marginTop: 24 },
   button: { flex: 1, paddingHorizontal: 12 },
+  emphasised: { backgroundColor: INK_SURFACES.text, borderColor: INK_SURFACES.text },
 });
