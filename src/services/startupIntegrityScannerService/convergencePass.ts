@@ -51,7 +51,7 @@ export interface ConvergencePassRequest {
   fingerprint: string;
   options: ConvergencePassOptions;
   /** Told of a run that this pass could not take over, or could not end: it holds back native attendance. */
-  onRunLeft(run: Pick<AuthorityConvergenceRunRow, 'heartbeatAt'>): void;
+  onRunLeft(run: AuthorityConvergenceRunRow): void;
 }
 
 const MAX_NATIVE_ROWS = 25;
@@ -403,7 +403,7 @@ export class ConvergencePass {
       const outcome = isStalled ? 'stalled' : repaired ? 'repaired' : 'converged';
       const errorCode = isStalled ? (issues[0]?.code ?? stallClass) : null;
       const isEnded = await endRun(this.run, { outcome, errorCode }).catch(() => false);
-      if (!isEnded) this.request.onRunLeft({ heartbeatAt: clock.now() });
+      if (!isEnded) this.request.onRunLeft({ ...this.run, heartbeatAt: clock.now() });
     }
     await storeScanResult(result);
     await this.log(isStalled ? 'convergence_stalled' : 'session_restore_completed', {

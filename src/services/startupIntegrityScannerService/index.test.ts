@@ -337,19 +337,27 @@ describe('the run of a process that was killed', () => {
     expect(await isDeferred()).toBe(false);
   });
 
-  test('that worked towards another state is replaced once it has been silent for 45 seconds', async () => {
+  test.each([
+    ['that worked towards another state', () => undefined],
+    ['also after its worker has signed out', () => signIn({ ...WORKER, workerId: 'dan' })],
+    [
+      "also after the phone's clock was set back",
+      () => {
+        current.phone.now -= HOUR;
+      },
+    ],
+  ])('%s ends once it has been silent for 45 seconds', async (_, change) => {
     await acquire('something else');
     expect(await scanner.runStartupScan()).toMatchObject({ issues: [], durationMs: 0 });
-    expect([await keyValue.getItem(LAST_SCAN), scanner.hasScannedThisBoot, await isDeferred()]).toEqual([
-      null,
-      false,
-      true,
-    ]);
+    expect([await keyValue.getItem(LAST_SCAN), scanner.hasScannedThisBoot]).toEqual([null, false]);
+    expect(await isDeferred()).toBe(true);
 
+    change();
     current.phone.now += 45_001;
     runPutOff();
     while (!scanner.hasScannedThisBoot) await new Promise((look) => setTimeout(look, 5));
     expect(await runs()).toMatchObject([{ outcome: 'stale_lease_expired' }, { status: 'completed' }]);
+    signIn();
     expect(await isDeferred()).toBe(false);
   });
 });

@@ -1,4 +1,4 @@
-import { clock, type TimerHandle } from '#platform/clock';
+import { clock } from '#platform/clock';
 import type { AuthorityConvergenceRunRow } from '../../database/offlineV2';
 import { errorText } from '../../utils/errorText';
 import { errorReportingService } from '../errorReportingService';
@@ -6,7 +6,7 @@ import { registerOfflineSyncPartners } from '../offlineSync/partners';
 import { ConvergencePass, type ConvergencePassOptions, type ConvergencePassRequest } from './convergencePass';
 import { FINDINGS, issueOf } from './findings';
 import { readActiveSession } from './localRecords';
-import { STALE_AFTER_MS } from './runLease';
+import { endSilentRun, STALE_AFTER_MS } from './runLease';
 import { type ConvergenceRunSeed, fingerprintOf, readRunSeed } from './runSeed';
 import { readLastScanResult, type StartupIntegrityScanResult, storeScanResult } from './scanResult';
 
@@ -23,7 +23,7 @@ export class StartupIntegrityScannerService {
   lastBackgroundScanAt = 0;
   /** The pass under way of each worker. */
   readonly activeConvergencePromises = new Map<string, Promise<StartupIntegrityScanResult>>();
-  private repetition: TimerHandle | null = null;
+  private readonly awaitedRuns = new Set<string>();
 
   runStartupScan({ force }: { force?: boolean } = {}): Promise<StartupIntegrityScanResult> {
     return this.runConvergencePass({ trigger: 'startup_scan', force, repairMode: 'standard' });
@@ -87,13 +87,17 @@ export class StartupIntegrityScannerService {
     return (await this.getLastScanResult()) ?? untouchedResult(startedAt, (await readActiveSession()) !== null);
   }
 
-  /** A run whose process was killed ends only when somebody replaces it, and native attendance waits for its end. */
-  private repeatAfterSilenceOf({ heartbeatAt }: Pick<AuthorityConvergenceRunRow, 'heartbeatAt'>): void {
-    const silentAt = heartbeatAt + STALE_AFTER_MS + 1;
+  /** A run whose process was killed does not end by itself, and native attendance waits for its end. */
+  private repeatAfterSilenceOf(run: AuthorityConvergenceRunRow): void {
+    if (this.awaitedRuns.has(run.runId)) return;
+    this.awaitedRuns.add(run.runId);
+    const silentAt = run.heartbeatAt + STALE_AFTER_MS + 1;
+    // The phone's clock may have been set back since.
     const delay = Math.min(Math.max(silentAt - clock.now(), 0), STALE_AFTER_MS + 1);
-    this.repetition ??= clock.setTimeout(() => {
-      this.repetition = null;
-      void this.runInBackground('convergence_run_silent');
+    clock.setTimeout(async () => {
+      this.awaitedRuns.delete(run.runId);
+      await endSilentRun(run).catch(() => undefined);
+      await this.runInBackground('convergence_run_silent');
     }, delay);
   }
 

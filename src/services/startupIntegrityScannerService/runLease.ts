@@ -42,3 +42,14 @@ export async function endRun(
   const end = { ...how, runId, leaseOwner, status, finishedAt: clock.now() };
   return (await findOfflineV2Store()?.finishAuthorityConvergenceRun(end)) === true;
 }
+
+/** Ends a run that nobody has renewed since it was seen, also when another worker is signed in by now. */
+export async function endSilentRun(seen: AuthorityConvergenceRunRow): Promise<void> {
+  const store = findOfflineV2Store();
+  const active = await store?.getActiveAuthorityConvergenceRun(seen.companyId, seen.workerId);
+  if (active?.runId !== seen.runId || active.heartbeatAt > seen.heartbeatAt) return;
+  const { runId, leaseOwner } = active;
+  const reason = 'stale_lease_expired';
+  const end = { runId, leaseOwner, status: 'abandoned', outcome: reason, errorCode: reason };
+  await store?.finishAuthorityConvergenceRun(end);
+}
