@@ -90,7 +90,7 @@ export class BackendHttpServer {
     const action = Object.hasOwn(actions, name) ? actions[name] : undefined;
     if (!action) return { status: 404, body: { error: 'no_such_action' } };
     try {
-      const { address } = this;
+      const address = `http://${headers.host}`;
       const result = store.transact((db) =>
         action({ db, now: now(), address, query: url.searchParams, headers, body }),
       );

@@ -3,18 +3,19 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { useMobileCopy } from '../i18n';
 import { FONTS } from '../theme/fonts';
 import { INK_SURFACES } from '../theme/ink';
+import { goBack } from './goBack';
 import { Icon } from './Icon';
 import { FontScaleText } from './text';
 
 interface ScreenHeaderProps {
   title: string;
-  onBack: () => void;
+  onBack?: () => void;
   /** At the right of the title. */
   children?: ReactNode;
 }
 
 /** The way back and the name of a page that lies on top of another. */
-export function ScreenHeader({ title, onBack, children }: ScreenHeaderProps) {
+export function ScreenHeader({ title, onBack = goBack, children }: ScreenHeaderProps) {
   const { copy } = useMobileCopy();
   return (
     <View style={styles.header}>

@@ -5,7 +5,7 @@ import type { Writer } from '../store';
 export interface HttpRequest {
   db: Writer;
   now: number;
-  /** The backend's own address, for links to itself. */
+  /** Where the caller found the backend, for links that he is to follow. */
   address: string;
   query: URLSearchParams;
   headers: IncomingHttpHeaders;

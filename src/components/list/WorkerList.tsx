@@ -1,18 +1,13 @@
-import { router } from 'expo-router';
 import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useMobileCopy } from '../../i18n';
 import { FONTS } from '../../theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
 import { AuroraRule } from '../Aurora';
+import { goBack } from '../goBack';
 import { Icon, type IconName } from '../Icon';
 import { InkGlow } from '../InkGlow';
 import { FontScaleText } from '../text';
-
-function goBack(): void {
-  if (router.canGoBack()) router.back();
-  else router.replace('/(tabs)');
-}
 
 interface WorkerListHeaderProps {
   title: string;

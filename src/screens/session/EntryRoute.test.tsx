@@ -1,4 +1,4 @@
-import { act, render, screen } from '@testing-library/react-native';
+import { act, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import '../../../simulator/testing/buildSettings';
 import { phone } from '../../../simulator/testing/phone';
@@ -39,11 +39,11 @@ const open = () =>
   );
 
 test('a choice that is slow to load holds nobody up, and counts when it comes', async () => {
-  const loadTrackingConsent = () => new Promise<void>(() => {});
+  const loadTrackingConsent = jest.fn(() => new Promise<void>(() => {}));
   useAuthStore.setState({ isAuthenticated: true, hasTrackingConsent: null, loadTrackingConsent });
   const stop = subscribeStartupHandoff((handoff) => steps.push(`announce ${handoff?.targetRoute}`));
   open();
-  await pass(50);
+  await waitFor(() => expect(loadTrackingConsent).toHaveBeenCalled());
   await pass(4900);
   expect(screen.getByText('Se verifică sesiunea și permisiunile...')).toBeTruthy();
   expect(steps).toEqual([]);
@@ -65,11 +65,9 @@ test('what the worker changed in the settings is read at the return', async () =
   useAuthStore.setState({ isAuthenticated: true, ...consent, loadTrackingConsent });
   phone.permissions.set('locationBackground', 'denied');
   open();
-  await pass(10);
-  expect(steps.at(-1)).toBe('open /permissions-setup');
+  await waitFor(() => expect(steps.at(-1)).toBe('open /permissions-setup'));
   phone.application.setState('background');
   phone.permissions.set('locationBackground', 'granted');
   act(() => phone.application.setState('active'));
-  await pass(10);
-  expect(steps.at(-1)).toBe('open /(tabs)');
+  await waitFor(() => expect(steps.at(-1)).toBe('open /(tabs)'));
 });

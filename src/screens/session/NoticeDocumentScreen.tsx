@@ -59,7 +59,7 @@ function NoticeDocumentContent() {
   }
   return (
     <View style={[layout.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy('Documentele mele')} onBack={() => router.back()} />
+      <ScreenHeader title={copy('Documentele mele')} />
       <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>{content}</ScrollView>
     </View>
   );

@@ -1,10 +1,10 @@
-import { router } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { CompanyName } from '../../components/CompanyName';
 import { ErrorBoundary } from '../../components/ErrorBoundary';
+import { goBack } from '../../components/goBack';
 import { Icon } from '../../components/Icon';
 import { ScreenHeader } from '../../components/ScreenHeader';
 import { FontScaleText } from '../../components/text';
@@ -35,14 +35,16 @@ function TermsScreenContent() {
     haptics.impact('light');
     setExpanded((places) => (places.includes(place) ? places.filter((other) => other !== place) : [...places, place]));
   };
-  const goBack = () => {
-    haptics.impact('light');
-    router.back();
-  };
 
   return (
     <View style={[layout.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy('Termeni')} onBack={goBack}>
+      <ScreenHeader
+        title={copy('Termeni')}
+        onBack={() => {
+          haptics.impact('light');
+          goBack();
+        }}
+      >
         <Icon name="document-text-outline" size={24} color={INK_SURFACES.textMuted} />
       </ScreenHeader>
       <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>

@@ -1,6 +1,7 @@
 import '../../../simulator/testing/buildSettings';
 import { PERMISSION_DESCRIPTIONS, type PermissionSnapshot } from '../../services/permissionState';
 import type { WorkerNoticeAnswer } from '../../services/workerNoticeClient';
+import type { TokenSignInResult } from '../../store/authStore';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
 import { confirmationLine } from './noticeTexts';
 import { describeMissingCritical } from './permissionGroups';
@@ -27,7 +28,7 @@ test.each([
   expect(signInFailureText(new Error(message))).toContain(shown);
 });
 
-test.each([
+test.each<[TokenSignInResult, () => Promise<boolean>, object]>([
   [{ success: false, errorCode: 'token_expired' }, async () => true, { success: true, recoveredExistingSession: true }],
   [{ success: false, errorCode: 'token_expired' }, async () => false, { success: false }],
   [{ success: false, errorCode: 'token_expired' }, () => Promise.reject(new Error('gone')), { success: false }],
