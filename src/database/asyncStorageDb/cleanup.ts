@@ -1,9 +1,9 @@
 import { trimmedOrNull } from '../../utils/plainData';
 import { isSyncProtectedTable } from '../../utils/syncConstants';
 import { dualWriteStorage } from '../dualWriteStorage';
+import { withStorage } from '../limitedStorage';
 import { voidCriticalDataBackup } from './criticalBackup';
 import type { OfflineDatabase } from './index';
-import { withStorage } from './limitedStorage';
 import { isWriteBlocked } from './readOnlyMode';
 import { activityFlag, locationFlag } from './samples/records';
 import { ensureTableRead, loadTable, saveTable } from './storedTables';

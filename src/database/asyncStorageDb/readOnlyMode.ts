@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import { MAX_LOCATION_SAMPLES } from '../../utils/syncConstants';
+import { withStorage } from '../limitedStorage';
 import type { OfflineDatabase } from './index';
-import { withStorage } from './limitedStorage';
 import { findOfflineDbPartner } from './partners';
 import { activeSampleStore } from './samples/storageMode';
 import { commitRows, ensureTableRead } from './storedTables';

@@ -1,7 +1,7 @@
 import { recordsOf } from '../../utils/plainData';
+import { StorageTimeoutError, withStorage } from '../limitedStorage';
 import { chooseCopy } from './chooseCopy';
 import type { OfflineDatabase } from './index';
-import { StorageTimeoutError, withStorage } from './limitedStorage';
 import { copiesById, mergeRows } from './mergeRows';
 import { harmonizeRetiredSamples } from './samples/retirement';
 import { raiseSyncQueueCounter } from './syncQueue';

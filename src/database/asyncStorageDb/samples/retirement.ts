@@ -1,10 +1,10 @@
 import { RETIRED_BY_AGE, retireRawEnvelope } from '../../../services/attendanceCore/rawRetention';
 import { attempt } from '../../../utils/attempt';
 import { isRecord } from '../../../utils/plainData';
+import type { LimitedStorage } from '../../limitedStorage';
 import { getRawRetentionClock, isRawEvidenceExpired, SAMPLE_RAW_NULLS } from '../../offlineV2/rawEvidenceRetention';
 import type { StoredCopies } from '../chooseCopy';
 import type { OfflineDatabase } from '../index';
-import type { LimitedStorage } from '../limitedStorage';
 import { companionsOf, SAMPLES_KEY } from '../tables';
 import type { LocationSample } from '../types';
 
