@@ -18,6 +18,14 @@ export const notificationTexts = {
   zi: 'day',
   zile: 'days',
 
+  'Pontajul așteaptă verificarea firmei': 'Your company has to check your attendance',
+  'Ai o tură din altă zi fără ieșire. Firma o închide, apoi intră și pontajul de azi. Până atunci rămâne salvat pe telefon.':
+    "A shift from another day was never ended. Your company closes it, and then today's attendance goes in too. Until then it stays saved on your phone.",
+  'Pontajul e salvat pe telefon. Firma îl verifică înainte să intre în pontaj.':
+    'Your attendance is saved on your phone. Your company checks it before it counts.',
+  'Pontajul e salvat pe telefon și așteaptă verificarea firmei.':
+    'Your attendance is saved on your phone and waits for your company to check it.',
+
   'Orvanta s-a oprit': 'Orvanta has stopped',
   'Orvanta are nevoie de tine': 'Orvanta needs you',
   'Orvanta nu mai rulează corect. Deschide aplicația ca să-l repornim.':

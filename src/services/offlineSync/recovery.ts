@@ -1,16 +1,12 @@
 import { clock } from '#platform/clock';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from './partners';
+import { recount } from './pendingCounts';
 import { messageOf, reportFailure } from './reporting';
 
 const PROCESSING_RECOVERY_COOLDOWN_MS = 60_000;
 const MAX_INTERRUPTED_ROWS = 100;
 const MAX_REQUEUED_DEAD_LETTERS = 25;
-
-async function recount(engine: OfflineSyncService): Promise<void> {
-  await engine.updatePendingCounts();
-  engine.notifyListeners();
-}
 
 /** Gives back the rows of the older queue that a process left half sent. Never rejects. */
 export async function recoverStuckProcessingItems(

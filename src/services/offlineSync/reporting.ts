@@ -1,5 +1,6 @@
 import { redactSecretsInString } from '../../config/redaction';
 import { errorText } from '../../utils/errorText';
+import type { PlainRecord } from '../../utils/plainData';
 import { extractSyncErrorMessage } from '../../utils/syncErrors';
 import { errorReportingService } from '../errorReportingService';
 import { type ReleaseRuntimeEvent, releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
@@ -19,6 +20,7 @@ export async function logRuntimeEvent(event: ReleaseRuntimeEvent): Promise<void>
   await releaseRuntimeEvidenceService.append(event).catch(() => undefined);
 }
 
-export function reportFailure(error: unknown, context: string): void {
-  errorReportingService.captureException(error instanceof Error ? error : new Error(messageOf(error)), { context });
+export function reportFailure(error: unknown, context: string, details: PlainRecord = {}): void {
+  const reported = error instanceof Error ? error : new Error(messageOf(error));
+  errorReportingService.captureException(reported, { context, ...details });
 }

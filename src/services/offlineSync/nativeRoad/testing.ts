@@ -51,9 +51,7 @@ export function withNativeAttendance() {
 
 /** An engine of its own, whose counts nobody reads. */
 export function createEngine(): OfflineSyncService {
-  const engine = new OfflineSyncService();
-  engine.updatePendingCounts = jest.fn(async () => undefined);
-  return engine;
+  return Object.assign(new OfflineSyncService(), { updatePendingCounts: jest.fn(async () => undefined) });
 }
 
 export function goTo(phone: PhoneWithCore, place: typeof FAR_AWAY, until: number): void {

@@ -35,7 +35,10 @@ export function followsUnsentVisit({ unsent }: Drain, row: OutboxRowV2): boolean
 }
 
 /** Once somebody else signs in, the remaining rows stay as they are until their own worker is back. */
-export function isOwnerSignedIn(engine: OfflineSyncService, { companyId, workerId }: Drain): boolean {
+export function isOwnerSignedIn(
+  engine: OfflineSyncService,
+  { companyId, workerId }: { companyId: string | null; workerId: string | null },
+): boolean {
   return engine.getAuthenticatedCompanyId() === companyId && engine.getAuthenticatedWorkerId() === workerId;
 }
 

@@ -59,10 +59,10 @@ export function withSyncEngine() {
 
 /** An engine of its own, whose neighbouring groups only note what they are told. */
 export function createEngine() {
-  const engine = new OfflineSyncService();
-  engine.updatePendingCounts = jest.fn(async () => undefined);
-  engine.notifyOfflineV2NeedsReview = jest.fn(async () => undefined);
-  engine.normalizeComplianceAlerts = jest.fn(() => []);
-  engine.replayOfflineV2DeadLetter = jest.fn(async () => 0);
-  return engine;
+  return Object.assign(new OfflineSyncService(), {
+    updatePendingCounts: jest.fn(async () => undefined),
+    notifyOfflineV2NeedsReview: jest.fn(async () => undefined),
+    normalizeComplianceAlerts: jest.fn(() => []),
+    replayOfflineV2DeadLetter: jest.fn(async () => 0),
+  });
 }

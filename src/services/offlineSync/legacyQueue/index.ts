@@ -1,0 +1,127 @@
+import { clock } from '#platform/clock';
+import type { SyncQueueItem } from '../../../database/asyncStorageDb';
+import { type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
+import { isStaleSyncItem, isSyncProtectedTable } from '../../../utils/syncConstants';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { offlineSyncPartner } from '../partners';
+import { recount } from '../pendingCounts';
+import { reportFailure } from '../reporting';
+import { attachOperationMetadata } from './rows';
+
+/** Deep enough to be told about; nothing is ever dropped for it. */
+const SYNC_QUEUE_MAX_SIZE = 1000;
+const MIN_ROWS_TO_COMPACT = 10;
+
+/** Attendance that is only held in memory would be lost with the process: better to say so at once. */
+export async function refuseWhileReadOnly(engine: OfflineSyncService, tableName: string): Promise<void> {
+  if (!isSyncProtectedTable(tableName) || !offlineSyncPartner('offlineDb').getReadOnlyMode()) return;
+  const message = `Stocarea locală este în mod protejat. Nu pot salva ${tableName} pentru sincronizare.`;
+  engine.status.lastError = message;
+  await recount(engine);
+  throw new Error(message);
+}
+
+/** Only attendance always names its worker; the rest would be sent as the work of whoever signs in next. */
+function withWorker(engine: OfflineSyncService, tableName: string, record: PlainRecord): PlainRecord {
+  const named = trimmedOrNull(record.worker_id) ?? trimmedOrNull(record.workerId);
+  const workerId = named === null && tableName !== 'time_entries' ? engine.getAuthenticatedWorkerId() : null;
+  return workerId === null ? record : { ...record, worker_id: workerId };
+}
+
+export async function queueChange(
+  engine: OfflineSyncService,
+  operation: string,
+  tableName: string,
+  recordId: string,
+  record: PlainRecord,
+): Promise<void> {
+  await refuseWhileReadOnly(engine, tableName);
+  const payload = attachOperationMetadata(operation, tableName, withWorker(engine, tableName, record));
+  await offlineSyncPartner('offlineDb').queueSyncOperation(operation, tableName, recordId, payload);
+  await engine.enforceQueueLimit();
+  await recount(engine);
+  if (!engine.status.isOnline || engine.status.isSyncing) return;
+  const { operation_id: operationId } = payload;
+  (async () => engine.sync())().catch((error) =>
+    reportFailure(error, 'queue_change_sync', { tableName, operation, operationId }),
+  );
+}
+
+export async function enforceQueueLimit(): Promise<void> {
+  const depth = (await offlineSyncPartner('offlineDb').getSyncQueueDebug()).length;
+  if (depth <= SYNC_QUEUE_MAX_SIZE) return;
+  console.warn(
+    `[OfflineSyncService] HIGH-018: Queue depth ${depth} exceeds warning threshold ${SYNC_QUEUE_MAX_SIZE}; preserving every unconfirmed row`,
+  );
+}
+
+function ownRows(engine: OfflineSyncService, items: readonly SyncQueueItem[]): SyncQueueItem[] {
+  return engine.partitionSyncQueueItemsByWorker(items, engine.getAuthenticatedWorkerId()).replayableItems;
+}
+
+/** Of several changes of one record only the newest is sent. Attendance and new records are left alone. */
+export async function compactSyncQueue(engine: OfflineSyncService): Promise<number> {
+  try {
+    const offlineDb = offlineSyncPartner('offlineDb');
+    const own = ownRows(engine, await offlineDb.getPendingSyncItems());
+    if (own.length < MIN_ROWS_TO_COMPACT) return 0;
+    const newestFirst = own
+      .filter(({ operation, table_name }) => operation !== 'create' && table_name !== 'time_entries')
+      .sort((one, other) => other.created_at - one.created_at || other.id - one.id);
+    const seen = new Set<string>();
+    const superseded = newestFirst.filter(
+      ({ table_name, record_id }) => seen.size === seen.add(`${table_name}:${record_id}`).size,
+    );
+    await offlineDb.removeSyncQueueItems(new Set(superseded.map(({ id }) => id)));
+    if (superseded.length > 0) {
+      console.log(`[OfflineSync] Queue compaction: removed ${superseded.length} duplicate entries`);
+    }
+    return superseded.length;
+  } catch (error) {
+    console.error('[OfflineSync] Queue compaction failed:', error);
+    return 0;
+  }
+}
+
+/** At the start: rows that an earlier version sent and left standing. */
+export async function cleanupStaleQueueItems(): Promise<void> {
+  try {
+    const offlineDb = offlineSyncPartner('offlineDb');
+    const now = clock.now();
+    const stale = (await offlineDb.getSyncQueueDebug()).filter(({ table_name, status, created_at }) =>
+      isStaleSyncItem(table_name, status, now - created_at),
+    );
+    await offlineDb.removeSyncQueueItems(new Set(stale.map(({ id }) => id)));
+  } catch {
+    // Nothing is removed unless every row could be judged.
+  }
+}
+
+export function debugGetQueue(): Promise<SyncQueueItem[]> {
+  return offlineSyncPartner('offlineDb').getSyncQueueDebug();
+}
+
+/** What others left on this phone is not the signed-in worker's to discard. */
+async function discardOwnRows(
+  engine: OfflineSyncService,
+  operation: string,
+  isMeant: (item: SyncQueueItem) => boolean,
+): Promise<number> {
+  const offlineDb = offlineSyncPartner('offlineDb');
+  if (offlineDb.getReadOnlyMode()) {
+    console.warn(`[OfflineSyncService] ${operation} refused while storage is read-only`);
+    return 0;
+  }
+  const discarded = ownRows(engine, await offlineDb.getSyncQueueDebug()).filter(isMeant);
+  await offlineDb.removeSyncQueueItems(new Set(discarded.map(({ id }) => id)));
+  await recount(engine);
+  return discarded.length;
+}
+
+export async function clearSyncQueue(engine: OfflineSyncService): Promise<void> {
+  await discardOwnRows(engine, 'clearSyncQueue', () => true);
+}
+
+export async function clearFailed(engine: OfflineSyncService): Promise<{ count: number; items: never[] }> {
+  return { count: await discardOwnRows(engine, 'clearFailed', ({ status }) => status === 'failed'), items: [] };
+}

@@ -1,0 +1,164 @@
+import { isOfflineV2Enabled } from '../../../config/featureFlags';
+import { redactSecretsInString } from '../../../config/redaction';
+import type { SyncQueueItem } from '../../../database/asyncStorageDb';
+import { attempt } from '../../../utils/attempt';
+import { isRecord } from '../../../utils/plainData';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { CheckOutRetryError, isSessionError, MutationTimeoutError } from '../errors';
+import { isOwnerSignedIn } from '../outboxDrain/drain';
+import { offlineSyncPartner } from '../partners';
+import { messageOf } from '../reporting';
+import type { SyncPhase } from '../status';
+import { attachOperationMetadata, getSyncQueueItemCompanyId, getSyncQueueItemWorkerId, isCriticalRow } from './rows';
+import { currentOwner, notifySessionErrorOf, type QueueOwner } from './serverCall';
+import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from './storedLists';
+
+export interface LegacyPushResult {
+  pushed: number;
+  errors: string[];
+}
+
+interface Batch {
+  engine: OfflineSyncService;
+  owner: QueueOwner;
+  items: SyncQueueItem[];
+  result: LegacyPushResult;
+}
+
+/** What is sent first; the tables that stand nowhere come last. */
+const SYNC_PRIORITY_TIERS: readonly (readonly string[])[] = [
+  ['time_entries', 'session_heartbeat'],
+  ['activity_samples', 'daily_logs'],
+];
+const BATCH_LIMITS: Record<SyncPhase, number> = { backlog: 50, transition: 20, steady: 10 };
+const NEXT_PHASE: Partial<Record<SyncPhase, SyncPhase>> = { backlog: 'transition', transition: 'steady' };
+
+/** Sends what the signed-in worker has in the queue of earlier versions, as much as the phase allows. Never rejects. */
+export async function pushChanges(engine: OfflineSyncService): Promise<LegacyPushResult> {
+  const result: LegacyPushResult = { pushed: 0, errors: [] };
+  try {
+    await engine.rebuildMissingLegacyTimeEntryQueueItems();
+    const rows = await offlineSyncPartner('offlineDb').getPendingSyncItems();
+    const owner = currentOwner(engine);
+    await flagUnprovableRows(rows, result);
+    const { replayableItems } = engine.partitionSyncQueueItemsByWorker(rows, owner.workerId, owner.companyId);
+    const items = replayableItems
+      .sort((one, other) => priorityOf(one) - priorityOf(other) || one.id - other.id)
+      .slice(0, BATCH_LIMITS[engine.syncPhase]);
+    await sendBatch({ engine, owner, items, result });
+  } catch {
+    result.errors.push('Failed to get pending items');
+  }
+  const nextPhase = NEXT_PHASE[engine.syncPhase];
+  if (nextPhase && result.pushed > 0 && result.errors.length === 0) void engine.setSyncPhase(nextPhase);
+  return result;
+}
+
+function priorityOf({ table_name }: SyncQueueItem): number {
+  const tier = SYNC_PRIORITY_TIERS.findIndex((tables) => tables.includes(table_name));
+  return tier === -1 ? SYNC_PRIORITY_TIERS.length : tier;
+}
+
+/** Rows of which nobody can say whose they are. They fail until they are given up. */
+async function flagUnprovableRows(rows: readonly SyncQueueItem[], { errors }: LegacyPushResult): Promise<void> {
+  for (const item of rows) {
+    const problem = findScopeProblem(item);
+    if (!problem) continue;
+    errors.push(problem);
+    await offlineSyncPartner('offlineDb')
+      .markSyncItemFailed(item.id, problem)
+      .catch(() => undefined);
+  }
+}
+
+function findScopeProblem(item: SyncQueueItem): string | null {
+  const name = `${item.table_name}:${item.record_id}`;
+  if (!isRecord(attempt(() => JSON.parse(item.data)))) return `Corrupted sync item data for ${name}`;
+  const isProvable =
+    getSyncQueueItemCompanyId(item) !== null &&
+    (item.table_name !== 'time_entries' || getSyncQueueItemWorkerId(item) !== null);
+  return isProvable ? null : `Tenant scope unprovable for sync item ${name}`;
+}
+
+async function sendBatch(batch: Batch): Promise<void> {
+  const { engine, owner, items } = batch;
+  for (const [index, item] of items.entries()) {
+    if (!isOwnerSignedIn(engine, owner)) return;
+    try {
+      await sendRow(batch, item);
+    } catch (error) {
+      if (!(await settleFailure(batch, index, error))) return;
+    }
+  }
+}
+
+/** An entry that is just being recorded must not be sent half-written. */
+async function sendRow({ engine, owner, result }: Batch, item: SyncQueueItem): Promise<void> {
+  const { id, table_name: tableName } = item;
+  const isAttendance = tableName === 'time_entries';
+  if (isAttendance && !(await engine.acquireTimeEntryMutex())) {
+    console.warn(`[OfflineSyncService] Mutex timeout during sync push for ${tableName} — skipping item`);
+    result.errors.push(`Mutex timeout for ${tableName}, will retry next cycle`);
+    return;
+  }
+  try {
+    const offlineDb = offlineSyncPartner('offlineDb');
+    await offlineDb.markSyncItemProcessing(id);
+    const isSent = await engine.pushSingleItem(item, owner);
+    if (!isSent && isCriticalRow(item)) {
+      await engine.moveSyncQueueItemsToDeadLetter([item], 'unsupported_queue_item');
+      return;
+    }
+    await offlineDb.markSyncItemComplete(id);
+    if (isSent) result.pushed += 1;
+  } finally {
+    if (isAttendance) engine.releaseTimeEntryMutex();
+  }
+}
+
+/** False when the rows after this one must wait, too. */
+async function settleFailure({ engine, owner, items, result }: Batch, index: number, error: unknown): Promise<boolean> {
+  const offlineDb = offlineSyncPartner('offlineDb');
+  const { id, table_name, record_id } = items[index]!;
+  const isOwnerHere = isOwnerSignedIn(engine, owner);
+  // The row stays as one that is being sent, and is given back to the queue some minutes later.
+  if (!isOwnerHere || error instanceof CheckOutRetryError || error instanceof MutationTimeoutError) {
+    await offlineDb.recoverProcessingItems();
+    return isOwnerHere;
+  }
+  if (isSessionError(error)) {
+    await offlineDb.recoverProcessingItems();
+    const unsent = items.slice(index);
+    await engine.moveToExpiredTokenQueue(unsent, { removeFromMainQueue: true });
+    await engine.captureAuthTransition('session_error_batch_sync', {
+      movedToExpiredQueue: unsent.length,
+      pendingBatchSize: items.length,
+    });
+    notifySessionErrorOf(engine, owner);
+    return false;
+  }
+  const message = redactSecretsInString(messageOf(error));
+  await offlineDb.markSyncItemFailed(id, message);
+  result.errors.push(`Failed to sync ${table_name}/${record_id}: ${message}`);
+  return true;
+}
+
+/** Without the attendance ledger the entries themselves are the record: one whose row was lost is queued again. */
+export async function rebuildMissingLegacyTimeEntryQueueItems(): Promise<void> {
+  const offlineDb = offlineSyncPartner('offlineDb');
+  if (isOfflineV2Enabled() || offlineDb.getReadOnlyMode()) return;
+  try {
+    const givenUp = (await loadSyncQueueDeadLetterItems()).map(({ item }) => item);
+    const rows = [...(await offlineDb.getSyncQueueDebug()), ...givenUp, ...(await readExpiredTokenQueue())];
+    const known = new Set(rows.filter(({ table_name }) => table_name === 'time_entries').map((row) => row.record_id));
+    for (const entry of await offlineDb.getUnsyncedTimeEntries()) {
+      const isWaitingForCheckOut = entry.convex_id && !entry.check_out;
+      if (known.has(entry.id) || isWaitingForCheckOut) continue;
+      const operation = entry.convex_id ? 'update' : 'create';
+      const payload = attachOperationMetadata(operation, 'time_entries', { ...entry });
+      await offlineDb.queueSyncOperation(operation, 'time_entries', entry.id, payload);
+    }
+  } catch {
+    // The next pass looks again.
+  }
+}

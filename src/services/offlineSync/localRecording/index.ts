@@ -1,0 +1,101 @@
+import { clock } from '#platform/clock';
+import { isOfflineV2Enabled } from '../../../config/featureFlags';
+import type { OfflineV2Store } from '../../../database/offlineV2';
+import { CHECK_IN_OUT_COOLDOWN_MS } from '../../../utils/syncConstants';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import * as ledger from './ledgerEntries';
+import * as legacy from './legacyEntries';
+import { generateIdempotencyKey, type RecoveredVisit } from './visit';
+
+const BUSY = 'Operațiune în curs, încearcă din nou în câteva secunde';
+const CHECK_OUT_BUSY = 'Nu s-a putut actualiza — reîncearcă în câteva secunde';
+
+export interface RecoveredEntry extends Omit<RecoveredVisit, 'source' | 'idempotencyKey'> {
+  source?: string | null;
+}
+
+/** Keeps a double tap from counting twice. A clock that was set back must not keep the worker waiting. */
+function requireRest(lastAt: number | undefined, now: number, action: 'check-in' | 'check-out'): void {
+  const rested = lastAt === undefined ? CHECK_IN_OUT_COOLDOWN_MS : now - lastAt;
+  if (rested < 0 || rested >= CHECK_IN_OUT_COOLDOWN_MS) return;
+  const seconds = Math.ceil((CHECK_IN_OUT_COOLDOWN_MS - rested) / 1000);
+  throw new Error(`Așteaptă ${seconds} secunde înainte de a face ${action} din nou`);
+}
+
+/** Null on a phone that works without the ledger. */
+function openLedger({ offlineV2Store }: OfflineSyncService): OfflineV2Store | null {
+  if (!offlineV2Store && isOfflineV2Enabled()) {
+    throw new Error('OfflineV2 este activ dar indisponibil local. Reporniți aplicația și încercați din nou.');
+  }
+  return offlineV2Store;
+}
+
+async function inCheckInTurn<T>(engine: OfflineSyncService, operation: string, record: () => Promise<T>): Promise<T> {
+  if (!(await engine.acquireTimeEntryMutex())) {
+    console.warn(`[OfflineSyncService] Mutex timeout during ${operation}`);
+    throw new Error(BUSY);
+  }
+  try {
+    return await record();
+  } finally {
+    engine.releaseTimeEntryMutex();
+  }
+}
+
+/** Checks a worker in on this phone. Answers the id of the new entry. */
+export async function createLocalTimeEntry(
+  engine: OfflineSyncService,
+  workerId: string,
+  projectId: string,
+  location?: string | null,
+  notes?: string | null,
+  source = 'app',
+): Promise<string> {
+  const checkIn = clock.now();
+  const actor = `${source || 'app'}:${workerId.trim() || workerId}`;
+  const lastCheckIns = engine.lastCheckInTimeByActor;
+  requireRest(lastCheckIns.get(actor), checkIn, 'check-in');
+  return inCheckInTurn(engine, 'check-in', async () => {
+    // Two taps may both have waited for the lock.
+    requireRest(lastCheckIns.get(actor), checkIn, 'check-in');
+    lastCheckIns.set(actor, checkIn);
+    const visit = { workerId, projectId, checkIn, location, notes, source };
+    const store = openLedger(engine);
+    const keyed = { ...visit, idempotencyKey: generateIdempotencyKey(workerId) };
+    return store ? (await ledger.checkIn(engine, store, keyed)).entryId : legacy.checkIn(engine, keyed);
+  });
+}
+
+/** Writes a whole visit that a crash had cut off. Answers the id of its entry. */
+export function createRecoveredEntry(engine: OfflineSyncService, input: RecoveredEntry): Promise<string> {
+  return inCheckInTurn(engine, 'createRecoveredEntry', async () => {
+    const store = openLedger(engine);
+    if (input.checkOut < input.checkIn) throw new Error('offline_v2_checkout_invalid_timestamp');
+    const source = input.source ?? 'recovery';
+    const visit = { ...input, source, idempotencyKey: generateIdempotencyKey(input.workerId) };
+    return store ? ledger.recordVisit(engine, store, visit) : legacy.recordVisit(engine, visit);
+  });
+}
+
+/** Checks out of an entry of this phone. One that is closed already stays as it is. */
+export async function updateLocalTimeEntry(
+  engine: OfflineSyncService,
+  entryId: string,
+  checkOut: number,
+  location?: string | null,
+  notes?: string | null,
+): Promise<void> {
+  const now = clock.now();
+  const entry = entryId.trim() || entryId;
+  const lastCheckOuts = engine.lastCheckOutTimeByEntry;
+  requireRest(lastCheckOuts.get(entry), now, 'check-out');
+  lastCheckOuts.set(entry, now);
+  if (!(await engine.acquireUpdateMutex())) throw new Error(CHECK_OUT_BUSY);
+  try {
+    const store = openLedger(engine);
+    const leaving = { entryId, checkOut, location, notes };
+    await (store ? ledger.checkOut(engine, store, leaving) : legacy.checkOut(engine, leaving));
+  } finally {
+    engine.releaseUpdateMutex();
+  }
+}
