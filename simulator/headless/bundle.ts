@@ -28,7 +28,6 @@ async function bundle(id: string, source: string): Promise<string> {
     platform: 'node',
     target: 'node20',
     format: 'cjs',
-    sourcemap: 'inline',
     external: UNBUNDLED,
     logLevel: 'silent',
   });

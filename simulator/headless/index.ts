@@ -32,7 +32,7 @@ export async function startHeadless({ folder, address, application = './src/star
     `,
   );
   const log = openSync(join(folder, 'application.log'), 'a');
-  return spawn(process.execPath, ['--enable-source-maps', program], {
+  return spawn(process.execPath, [program], {
     env: { ...process.env, ORVANTA_PHONE_DIR: folder, ORVANTA_PHONE_URL: address ?? '' },
     stdio: ['ignore', log, log],
   });

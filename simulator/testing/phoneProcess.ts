@@ -87,7 +87,6 @@ export class PhoneProcess<Answer> {
   constructor(program: string, folder: string, order: { operation: string; args: unknown[]; stopAt: string | null }) {
     this.process = fork(program, {
       env: { ...process.env, ORVANTA_PHONE_DIR: folder, ORVANTA_PHONE_URL: '' },
-      execArgv: ['--enable-source-maps'],
       serialization: 'advanced',
       stdio: ['ignore', 'inherit', 'pipe', 'ipc'],
     });
