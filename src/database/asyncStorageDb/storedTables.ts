@@ -54,33 +54,41 @@ export async function loadFromStorage<T>(db: OfflineDatabase, key: string, fallb
   }
 }
 
-/** Has to run in the key's turn. */
-async function readTable(db: OfflineDatabase, name: TableName, limitMs: number): Promise<void> {
+/** Has to run in the key's turn. `known` are the rows that storage has held since memory last agreed with it. */
+async function readTable(
+  db: OfflineDatabase,
+  name: TableName,
+  limitMs: number,
+  known?: ReadonlyMap<TableRow['id'], TableRow>,
+): Promise<void> {
   const rows = rowsOf(db, name);
-  const isFirstRead = db.unreadTables.has(name);
-  const known = isFirstRead ? (db.backupRows.get(name) ?? new Map()) : copiesById(rows);
   const nothing: TableRow[] = [];
   const value = await readValue(db, TABLES[name].key, nothing, limitMs);
-  if (value !== nothing || !isFirstRead) replaceRows(rows, mergeRows(rows, recordsOf(value) as TableRow[], known));
+  if (value !== nothing || known) {
+    const before = known ?? db.backupRows.get(name) ?? new Map();
+    replaceRows(rows, mergeRows(rows, recordsOf(value) as TableRow[], before));
+  }
   db.unreadTables.delete(name);
   db.backupRows.delete(name);
   if (name === 'sync_queue') raiseSyncQueueCounter(db);
 }
 
-/** Brings memory in line with storage. Fails when the store is silent; a table that cannot be read stays unread. */
+/** Before anything is written over a table, memory has to hold what is stored. Has to run in the key's turn. */
+async function readUnreadTable(db: OfflineDatabase, name?: TableName, limitMs = WRITE_LIMIT_MS): Promise<void> {
+  if (name && db.unreadTables.has(name)) await readTable(db, name, limitMs);
+}
+
+/** Brings memory in line with storage. Fails when the store is silent; a table that cannot be read stays as it is. */
 export async function loadTable(db: OfflineDatabase, name: TableName, limitMs: number): Promise<void> {
   const { key } = TABLES[name];
+  // Taken now: what changes from here on is written behind this turn, and storage does not have it yet.
+  const known = db.unreadTables.has(name) ? undefined : copiesById(rowsOf(db, name));
   try {
-    await db.writeQueues(key, () => readTable(db, name, limitMs));
+    await db.writeQueues(key, () => (known ? readTable(db, name, limitMs, known) : readUnreadTable(db, name, limitMs)));
   } catch (error) {
     if (error instanceof StorageTimeoutError) throw error;
     console.error(`[OfflineDB] Error loading ${key}:`, error);
   }
-}
-
-/** Before anything is written over a table, memory has to hold what is stored. Has to run in the key's turn. */
-async function readUnreadTable(db: OfflineDatabase, name: TableName | undefined): Promise<void> {
-  if (name && db.unreadTables.has(name)) await readTable(db, name, WRITE_LIMIT_MS);
 }
 
 export function ensureTableRead(db: OfflineDatabase, name: TableName): Promise<void> {
@@ -108,9 +116,9 @@ export function commitRows<Row extends TableRow>(
   name: TableName,
   prepare: (rows: Row[]) => { known: Row | undefined; row: Row }[],
 ): Promise<void> {
+  const rows = rowsOf(db, name) as Row[];
   return db.writeQueues(TABLES[name].key, async () => {
     await readUnreadTable(db, name);
-    const rows = rowsOf(db, name) as Row[];
     const changes = prepare(rows);
     const putAll = (table: Row[]) => changes.reduce((next, { known, row }) => putRow(next, known, row), table);
     await db._doSaveToStorage(TABLES[name].key, putAll([...rows]));

@@ -13,7 +13,10 @@ export async function whileTimePasses<T>(work: Promise<T>): Promise<T> {
     isSettled = true;
   };
   work.then(settle, settle);
-  while (!isSettled) await phone.time.advance(1000);
+  while (!isSettled) {
+    await new Promise((resume) => setTimeout(resume, 2));
+    if (!isSettled) await phone.time.advance(1000);
+  }
   return work;
 }
 
