@@ -52,3 +52,13 @@ test.each([
 ])('takes %s for no pointer', (text) => {
   expect(parseStoredActiveSession(text)).toEqual({ session: null, pointerKind: null });
 });
+
+test('without the ledger, a pointer outlives the loss of its place in the key-value store', async () => {
+  process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'off';
+  await activeSessionPointer.write(SESSION);
+  await keyValue.removeItem(ACTIVE_SESSION_STORAGE_KEY);
+  expect(await activeSessionPointer.read()).toEqual({ session: SESSION, pointerKind: 'legacy' });
+  await activeSessionPointer.remove();
+  expect(await activeSessionPointer.read()).toEqual({ session: null, pointerKind: null });
+  delete process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED;
+});
