@@ -240,6 +240,41 @@ test.each(Object.entries(CASES))('%s: the same session before and after a restar
   expect(await resolve()).toMatchObject({ canonicalSession: canonical, conflicts });
 });
 
+test('a ledger that could not be listed is not written into', async () => {
+  await openInLedger({ projectId: SITE_B.id, projectName: SITE_B.name, checkInTime: CAME - HOUR });
+  await arrive();
+  jest.spyOn(offlineV2Store, 'listOpenCanonicalSessions').mockRejectedValueOnce(new Error('busy'));
+  const resolution = await sessionAuthorityResolver.resolve(RELOAD);
+  expect(resolution).toMatchObject({ source: 'none', staleNativeProjection: false });
+  expect(await visitsInLedger()).toHaveLength(1);
+});
+
+test('a pointer that was written meanwhile stays', async () => {
+  await activeSessionPointer.write({ ...SESSION, offlineV2EntryId: 'gone' });
+  const link = offlineV2Store.resolveEntryLinkage;
+  jest.spyOn(offlineV2Store, 'resolveEntryLinkage').mockImplementation(async (query) => {
+    await activeSessionPointer.write({ ...SESSION, checkInTime: CAME + HOUR });
+    return await link(query);
+  });
+  await sessionAuthorityResolver.resolve(RELOAD);
+  expect((await activeSessionPointer.read()).session).toMatchObject({ checkInTime: CAME + HOUR });
+});
+
+test('a native check-in is one visit when a reload comes in the middle of its pass', async () => {
+  await arrive();
+  const readOpenEntry = offlineV2Store.getOpenEntryForWorker;
+  let reload: Promise<unknown> | undefined;
+  jest.spyOn(offlineV2Store, 'getOpenEntryForWorker').mockImplementationOnce(async (...owner) => {
+    const none = await readOpenEntry(...owner);
+    reload = sessionAuthorityResolver.resolve(RELOAD);
+    await Promise.race([reload, new Promise((resume) => setTimeout(resume, 200))]);
+    return none;
+  });
+  await offlineSyncService.pushAttendanceCoreOutbox();
+  expect(await reload).toMatchObject({ canonicalSession: { checkInTime: CAME } });
+  expect(await visitsInLedger()).toMatchObject([{ checkIn: CAME, checkOut: null, operations: 'checkin_create' }]);
+});
+
 test('several open visits are reported, and the newest is the one', async () => {
   await openInLedger();
   const [newest] = await offlineV2Store.listOpenCanonicalSessions(WORKER.companyId, workerId);

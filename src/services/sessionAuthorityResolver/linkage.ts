@@ -5,6 +5,8 @@ import { trimmedOrNull } from '../../utils/plainData';
 import { toRomaniaDateKey } from '../../utils/romaniaDay';
 import type { ActiveSession } from '../attendanceCore/activeSessionPointer';
 import { findOfflineV2Store } from '../offlineSync/partners';
+import { withBoundedTimeout } from '../offlineSync/timing';
+import { offlineSyncService } from '../offlineSyncService';
 import { getAuthScopeForWorker, type OwnerScope } from './ledger';
 import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
 import { contextOf, RUNTIME_CONTEXT_FIELDS } from './sessions';
@@ -22,6 +24,8 @@ export interface MirrorValidationResult {
 }
 
 export type AdoptionOrigin = 'native_projection' | 'async_storage';
+
+const LONGEST_ADOPTION_MS = 5000;
 
 const UNKNOWN: MirrorValidationResult = {
   validatedSession: null,
@@ -72,30 +76,40 @@ export async function adoptSessionIntoOfflineV2(
 ): Promise<ActiveSession | null> {
   const store = isOfflineV2Enabled() ? findOfflineV2Store() : null;
   if (!session || !store) return session;
-  const { companyId, sessionGeneration } = getAuthScopeForWorker(session.workerId);
-  if (!companyId) return null;
-  try {
-    const { status, entry } = await findOpenVisit(store, companyId, session);
-    if (status !== 'missing') {
-      const isOpen = status === 'exact' || status === 'single_compatible';
-      return isOpen && entry ? linkedTo(session, entry) : null;
-    }
-    const { workerId, projectId, projectName, checkInTime } = session;
-    const { entryId, sessionId } = await store.adoptAuthoritativeLocalSession({
-      workerId,
-      projectId,
-      projectName,
-      companyId,
-      checkInTs: checkInTime,
-      dateKey: session.date || toRomaniaDateKey(checkInTime),
-      ...buildOfflineV2RecoveryIdentity(session, origin),
-      sessionGeneration,
-      payload: buildOfflineV2RecoveryPayload(session, origin, { companyId, sessionGeneration }),
-    });
-    return { ...session, localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
-  } catch {
-    return session;
+  const scope = getAuthScopeForWorker(session.workerId);
+  if (!scope.companyId) return null;
+  const owner = { ...scope, companyId: scope.companyId };
+  // The native core's own check-in of this visit may be on its way: one of the two would end as interrupted.
+  const adoption = offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
+    adopt(store, owner, session, origin),
+  );
+  return await withBoundedTimeout(adoption, LONGEST_ADOPTION_MS, 'session_adoption').catch(() => session);
+}
+
+async function adopt(
+  store: OfflineV2Store,
+  { companyId, sessionGeneration }: OwnerScope & { companyId: string },
+  session: ActiveSession,
+  origin: AdoptionOrigin,
+): Promise<ActiveSession | null> {
+  const { status, entry } = await findOpenVisit(store, companyId, session);
+  if (status !== 'missing') {
+    const isOpen = status === 'exact' || status === 'single_compatible';
+    return isOpen && entry ? linkedTo(session, entry) : null;
   }
+  const { workerId, projectId, projectName, checkInTime } = session;
+  const { entryId, sessionId } = await store.adoptAuthoritativeLocalSession({
+    workerId,
+    projectId,
+    projectName,
+    companyId,
+    checkInTs: checkInTime,
+    dateKey: session.date || toRomaniaDateKey(checkInTime),
+    ...buildOfflineV2RecoveryIdentity(session, origin),
+    sessionGeneration,
+    payload: buildOfflineV2RecoveryPayload(session, origin, { companyId, sessionGeneration }),
+  });
+  return { ...session, localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
 }
 
 function findOpenVisit(

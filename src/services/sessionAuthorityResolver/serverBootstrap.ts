@@ -3,6 +3,7 @@ import { errorText } from '../../utils/errorText';
 import { trimmedOrNull } from '../../utils/plainData';
 import type { ActiveSession } from '../attendanceCore/activeSessionPointer';
 import { findOfflineV2Store } from '../offlineSync/partners';
+import { offlineSyncService } from '../offlineSyncService';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
 import { CHECKIN_TOLERANCE_MS, shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
 import { mapServerEntryToActiveSession, type ServerOpenEntry } from './sessions';
@@ -41,17 +42,19 @@ export async function bootstrapCanonicalFromServer(
   const { workerId, projectId, projectName, checkInTime, date } = session;
   const operationId = `server_bootstrap_${serverEntryId}`;
   try {
-    const { entryId, sessionId } = await store.mirrorServerCheckIn({
-      companyId,
-      workerId,
-      projectId,
-      projectName,
-      serverEntryId,
-      checkInTs: checkInTime,
-      dateKey: date,
-      operationId,
-      idempotencyKey: operationId,
-    });
+    const { entryId, sessionId } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
+      store.mirrorServerCheckIn({
+        companyId,
+        workerId,
+        projectId,
+        projectName,
+        serverEntryId,
+        checkInTs: checkInTime,
+        dateKey: date,
+        operationId,
+        idempotencyKey: operationId,
+      }),
+    );
     return { ...session, localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
   } catch (error) {
     // The phone knows the end of this visit, and the server will.
