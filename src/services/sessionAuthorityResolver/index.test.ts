@@ -89,6 +89,15 @@ async function restart(): Promise<void> {
 
 const serverEntry = (changes: object = {}) => ({ _id: 'server-1', ...SESSION, checkIn: CAME, ...changes });
 
+/** The phone's clock was wrong, and the server has set the check-in right. */
+const CORRECTED = serverEntry({ checkIn: CAME - 8 * MINUTE });
+
+async function agreeWithServer(): Promise<void> {
+  await agree();
+  const [open] = await offlineV2Store.listOpenCanonicalSessions(WORKER.companyId, workerId);
+  await offlineV2Store.setServerEntryId(open!.entryId, 'server-1');
+}
+
 interface Case {
   prepare(): Promise<unknown>;
   options?: SessionAuthorityOptions;
@@ -105,12 +114,7 @@ const CASES: Record<string, Case> = {
   },
   'all agree': { prepare: agree, expected: { source: 'offline_v2', conflicts: [] }, isPointerKept: true },
   'all agree, the server too': {
-    async prepare() {
-      await agree();
-      const [open] = await offlineV2Store.listOpenCanonicalSessions(WORKER.companyId, workerId);
-      await offlineV2Store.setServerEntryId(open!.entryId, 'server-1');
-    },
-    // The phone's clock was wrong, and the server has set the check-in right.
+    prepare: agreeWithServer,
     options: { serverEntry: serverEntry({ checkIn: CAME - 8 * MINUTE }) },
     expected: { source: 'offline_v2', conflicts: [], bootstrapDecision: 'skipped_existing_local' },
     isPointerKept: true,
@@ -208,10 +212,10 @@ const CASES: Record<string, Case> = {
   },
   'a ledger that cannot be read, while all agree': {
     async prepare() {
-      await agree();
+      await agreeWithServer();
       lockLedger();
     },
-    options: { bootstrapFromServer: true, serverEntry: serverEntry() },
+    options: { bootstrapFromServer: true, serverEntry: CORRECTED },
     expected: { source: 'offline_v2', conflicts: [], staleNativeProjection: false },
     isPointerKept: true,
   },

@@ -142,7 +142,7 @@ export async function resolve(options: SessionAuthorityOptions = {}): Promise<Se
     (nativeProjectionSession !== null && !sessionsMatch(nativeProjectionSession, canonicalSession));
   const staleNativeProjection = native.isForeign || (!isUnread && isContradicted);
 
-  const disagreement = findServerDisagreement(options.serverEntry, server.canonical);
+  const disagreement = isUnread ? null : findServerDisagreement(options.serverEntry, server.canonical);
   if (disagreement) conflicts.add('external_server_conflict');
   if (staleNativeProjection) conflicts.add('stale_native_projection');
 
