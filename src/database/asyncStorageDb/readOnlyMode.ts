@@ -9,6 +9,7 @@ import { TABLE_NAMES, type TableName, type TableRow } from './tables';
 import type { LocationSample, OfflineTimeEntry, SyncQueueItem } from './types';
 
 const RETRY_MS = 30_000;
+const SAMPLE_PREFIX = 'location_sample_';
 const HEALTH_KEY = '@storage_health_check';
 const HEALTH_LIMIT_MS = 10_000;
 
@@ -85,7 +86,8 @@ export async function flushMemoryBuffer(db: OfflineDatabase): Promise<void> {
     if (db.readOnlyMode) await readMissedTables(db);
     await flushRows<OfflineTimeEntry>(db, 'time_entry_', 'time_entries');
     await flushRows<SyncQueueItem>(db, 'sync_queue_', 'sync_queue');
-    if (db.readOnlyMode) {
+    // A row that came meanwhile would later take the place of what is written without it.
+    if (db.readOnlyMode && [...db.memoryBuffer.keys()].every((key) => key.startsWith(SAMPLE_PREFIX))) {
       console.log('[OfflineDB] Storage works again, read-only mode ends');
       leaveReadOnlyMode(db);
     }
@@ -129,11 +131,11 @@ async function flushRows<Row extends TableRow & BufferedRecord>(
 }
 
 async function flushSamples(db: OfflineDatabase): Promise<void> {
-  const buffered = bufferedRows<LocationSample>(db, 'location_sample_');
+  const buffered = bufferedRows<LocationSample>(db, SAMPLE_PREFIX);
   if (buffered.length === 0) return;
   const store = activeSampleStore(db);
   if (!store && db.isSampleShadowPersistenceEnabled()) {
-    return flushRows<LocationSample>(db, 'location_sample_', 'location_samples');
+    return flushRows<LocationSample>(db, SAMPLE_PREFIX, 'location_samples');
   }
   if (!store) {
     db.setSampleStorageMode('memory_fallback', 'location_samples_buffer_waiting_for_sqlite');
@@ -150,5 +152,5 @@ async function flushSamples(db: OfflineDatabase): Promise<void> {
       console.warn(`[OfflineDB] Sample ${sample.id} goes on waiting in memory:`, error);
     }
   }
-  if (bufferedRows(db, 'location_sample_').length === 0) db.setSampleStorageMode('sqlite_only');
+  if (bufferedRows(db, SAMPLE_PREFIX).length === 0) db.setSampleStorageMode('sqlite_only');
 }

@@ -133,6 +133,22 @@ describe('while only memory takes records', () => {
     expect(recordsOf(next)).toEqual(['twice']);
   });
 
+  test('a visit recorded while the others are being stored is not overtaken by its own check-out', async () => {
+    await db.insertTimeEntry(entry('first'));
+    const save = db._doSaveToStorage;
+    jest.spyOn(db, '_doSaveToStorage').mockImplementationOnce(async (...args) => {
+      await save(...args);
+      await db.insertTimeEntry(entry('meanwhile'));
+    });
+    await db.flushMemoryBuffer();
+    await db.insertTimeEntry(entry('meanwhile', { check_out: 5 }));
+    await db.flushMemoryBuffer();
+    expect((await startDatabase()).timeEntriesCache).toMatchObject([
+      { id: 'first' },
+      { id: 'meanwhile', check_out: 5 },
+    ]);
+  });
+
   test('a record that comes long after the start is still stored', async () => {
     await phone.time.advance(RETRY_MS);
     expect(db.memoryBufferRetryInterval).toBeNull();

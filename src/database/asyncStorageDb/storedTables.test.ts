@@ -66,6 +66,18 @@ test('writes of one table land in the order in which they were asked for', async
   expect(await readAll()).toEqual({ [KEY]: ROWS });
 });
 
+test.each([
+  [{ a: 1 }, { a: 1 }],
+  [[1], { empty: true }],
+  [null, { empty: true }],
+])('a stored record %j is read as %j', async (stored, found) => {
+  await keyValue.setItem('record', JSON.stringify(stored));
+  const db = await startDatabase();
+  expect(await db.loadFromStorage('record', { empty: true })).toEqual(found);
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'read', effect: 'fail' }]);
+  expect(await db.loadFromStorage('record', { empty: true })).toEqual({ empty: true });
+});
+
 test('a reload keeps what changed while it was reading', async () => {
   const db = await startDatabase();
   await db.queueSyncOperation('create', 'time_entries', 'first', {});
