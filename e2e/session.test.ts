@@ -67,8 +67,8 @@ test('a link that does not work says what to do, and leads on', async () => {
   await button('Încearcă din nou').click();
   await part('tracking-consent-screen').waitFor();
 
-  await phone.openLink(link);
-  await phone.page.waitForURL(/magic-link/);
+  // Delivered twice, it is not refused as used.
+  await Promise.all([phone.page.waitForURL(/token=/), phone.openLink(link)]);
   await phone.page.waitForURL(/tracking-consent/);
 });
 
