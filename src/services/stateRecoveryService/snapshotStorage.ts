@@ -15,17 +15,29 @@ function use<T>(task: (storage: LimitedStorage) => Promise<T>): Promise<T> {
   return inTurn(() => withStorage(LIMIT_MS, task));
 }
 
-/** At every step one of the keys holds a whole snapshot. Never fails: what was written so far is enough for a start. */
-export async function saveSnapshot(session: ActiveWorkSession): Promise<void> {
-  await use(async (storage) => {
-    const text = JSON.stringify(session);
-    await storage.setItem(TEMP_KEY, text);
-    const previous = await storage.getItem(KEY);
-    if (previous) await storage.setItem(BACKUP_KEY, previous);
-    await storage.setItem(KEY, text);
-    await storage.multiRemove([TEMP_KEY]);
-    await storage.multiRemove([BACKUP_KEY]);
-  }).catch(() => undefined);
+let waiting: { session: ActiveWorkSession; save: Promise<void> } | null = null;
+
+/** Never fails: what was written so far is enough for a start. A save that has not begun yet takes this one along. */
+export function saveSnapshot(session: ActiveWorkSession): Promise<void> {
+  if (waiting?.session !== session) {
+    const save = use((storage) => {
+      waiting = null;
+      return writeSnapshot(storage, session);
+    });
+    waiting = { session, save: save.catch(() => undefined) };
+  }
+  return waiting.save;
+}
+
+/** At every step one of the keys holds a whole snapshot. */
+async function writeSnapshot(storage: LimitedStorage, session: ActiveWorkSession): Promise<void> {
+  const text = JSON.stringify(session);
+  await storage.setItem(TEMP_KEY, text);
+  const previous = await storage.getItem(KEY);
+  if (previous) await storage.setItem(BACKUP_KEY, previous);
+  await storage.setItem(KEY, text);
+  await storage.multiRemove([TEMP_KEY]);
+  await storage.multiRemove([BACKUP_KEY]);
 }
 
 /** The first whole snapshot of this worker. What is none goes; what cannot be read now may be sound, and stays. */
@@ -35,18 +47,21 @@ export async function loadSnapshot(currentWorker: string | null): Promise<Active
       const text = await storage.getItem(key).catch(() => null);
       if (!text) continue;
       const session = readSnapshot(text, currentWorker);
-      if (session && key === KEY) return session;
-      if (session)
-        await storage.setItem(KEY, text).then(
-          () => storage.multiRemove([key]),
-          () => undefined,
-        );
-      else await storage.multiRemove([key]).catch(() => undefined);
-      if (session) return session;
+      if (!session) {
+        await storage.multiRemove([key]).catch(() => undefined);
+        continue;
+      }
+      if (key !== KEY) await moveToMain(storage, key, text).catch(() => undefined);
+      return session;
     }
     return null;
   };
   return use(load).catch(() => null);
+}
+
+async function moveToMain(storage: LimitedStorage, companion: string, text: string): Promise<void> {
+  await storage.setItem(KEY, text);
+  await storage.multiRemove([companion]);
 }
 
 function readSnapshot(text: string, currentWorker: string | null): ActiveWorkSession | null {
