@@ -1,14 +1,30 @@
 import type { TimerHandle } from '#platform/clock';
 import type { ComplianceAlert, OfflineV2Store } from '../database/offlineV2';
+import { onSessionOwnerChange } from '../store/authStore';
 import { createChain } from '../utils/async';
-import type { PlainRecord } from '../utils/plainData';
+import { isMobileNativeAttendanceAuthorityActive } from './attendanceCore/authoritySubmit';
+import * as autoSync from './offlineSync/autoSync';
 import * as checkpoint from './offlineSync/checkpoint';
+import * as complianceAlerts from './offlineSync/complianceAlerts';
+import { inferSyncTelemetryErrorCode } from './offlineSync/errors';
 import { FifoLock } from './offlineSync/fifoLock';
+import * as forcedSync from './offlineSync/forcedSync';
+import * as legacyQueue from './offlineSync/legacyQueue';
+import * as deadLetters from './offlineSync/legacyQueue/deadLetters';
+import * as expiredTokenQueue from './offlineSync/legacyQueue/expiredTokenQueue';
+import * as itemPush from './offlineSync/legacyQueue/itemPush';
+import * as ownership from './offlineSync/legacyQueue/ownership';
+import * as legacyPush from './offlineSync/legacyQueue/push';
+import * as legacyRows from './offlineSync/legacyQueue/rows';
+import * as localRecording from './offlineSync/localRecording';
+import * as openSession from './offlineSync/localRecording/openSession';
+import * as mediaGate from './offlineSync/mediaGate';
 import * as nativeRoad from './offlineSync/nativeRoad';
 import { ackNativeAttendanceOutboxResult } from './offlineSync/nativeRoad/acknowledgement';
 import { materializeNativeAttendanceOutboxRow } from './offlineSync/nativeRoad/rowCommit';
 import { deriveStartupConvergenceWorkerId, getBlockingStartupConvergenceRun } from './offlineSync/nativeRoad/scope';
-import { mapNetworkClass } from './offlineSync/network';
+import * as network from './offlineSync/network';
+import * as occasions from './offlineSync/occasions';
 import * as outboxDrain from './offlineSync/outboxDrain';
 import { pushPreparedOfflineV2ReceiptBatch } from './offlineSync/outboxDrain/batchPush';
 import { prepareOfflineV2ReceiptItem } from './offlineSync/outboxDrain/preparation';
@@ -18,12 +34,23 @@ import {
 } from './offlineSync/outboxDrain/receiptSend';
 import { pushOfflineV2Item, pushOfflineV2ItemViaReceipt } from './offlineSync/outboxDrain/singlePush';
 import { findOfflineV2Store } from './offlineSync/partners';
+import { sync } from './offlineSync/pass';
+import { updatePendingCounts } from './offlineSync/pendingCounts';
+import { pullData } from './offlineSync/pull';
+import * as bootstrap from './offlineSync/pull/bootstrap';
+import { pullOfficialAttendanceChanges } from './offlineSync/pull/officialAttendance';
+import { pullAttendanceReviewResolutions } from './offlineSync/pull/reviewResolutions';
 import * as recovery from './offlineSync/recovery';
 import { orderOfflineV2OutboxForReplay } from './offlineSync/replayOrder';
+import * as reviewItems from './offlineSync/reviewItems';
+import * as activeSessionMirror from './offlineSync/reviewItems/activeSessionMirror';
+import { getNativeFailedTerminalReviewItem } from './offlineSync/reviewItems/nativeFailure';
+import { notifyOfflineV2NeedsReview } from './offlineSync/reviewNotice';
 import * as session from './offlineSync/session';
 import * as sidecars from './offlineSync/sidecars';
 import * as startup from './offlineSync/startup';
 import * as status from './offlineSync/status';
+import { setSyncPhase } from './offlineSync/storedState';
 import * as syncLock from './offlineSync/syncLock';
 import type { SyncResult } from './offlineSync/syncResult';
 import * as telemetry from './offlineSync/telemetry';
@@ -35,6 +62,7 @@ export type {
   NativeMaterializationRowResult,
 } from './offlineSync/nativeRoad';
 export { type OfflineSyncPartners, registerOfflineSyncPartners } from './offlineSync/partners';
+export type { SyncOptions } from './offlineSync/pass';
 export {
   isUsableConvexTimeEntryId,
   normalizeLocationString,
@@ -95,6 +123,8 @@ export class OfflineSyncService {
   readonly offlineV2AttendancePushFailedWorkerIds = new Set<string>();
   readonly lastCheckInTimeByActor = new Map<string, number>();
   readonly lastCheckOutTimeByEntry = new Map<string, number>();
+  /** A recount that ends after a later one tells nothing new. */
+  readonly recounts = { started: 0, shown: 0 };
   onSessionErrorCallback: (() => void) | null = null;
   pendingSessionErrorNotification = false;
   onComplianceAlertsCallback: ((alerts: ComplianceAlert[]) => void) | null = null;
@@ -117,6 +147,7 @@ export class OfflineSyncService {
   readonly getStatus = this.bind(status.buildStatusSnapshot);
   readonly subscribe = this.bind(status.subscribe);
   readonly notifyListeners = this.bind(status.notifyListeners);
+  readonly refreshPendingStatus = this.bind(status.refreshPendingStatus);
   readonly isSyncLockStale = this.bind(syncLock.isSyncLockStale);
   readonly resetStaleSyncLock = this.bind(syncLock.resetStaleSyncLock);
   readonly takeSyncLock = this.bind(syncLock.takeSyncLock);
@@ -136,8 +167,8 @@ export class OfflineSyncService {
   readonly initialize = this.bind(startup.initialize);
   readonly destroy = this.bind(startup.destroy);
   readonly waitForStartupRecoveryBeforeReconnect = this.bind(startup.waitForStartupRecoveryBeforeReconnect);
-  readonly setSyncPhase = this.bind(startup.setSyncPhase);
-  readonly mapNetworkClass = mapNetworkClass;
+  readonly setSyncPhase = this.bind(setSyncPhase);
+  readonly mapNetworkClass = network.mapNetworkClass;
   readonly runStartupSidecar = sidecars.runStartupSidecar;
   readonly runBackupSidecar = sidecars.runBackupSidecar;
   readonly runSyncSidecar = this.bind(sidecars.runSyncSidecar);
@@ -177,30 +208,111 @@ export class OfflineSyncService {
   readonly ackNativeAttendanceOutboxResult = ackNativeAttendanceOutboxResult;
 
   // The queue of earlier versions, its dead letters and the expired-token queue: offlineSync/legacyQueue
-  cleanupStaleQueueItems!: () => Promise<void>;
-  clearDuplicateCheckInFailures!: () => Promise<void>;
+  readonly queueChange = this.bind(legacyQueue.queueChange);
+  readonly enforceQueueLimit = legacyQueue.enforceQueueLimit;
+  readonly compactSyncQueue = this.bind(legacyQueue.compactSyncQueue);
+  readonly cleanupStaleQueueItems = legacyQueue.cleanupStaleQueueItems;
+  readonly debugGetQueue = legacyQueue.debugGetQueue;
+  readonly clearSyncQueue = this.bind(legacyQueue.clearSyncQueue);
+  readonly clearFailed = this.bind(legacyQueue.clearFailed);
+  readonly getOperationTypeForQueueItem = legacyRows.getOperationTypeForQueueItem;
+  readonly attachOperationMetadata = legacyRows.attachOperationMetadata;
+  readonly getSyncQueueItemWorkerId = legacyRows.getSyncQueueItemWorkerId;
+  readonly getSyncQueueItemCompanyId = legacyRows.getSyncQueueItemCompanyId;
+  readonly getSyncQueueItemSessionGeneration = legacyRows.getSyncQueueItemSessionGeneration;
+  readonly getSyncQueueItemSignature = legacyRows.getSyncQueueItemSignature;
+  readonly getOldestSyncQueueCreatedAt = legacyRows.getOldestSyncQueueCreatedAt;
+  readonly partitionSyncQueueItemsByWorker = this.bind(ownership.partitionSyncQueueItemsByWorker);
+  readonly getExpiredTokenQueueWorkerStats = this.bind(ownership.getExpiredTokenQueueWorkerStats);
+  readonly getPreservedWorkerBreakdown = this.bind(ownership.getPreservedWorkerBreakdown);
+  readonly refreshActivitySamplesPendingCount = this.bind(ownership.refreshActivitySamplesPendingCount);
+  readonly isSyncQueuePermanentFailure = deadLetters.isSyncQueuePermanentFailure;
+  readonly moveSyncQueueItemsToDeadLetter = deadLetters.moveSyncQueueItemsToDeadLetter;
+  readonly routeFailedSyncItemsToDeadLetter = this.bind(deadLetters.routeFailedSyncItemsToDeadLetter);
+  readonly clearDuplicateCheckInFailures = this.bind(deadLetters.clearDuplicateCheckInFailures);
+  readonly getDeadLetterItems = deadLetters.getDeadLetterItems;
+  readonly replayDeadLetterItem = this.bind(deadLetters.replayDeadLetterItem);
+  readonly replayDeadLetterItems = this.bind(deadLetters.replayDeadLetterItems);
+  readonly moveToExpiredTokenQueue = this.bind(expiredTokenQueue.moveToExpiredTokenQueue);
+  readonly processExpiredTokenQueue = this.bind(expiredTokenQueue.processExpiredTokenQueue);
+  readonly clearExpiredTokenQueue = this.bind(expiredTokenQueue.clearExpiredTokenQueue);
+  readonly clearExpiredTokenQueueForWorker = this.bind(expiredTokenQueue.clearExpiredTokenQueueForWorker);
+  readonly getExpiredTokenQueueStats = expiredTokenQueue.getExpiredTokenQueueStats;
+  readonly getExpiredTokenQueueCount = async () => (await this.getExpiredTokenQueueStats()).total;
+  readonly pushChanges = this.bind(legacyPush.pushChanges);
+  readonly rebuildMissingLegacyTimeEntryQueueItems = legacyPush.rebuildMissingLegacyTimeEntryQueueItems;
+  readonly pushSingleItem = this.bind(itemPush.pushSingleItem);
+  readonly emitSyncItemTelemetry = this.bind(itemPush.emitSyncItemTelemetry);
+  readonly inferSyncTelemetryErrorCode = inferSyncTelemetryErrorCode;
+  readonly isAttendanceCoreNativeAuthorityActive = isMobileNativeAttendanceAuthorityActive;
 
   // Check-ins and check-outs recorded here: offlineSync/localRecording
+  readonly createLocalTimeEntry = this.bind(localRecording.createLocalTimeEntry);
+  readonly createRecoveredEntry = this.bind(localRecording.createRecoveredEntry);
+  readonly updateLocalTimeEntry = this.bind(localRecording.updateLocalTimeEntry);
+  readonly acquireTimeEntryMutex = () => this.timeEntryMutex.acquire();
+  readonly releaseTimeEntryMutex = () => this.timeEntryMutex.release();
+  readonly acquireUpdateMutex = () => this.updateMutex.acquire();
+  readonly releaseUpdateMutex = () => this.updateMutex.release();
+  readonly isWorkerCheckedIn = this.bind(openSession.isWorkerCheckedIn);
+  readonly hasActiveSessionFromStoredPointer = openSession.hasActiveSessionFromStoredPointer;
+  readonly tryServerCheckOut = this.bind(openSession.tryServerCheckOut);
+  readonly sendSessionHeartbeat = this.bind(openSession.sendSessionHeartbeat);
+  readonly setCompanyId = openSession.setCompanyId;
 
   // Counts, notices and work that needs people: offlineSync/pendingCounts, complianceAlerts, reviewItems, forcedSync
-  updatePendingCounts!: () => Promise<void>;
-  notifyOfflineV2NeedsReview!: (input: {
-    recordId: string;
-    outboxId: string;
-    operationId: string;
-    reasonCode: string;
-    reasonMessage?: string | null;
-  }) => Promise<void>;
-  normalizeComplianceAlerts!: (value: unknown) => ComplianceAlert[];
-  emitComplianceAlertsForUi!: (alerts: ComplianceAlert[]) => void;
-  persistPolicyViolations!: (input: PlainRecord & { alerts: ComplianceAlert[] }) => Promise<number>;
-  replayOfflineV2DeadLetter!: (limit?: number, options?: { ownerLoginOnly?: boolean }) => Promise<number>;
+  readonly updatePendingCounts = this.bind(updatePendingCounts);
+  readonly normalizeComplianceAlerts = complianceAlerts.normalizeComplianceAlerts;
+  readonly setOnComplianceAlerts = this.bind(complianceAlerts.setOnComplianceAlerts);
+  readonly emitComplianceAlertsForUi = this.bind(complianceAlerts.emitComplianceAlertsForUi);
+  readonly persistPolicyViolations = this.bind(complianceAlerts.persistPolicyViolations);
+  readonly notifyOfflineV2NeedsReview = notifyOfflineV2NeedsReview;
+  readonly getAttendanceReviewItems = this.bind(reviewItems.getAttendanceReviewItems);
+  readonly getAttendanceReviewCount = this.bind(reviewItems.getAttendanceReviewCount);
+  readonly retryAttendanceReviewItems = this.bind(reviewItems.retryAttendanceReviewItems);
+  readonly isReviewItemRequeueSafe = reviewItems.isReviewItemRequeueSafe;
+  readonly replayOfflineV2DeadLetter = this.bind(reviewItems.replayOfflineV2DeadLetter);
+  readonly getFailedItems = this.bind(reviewItems.getFailedItems);
+  readonly debugFailedItems = this.bind(reviewItems.debugFailedItems);
+  readonly getActiveSessionMirrorConsistency = this.bind(activeSessionMirror.getActiveSessionMirrorConsistency);
+  readonly getActiveSessionMirrorReviewItem = this.bind(activeSessionMirror.getActiveSessionMirrorReviewItem);
+  readonly getNativeFailedTerminalReviewItem = getNativeFailedTerminalReviewItem;
+  readonly forceSync = this.bind(forcedSync.forceSync);
+  readonly forceSyncOnce = this.bind(forcedSync.forceSyncOnce);
+  readonly retryFailed = this.bind(forcedSync.retryFailed);
+  readonly getCriticalUnsyncedSummary = this.bind(forcedSync.getCriticalUnsyncedSummary);
 
-  // One pass, what starts it, and the backend's view: offlineSync/pass, triggers, pull
-  sync!: (options?: { forceReplay?: boolean }) => Promise<SyncResult>;
-  syncWithReconnectRetry!: (maxAttempts?: number) => Promise<void>;
-  applyAdaptiveHeartbeatPolicy!: (reason: string) => Promise<void>;
+  // One pass, what starts it, and the backend's view: offlineSync/pass, autoSync, occasions, mediaGate, network, pull
+  readonly sync = this.bind(sync);
+  readonly startAutoSync = this.bind(autoSync.startAutoSync);
+  readonly stopAutoSync = this.bind(autoSync.stopAutoSync);
+  readonly shouldRunAutoSyncTick = this.bind(autoSync.shouldRunAutoSyncTick);
+  readonly hasPendingAutoSyncWork = this.bind(autoSync.hasPendingAutoSyncWork);
+  readonly resolveDefaultAutoSyncIntervalMs = autoSync.resolveDefaultAutoSyncIntervalMs;
+  readonly resolveAdaptiveAutoSyncIntervalMs = this.bind(autoSync.resolveAdaptiveAutoSyncIntervalMs);
+  readonly resolveAutoSyncHerdIdentity = this.bind(autoSync.resolveAutoSyncHerdIdentity);
+  readonly syncWithReconnectRetry = this.bind(occasions.syncWithReconnectRetry);
+  readonly syncAfterSignIn = this.bind(occasions.syncAfterSignIn);
+  readonly prepareForMediaUpload = this.bind(mediaGate.prepareForMediaUpload);
+  readonly hasAttendanceWorkBeforeMedia = this.bind(mediaGate.hasAttendanceWorkBeforeMedia);
+  readonly refreshNetworkStatus = this.bind(network.refreshNetworkStatus);
+  readonly applyAdaptiveHeartbeatPolicy = this.bind(network.applyAdaptiveHeartbeatPolicy);
+  readonly pullData = this.bind(pullData);
+  readonly pullOfficialAttendanceChanges = this.bind(pullOfficialAttendanceChanges);
+  readonly pullAttendanceReviewResolutions = this.bind(pullAttendanceReviewResolutions);
+  readonly getMobileBootstrapPullCacheKey = bootstrap.getMobileBootstrapPullCacheKey;
+  readonly getKnownMobileBootstrapPullRevisions = bootstrap.getKnownMobileBootstrapPullRevisions;
+  readonly clearMobileBootstrapPullCache = bootstrap.clearMobileBootstrapPullCache;
+  readonly resolveMobileBootstrapPullResponse = bootstrap.resolveMobileBootstrapPullResponse;
 }
 
 export const offlineSyncService = new OfflineSyncService();
+
+// The next worker is not shown what the rules had to say about the last one.
+onSessionOwnerChange(() => {
+  offlineSyncService.pendingComplianceAlerts = [];
+});
+
+export const sendDirectHeartbeat = (): Promise<void> => offlineSyncService.sendSessionHeartbeat();
+
 export default offlineSyncService;

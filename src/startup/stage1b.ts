@@ -8,6 +8,7 @@ export interface Stage1bOptions {
   startupLogger?: Pick<StartupLogger, 'logStartupStage' | 'logStartupError'>;
   initSentry?: () => void;
   platform?: { os: DevicePort['os']; registerTask: BackgroundTasksPort['register'] };
+  connectServices?: () => void;
   attendanceCoreSyncTaskName?: string;
   runAttendanceCoreSyncHeadlessTask?: BackgroundTask;
   importRouterEntry?: () => void;
@@ -25,6 +26,10 @@ function loadPlatform(): NonNullable<Stage1bOptions['platform']> {
 
 function loadBackgroundSyncTask() {
   return require('../services/attendanceCore/backgroundSyncTask') as typeof import('../services/attendanceCore/backgroundSyncTask');
+}
+
+function connectAllServices(): void {
+  (require('./connectServices') as typeof import('./connectServices')).connectServices();
 }
 
 function loadRouterEntry(): void {
@@ -45,6 +50,9 @@ export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
     initSentry();
     logger.logStartupStage('sentry_init_done');
     logger.logStartupStage('stage1b_global_url_snapshot_after_sentry', describeUrlGlobals());
+
+    stage1bStep = 'connect_services';
+    (options.connectServices ?? connectAllServices)();
 
     stage1bStep = 'load_platform';
     const platform = options.platform ?? loadPlatform();

@@ -27,6 +27,7 @@ function start(options: Stage1bOptions) {
           runStage1bAppBootstrap: (given) =>
             runStage1bAppBootstrap({
               initSentry() {},
+              connectServices() {},
               platform: platformOf('android'),
               attendanceCoreSyncTaskName: 'AttendanceCoreSyncTask',
               runAttendanceCoreSyncHeadlessTask: async () => 'done',

@@ -64,9 +64,8 @@ function registerPartners(app: Application, counted = { summary: summary(), brea
   });
   const partners = {
     attendanceRecoveryService: { clearForLogout: note('recovery') },
+    notificationFeed: { clearAll: note('feed'), refresh: () => undefined },
     workerNotifications: {
-      clearAll: note('feed'),
-      refresh: () => undefined,
       dismissWorkerFeedNotifications: () => undefined,
       resetBadgeCount: () => undefined,
       scheduleTokenExpiryWarning: () => undefined,
@@ -79,6 +78,7 @@ function registerPartners(app: Application, counted = { summary: summary(), brea
       getExpiredTokenQueueCount: async () => 0,
       processExpiredTokenQueue: async () => 0,
       forceSync: async () => undefined,
+      syncAfterSignIn: async () => undefined,
       getPreservedWorkerBreakdown: async () => counted.breakdown,
       async getCriticalUnsyncedSummary(workerId?: string) {
         calls.push(`count of ${app.session().user?.companyId} ${workerId}`);

@@ -345,8 +345,6 @@ describe('an expiry', () => {
     const app = await withSessionOf(ION);
     app.partners.register({
       workerNotifications: {
-        clearAll: () => undefined,
-        refresh: () => undefined,
         dismissWorkerFeedNotifications: () => undefined,
         resetBadgeCount: () => undefined,
         scheduleTokenExpiryWarning: (left) => warnings.push(left),

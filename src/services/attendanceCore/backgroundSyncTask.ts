@@ -56,8 +56,6 @@ export async function runAttendanceCoreSyncHeadlessTask(input?: { workId?: unkno
 
 /** Loaded only now: the task is registered before anything else of the application is there. */
 async function startSyncEngine(): Promise<SyncEngine> {
-  // Puts the older tables and the scan of the start at the engine's disposal.
-  require('../startupIntegrityScannerService');
   const { offlineSyncService } = require('../offlineSyncService') as typeof import('../offlineSyncService');
   const engine: SyncEngine = offlineSyncService;
   await engine.initialize();

@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import { crashReporting } from '#platform/crashReporting';
 import { keyValue } from '#platform/keyValue';
-import { registerSessionPartners, useAuthStore } from '../../store/authStore';
+import { useAuthStore } from '../../store/authStore';
 import { attempt } from '../../utils/attempt';
 import { isRecord } from '../../utils/plainData';
 import { safeJsonParse } from './safeJsonParse';
@@ -157,4 +157,3 @@ async function reportFailure(work: () => Promise<void>): Promise<void> {
 }
 
 export const mobileConfigService = new MobileConfigService();
-registerSessionPartners({ mobileConfigService });

@@ -11,6 +11,10 @@ export class FifoLock {
   private isHeld = false;
   private waiters: Waiter[] = [];
 
+  get isLocked(): boolean {
+    return this.isHeld;
+  }
+
   /** True when the lock is held, and then the caller has to release it. */
   async acquire(): Promise<boolean> {
     if (!this.isHeld) {

@@ -1,7 +1,13 @@
-import type { NetworkState } from '#platform/network';
+import { type NetworkState, network } from '#platform/network';
+import type { OfflineSyncService } from '../offlineSyncService';
+import { resolveAdaptiveHeartbeatPolicy } from '../reliability';
 import type { NetworkClass } from './status';
+import { withBoundedTimeout } from './timing';
 
 type Reachability = Pick<NetworkState, 'isConnected' | 'isInternetReachable'>;
+
+/** Some phones never answer. */
+const READ_LIMIT_MS = 5000;
 
 /** A phone that does not know whether the internet answers counts as online as long as it is connected. */
 export function isOnline(state: Reachability | null | undefined): boolean {
@@ -11,4 +17,46 @@ export function isOnline(state: Reachability | null | undefined): boolean {
 export function mapNetworkClass(state: NetworkState | null | undefined): NetworkClass {
   if (!state || !isOnline(state)) return 'offline';
   return state.type === 'wifi' || state.type === 'cellular' ? state.type : 'unknown';
+}
+
+/** Rejects with the label and "_timeout" when the phone does not answer in time. */
+export function readNetworkState(label = 'network_state'): Promise<NetworkState> {
+  return withBoundedTimeout(network.fetch(), READ_LIMIT_MS, label);
+}
+
+export function applyNetworkState(engine: OfflineSyncService, state: NetworkState): void {
+  engine.status.isOnline = isOnline(state);
+  engine.lastNetworkClass = mapNetworkClass(state);
+}
+
+/** For a process that was just woken, where no change of the network has been reported yet. */
+export async function refreshNetworkStatus(engine: OfflineSyncService): Promise<boolean> {
+  try {
+    applyNetworkState(engine, await readNetworkState());
+    engine.notifyListeners();
+  } catch {
+    // What was last known still counts.
+  }
+  return engine.status.isOnline;
+}
+
+/** Publishes how often this phone should report itself; the engine schedules nothing by it. */
+export async function applyAdaptiveHeartbeatPolicy(engine: OfflineSyncService, _reason: string): Promise<void> {
+  const { isOnline, batteryLevel, isLowBatteryMode, criticalPendingCount } = engine.status;
+  const { lastNetworkClass: networkClass } = engine;
+  const policy = resolveAdaptiveHeartbeatPolicy({
+    isOnline,
+    networkClass,
+    batteryLevel,
+    isLowBatteryMode,
+    criticalPendingCount,
+  });
+  Object.assign(engine.status, {
+    heartbeatIntervalSeconds: policy.intervalSeconds,
+    heartbeatCadenceClass: policy.cadenceClass,
+    heartbeatNetworkClass: policy.networkClass,
+    heartbeatReasonCode: policy.reasonCode,
+    heartbeatReason: policy.reason,
+  } satisfies Partial<OfflineSyncService['status']>);
+  engine.notifyListeners();
 }

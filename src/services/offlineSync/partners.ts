@@ -1,20 +1,26 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { isOfflineV2Enabled } from '../../config/featureFlags';
+import type { OfflineDatabase } from '../../database/asyncStorageDb';
 import type { OfflineV2Store } from '../../database/offlineV2';
 import { attempt } from '../../utils/attempt';
+import type { OfficialAttendanceMirror } from './pull/officialAttendance';
+import type { AttendanceReviewRecovery } from './pull/reviewResolutions';
 
-/** The services that the engine leans on and that lean on it. Each registers itself when it is created. */
+/** The services that the engine leans on, handed over at the start of the application. */
 export interface OfflineSyncPartners {
   /** The key-value tables of earlier versions, with their own queue of changes. */
-  offlineDb: {
-    initialize(): Promise<unknown>;
-    recoverProcessingItems(): Promise<number>;
-    forceResetProcessingItems(): Promise<number>;
-    reconcileSampleStores?(reason: string): Promise<unknown>;
-    getOpenTimeEntries(): Promise<{ worker_id?: string | null }[]>;
-  };
-  attendanceRecoveryService: { start(): unknown; stop(): unknown };
+  offlineDb: OfflineDatabase;
   startupIntegrityScannerService: { runStartupScan(): Promise<unknown> };
+  sessionAuthorityResolver: { clearStaleNativeProjection(reason: string): Promise<unknown> };
+  mobileConfigService: { getConfigValue(name: 'syncIntervalMs'): unknown };
+  pontajModeService: {
+    applyServerPayload(answer: unknown): Promise<boolean>;
+    refreshConfig(): Promise<void>;
+    retryIosTimeCalibrationAfterSync(): Promise<void>;
+  };
+  attendanceRecoveryService: { start(): unknown; stop(): unknown; kick(): unknown };
+  officialAttendanceMirror: OfficialAttendanceMirror;
+  attendanceReviewRecovery: AttendanceReviewRecovery;
 }
 
 const partners: Partial<OfflineSyncPartners> = {};

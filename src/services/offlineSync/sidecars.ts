@@ -6,7 +6,7 @@ import type { OfflineSyncService } from '../offlineSyncService';
 import { safeMessageOf } from './reporting';
 import { withBoundedTimeout } from './timing';
 
-export const STARTUP_SIDECAR_TIMEOUT_MS = 5000;
+const STARTUP_SIDECAR_TIMEOUT_MS = 5000;
 const BACKUP_SIDECAR_TIMEOUT_MS = 5000;
 const SYNC_SIDECAR_TIMEOUT_MS = 10_000;
 

@@ -1,21 +1,16 @@
 import { clock } from '#platform/clock';
-import { keyValue } from '#platform/keyValue';
-import { type NetworkState, network } from '#platform/network';
+import { network } from '#platform/network';
 import { createChain } from '../../utils/async';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../attendanceCore';
 import { clearBootstrapCache } from '../mobileSessionBootstrapCache';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { isOnline, mapNetworkClass } from './network';
+import { applyNetworkState, readNetworkState } from './network';
 import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
 import { logRuntimeEvent, messageOf, reportFailure } from './reporting';
-import { STARTUP_SIDECAR_TIMEOUT_MS } from './sidecars';
-import { createEmptyCapacityBudget, type SyncPhase } from './status';
+import { createEmptyCapacityBudget } from './status';
+import { restoreStoredState } from './storedState';
 import { clearSyncLock } from './syncLock';
-import { retryWithBackoff, withBoundedTimeout } from './timing';
-
-const LAST_SYNC_KEY = '@sync_last_timestamp';
-const PHASE_KEY = '@sync_phase';
-const PHASES: readonly string[] = ['backlog', 'transition', 'steady'] satisfies SyncPhase[];
+import { withBoundedTimeout } from './timing';
 
 const SAMPLE_RECONCILE_INTERVAL_MS = 15 * 60_000;
 const RECONNECT_STARTUP_RECOVERY_TIMEOUT_MS = 15_000;
@@ -80,19 +75,6 @@ async function reconcileSampleStores(reason: string): Promise<void> {
   await findOfflineSyncPartner('offlineDb')?.reconcileSampleStores?.(reason);
 }
 
-async function restoreStoredState(engine: OfflineSyncService): Promise<void> {
-  const lastSync = await retryWithBackoff(() => keyValue.getItem(LAST_SYNC_KEY), 3, 500);
-  const lastSyncAt = Number.parseInt(lastSync ?? '', 10);
-  if (Number.isFinite(lastSyncAt)) engine.status.lastSyncAt = lastSyncAt;
-  const phase = await keyValue.getItem(PHASE_KEY).catch(() => null);
-  if (phase && PHASES.includes(phase)) engine.syncPhase = phase as SyncPhase;
-}
-
-export async function setSyncPhase(engine: OfflineSyncService, phase: SyncPhase): Promise<void> {
-  engine.syncPhase = phase;
-  await keyValue.setItem(PHASE_KEY, phase).catch(() => undefined);
-}
-
 async function runStartupIntegrityScan(reason: string): Promise<void> {
   try {
     await findOfflineSyncPartner('startupIntegrityScannerService')?.runStartupScan();
@@ -117,11 +99,6 @@ function watchNetwork(engine: OfflineSyncService): NetworkReports {
     engine.notifyListeners();
   });
   return reports;
-}
-
-function applyNetworkState(engine: OfflineSyncService, state: NetworkState): void {
-  engine.status.isOnline = isOnline(state);
-  engine.lastNetworkClass = mapNetworkClass(state);
 }
 
 function onReconnected(engine: OfflineSyncService): void {
@@ -159,7 +136,7 @@ async function readNetworkOnce(engine: OfflineSyncService, reports: NetworkRepor
   const countBefore = reports.count;
   const label = 'initial_network_state';
   try {
-    const state = await withBoundedTimeout(network.fetch(), STARTUP_SIDECAR_TIMEOUT_MS, label);
+    const state = await readNetworkState(label);
     if (reports.count === countBefore) applyNetworkState(engine, state);
   } catch (error) {
     await logRuntimeEvent({
@@ -183,8 +160,7 @@ export function destroy(engine: OfflineSyncService): void {
   stopRecoveryService();
   engine.networkUnsubscribe?.();
   engine.networkUnsubscribe = null;
-  clock.clearInterval(engine.syncInterval);
-  engine.syncInterval = null;
+  engine.stopAutoSync();
   clock.clearInterval(engine.sampleReconcileInterval);
   engine.sampleReconcileInterval = null;
   engine.listeners.clear();
@@ -200,9 +176,6 @@ export function destroy(engine: OfflineSyncService): void {
   engine.onSessionErrorCallback = null;
   engine.pendingSessionErrorNotification = false;
   engine.lastNetworkClass = 'unknown';
-  engine.autoSyncAdaptiveEnabled = false;
-  engine.autoSyncBaseIntervalMs = 0;
-  engine.lastAutoSyncRunAt = 0;
   clearBootstrapCache();
 
   Object.assign(engine.status, {

@@ -117,6 +117,13 @@ export function subscribe(engine: OfflineSyncService, listener: SyncStatusListen
   };
 }
 
+/** Counts what waits anew, tells everybody, and answers it. */
+export async function refreshPendingStatus(engine: OfflineSyncService): Promise<SyncStatus> {
+  await engine.updatePendingCounts();
+  engine.notifyListeners();
+  return engine.getStatus();
+}
+
 export function notifyListeners(engine: OfflineSyncService): void {
   const snapshot = engine.getStatus();
   for (const listener of engine.listeners) {

@@ -1,5 +1,4 @@
 import type { AttendanceContinuationRule, DutyContinuationConfirmation } from '#platform/attendanceCore';
-import { registerSessionPartners } from '../../store/authStore';
 import { createChain } from '../../utils/async';
 import type { WorkerSchedule } from '../../utils/workerSchedule';
 import { mobileConfigService } from '../mobileConfigService';
@@ -270,4 +269,3 @@ export class PontajModeService {
 }
 
 export const pontajModeService = new PontajModeService();
-registerSessionPartners({ pontajModeService });

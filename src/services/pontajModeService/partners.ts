@@ -1,4 +1,4 @@
-/** The service that this one leans on; it registers itself when it is created. */
+/** The service that this one leans on, handed over at the start of the application. */
 export interface PontajModePartners {
   /** Keeps time entries on the phone itself, where no native core decides attendance. */
   offlineSyncService: {

@@ -2,7 +2,6 @@ import { clock } from '#platform/clock';
 import type { AuthorityConvergenceRunRow } from '../../database/offlineV2';
 import { errorText } from '../../utils/errorText';
 import { errorReportingService } from '../errorReportingService';
-import { registerOfflineSyncPartners } from '../offlineSync/partners';
 import { ConvergencePass, type ConvergencePassOptions, type ConvergencePassRequest } from './convergencePass';
 import { FINDINGS, issueOf } from './findings';
 import { readActiveSession } from './localRecords';
@@ -135,5 +134,3 @@ function untouchedResult(scannedAt: number, activeSessionDetected: boolean): Sta
 
 export const startupIntegrityScannerService = new StartupIntegrityScannerService();
 export default startupIntegrityScannerService;
-
-registerOfflineSyncPartners({ startupIntegrityScannerService });

@@ -93,7 +93,9 @@ export class DeepLinkIntake {
       logStartupStage('deep_link_magic_link_duplicate_token_ignored', { source, pathname });
       return;
     }
-    this.pending = { token, source, isRouted: false };
+    // The router knows the first link before this does.
+    const isRouted = source === 'initial' && this.view?.pathname === MAGIC_LINK_ROUTE;
+    this.pending = { token, source, isRouted };
     const fallbackDelayMs = FALLBACK_DELAY_MS[source];
     logStartupStage('deep_link_magic_link_deferred_to_router', { source, fallbackDelayMs, pathname });
     if (this.canOpenScreens) this.awaitRouter();

@@ -1,6 +1,7 @@
 import '../../../simulator/testing/buildSettings';
 import { links } from '#platform/links';
 import { authTransitionTelemetryService } from '../../services/authTransitionTelemetryService';
+import { offlineSyncService } from '../../services/offlineSyncService';
 import { routeVisibilityService } from '../../services/routeVisibilityService';
 import { getStartupTraceSnapshot } from '../../services/startupCrashLogger';
 import { useAuthStore } from '../../store/authStore';
@@ -104,6 +105,23 @@ describe('a sign-in link', () => {
     await afterwards(1);
     expect(openedTokens).toEqual([TOKEN]);
     expect(JSON.stringify(await stagesSince())).not.toContain(TOKEN);
+  });
+
+  test('that started the application on the magic-link screen is used once', async () => {
+    let tellUrl: (url: string) => void = () => undefined;
+    await start();
+    effects.stop();
+    jest.spyOn(links, 'initialUrl').mockReturnValue(
+      new Promise((told) => {
+        tellUrl = told;
+      }),
+    );
+    goTo('/magic-link', 'magic-link');
+    tellUrl(`kestrane://login?token=${TOKEN}`);
+    await afterwards(50);
+    goTo('/', '(tabs)', 'index');
+    await afterwards(1_000);
+    expect(openedTokens).toEqual([]);
   });
 
   test('that the router opened is used once, however fast the sign-in was', async () => {
@@ -214,4 +232,31 @@ test('consent is asked for once it is needed, and never again once it is known',
   show({ session: { ...session } });
   show({ session: { ...session, hasTrackingConsent: false } });
   expect(loadTrackingConsent).toHaveBeenCalledTimes(1);
+});
+
+test('attendance is sent by itself from the sign-in on, unless the worker has left meanwhile', async () => {
+  let finish = () => {};
+  const initialize = () =>
+    new Promise<void>((done) => {
+      finish = done;
+    });
+  jest.spyOn(offlineSyncService, 'initialize').mockImplementation(initialize);
+  const startAutoSync = jest.spyOn(offlineSyncService, 'startAutoSync').mockImplementation();
+  const stopAutoSync = jest.spyOn(offlineSyncService, 'stopAutoSync').mockImplementation();
+  await start();
+  const signedIn = { ...view.session, isAuthenticated: true, hasTrackingConsent: true };
+  const signedOut = { ...signedIn, isAuthenticated: false };
+
+  show({ session: signedIn });
+  stopAutoSync.mockClear();
+  show({ session: signedOut });
+  expect(stopAutoSync).toHaveBeenCalledTimes(1);
+  finish();
+  await jest.advanceTimersByTimeAsync(0);
+  expect(startAutoSync).not.toHaveBeenCalled();
+
+  show({ session: signedIn });
+  finish();
+  await jest.advanceTimersByTimeAsync(0);
+  expect(startAutoSync).toHaveBeenCalledTimes(1);
 });

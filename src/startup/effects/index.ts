@@ -9,6 +9,7 @@ import {
   markReady,
   reportRootNavigator,
   resetBadge,
+  synchronise,
 } from './serviceEffects';
 
 export type { ShellView, StartupEffects } from './runner';
@@ -25,6 +26,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     giveUpHandoff,
     createRouteTelemetry(),
     loadConsent,
+    synchronise,
     resetBadge,
     createNotificationChannels,
     dismissStaleCheckouts,

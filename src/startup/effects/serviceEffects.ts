@@ -1,5 +1,7 @@
 import { appState } from '#platform/appState';
+import { clock, type TimerHandle } from '#platform/clock';
 import { attendanceCoreModule } from '../../services/attendanceCore';
+import { offlineSyncService } from '../../services/offlineSyncService';
 import { releaseRuntimeEvidenceService } from '../../services/releaseRuntimeEvidenceService';
 import { logStartupStage, markStartupReady } from '../../services/startupCrashLogger';
 import {
@@ -34,6 +36,33 @@ export const loadConsent: StartupEffect = {
       session.loadTrackingConsent().catch(() => undefined);
     }
     return undefined;
+  },
+};
+
+const SYNC_START_RETRY_MS = 30_000;
+
+/** Synchronises as long as somebody is signed in. */
+export const synchronise: StartupEffect = {
+  name: 'synchronisation',
+  watches: ({ session }) => [session.isAuthenticated],
+  start({ session }) {
+    if (!session.isAuthenticated) {
+      offlineSyncService.stopAutoSync();
+      return undefined;
+    }
+    let isStopped = false;
+    let retry: TimerHandle | null = null;
+    const start = async () => {
+      await offlineSyncService.initialize();
+      if (isStopped) return;
+      offlineSyncService.startAutoSync();
+      if (!offlineSyncService.initialized) retry = clock.setTimeout(start, SYNC_START_RETRY_MS);
+    };
+    start().catch(() => undefined);
+    return () => {
+      isStopped = true;
+      clock.clearTimeout(retry);
+    };
   },
 };
 

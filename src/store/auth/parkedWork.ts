@@ -4,12 +4,13 @@ import { captureAuthTransitionEvent } from './timeline';
 
 type SyncEngine = SessionPartners['offlineSyncService'];
 
-/** Sends what waited for this sign-in because the earlier session had expired. Never turns the sign-in into a failure. */
+/** Sends what waited for this sign-in. Never turns the sign-in into a failure. */
 export async function replayParkedWork(partners: SessionPartnerRegistry): Promise<void> {
   const syncEngine = partners.get('offlineSyncService');
   if (!syncEngine) return;
   try {
-    await replayExpiredQueue(syncEngine);
+    const isSynchronised = await replayExpiredQueue(syncEngine);
+    if (!isSynchronised) syncEngine.syncAfterSignIn().catch(() => undefined);
     const breakdown = await syncEngine.getPreservedWorkerBreakdown();
     if (breakdown.hasForeignWorkerRows) {
       await captureAuthTransitionEvent({ code: 'foreign_preserved_rows_detected', metadata: { ...breakdown } });
@@ -20,14 +21,15 @@ export async function replayParkedWork(partners: SessionPartnerRegistry): Promis
   }
 }
 
-async function replayExpiredQueue(syncEngine: SyncEngine): Promise<void> {
+/** Answers whether it synchronised, which only work parked under an expired session needs at once. */
+async function replayExpiredQueue(syncEngine: SyncEngine): Promise<boolean> {
   const expiredCount = await syncEngine.getExpiredTokenQueueCount();
-  if (expiredCount <= 0) return;
+  if (expiredCount <= 0) return false;
   console.log(`[AuthStore] Re-login: found ${expiredCount} items in expired token queue`);
   await captureAuthTransitionEvent({ code: 'expired_queue_replay_started', metadata: { expiredCount } });
   const restored = await syncEngine.processExpiredTokenQueue();
   await captureAuthTransitionEvent({ code: 'expired_queue_replay_finished', metadata: { expiredCount, restored } });
-  if (restored <= 0) return;
+  if (restored <= 0) return false;
   try {
     await syncEngine.forceSync();
     await captureAuthTransitionEvent({ code: 'expired_queue_sync_triggered', metadata: { restored } });
@@ -38,4 +40,5 @@ async function replayExpiredQueue(syncEngine: SyncEngine): Promise<void> {
       metadata: { restored, error: errorText(error) },
     });
   }
+  return true;
 }

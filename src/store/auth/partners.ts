@@ -42,16 +42,19 @@ export interface LocalAttendanceData {
 }
 
 /**
- * The services that take part in a worker's sign-in, consent and sign-out. Each registers itself when it is created;
- * a step whose service is not there is skipped. At a sign-out they are called one after the other, while the next
+ * The services that take part in a worker's sign-in, consent and sign-out, handed over at the start; a step whose service is not there is skipped. At a sign-out they are called one after the other, while the next
  * worker's sign-in waits, each for a limited time: none of them may wait for a sign-in or a sign-out in turn.
  */
 export interface SessionPartners {
   attendanceRecoveryService: { clearForLogout(): Work };
-  workerNotifications: {
+  /** The list of notifications inside the application. */
+  notificationFeed: {
     clearAll(): Work;
     /** Shows the feed as it now is. */
     refresh(): Work;
+  };
+  /** What the phone itself shows. */
+  workerNotifications: {
     dismissWorkerFeedNotifications(): Work;
     resetBadgeCount(): Work;
     scheduleTokenExpiryWarning(days: number): Work;
@@ -66,6 +69,8 @@ export interface SessionPartners {
     getExpiredTokenQueueCount(): Promise<number>;
     processExpiredTokenQueue(): Promise<number>;
     forceSync(): Promise<Work>;
+    /** Another chance for everything that waited for this worker. Takes its time: not to be waited for. */
+    syncAfterSignIn(): Promise<Work>;
     getPreservedWorkerBreakdown(workerId?: string): Promise<PreservedWorkerBreakdown>;
     getCriticalUnsyncedSummary(workerId?: string): Promise<CriticalUnsyncedSummary>;
     stopAutoSync(): Work;

@@ -29,13 +29,11 @@ export const SIGNED_OUT = {
 
 /** The next person on the phone sees none of the worker's notifications. */
 export async function clearWorkerNotificationPrivacyState({ partners }: AuthContext): Promise<void> {
-  const notifications = partners.get('workerNotifications');
-  if (!notifications) return;
-  await takeStep(() => notifications.clearAll());
-  await takeStep(() => notifications.refresh());
+  await takeStep(() => partners.get('notificationFeed')?.clearAll());
+  await takeStep(() => partners.get('notificationFeed')?.refresh());
   await Promise.all([
-    takeStep(() => notifications.dismissWorkerFeedNotifications()),
-    takeStep(() => notifications.resetBadgeCount()),
+    takeStep(() => partners.get('workerNotifications')?.dismissWorkerFeedNotifications()),
+    takeStep(() => partners.get('workerNotifications')?.resetBadgeCount()),
   ]);
 }
 

@@ -1,0 +1,82 @@
+import { isOfflineV2Enabled } from '../../config/featureFlags';
+import { useAuthStore } from '../../store/authStore';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../attendanceCore/module';
+import type { OfflineSyncService } from '../offlineSyncService';
+import { isWaiting } from './legacyQueue/ownership';
+import { isCriticalRow } from './legacyQueue/rows';
+import { isOnline, readNetworkState } from './network';
+import { offlineSyncPartner } from './partners';
+
+export interface MediaOwner {
+  companyId: string;
+  workerId: string;
+}
+
+export interface MediaUploadScope extends MediaOwner {
+  sessionGeneration: number | null;
+}
+
+/** Whether the worker's next photo or recording may be sent now: attendance goes first. Never rejects. */
+export async function prepareForMediaUpload(engine: OfflineSyncService, scope: MediaUploadScope): Promise<boolean> {
+  try {
+    if (!isReadyFor(engine, scope)) return false;
+    engine.status.isOnline = isOnline(await readNetworkState());
+    if (!canSend(engine, scope)) return false;
+    if (await engine.hasAttendanceWorkBeforeMedia(scope)) {
+      if (!isReadyFor(engine, scope)) return false;
+      await engine.sync();
+      if (!canSend(engine, scope) || (await engine.hasAttendanceWorkBeforeMedia(scope))) return false;
+    }
+    return canSend(engine, scope);
+  } catch {
+    return false;
+  }
+}
+
+function canSend(engine: OfflineSyncService, scope: MediaUploadScope): boolean {
+  return engine.status.isOnline && isReadyFor(engine, scope);
+}
+
+/** The engine rests, and the media is the signed-in worker's. */
+function isReadyFor(engine: OfflineSyncService, scope: MediaUploadScope): boolean {
+  return (
+    engine.initialized &&
+    !engine.status.isSyncing &&
+    !engine.timeEntryMutex.isLocked &&
+    engine.nativeAttendanceMaterializationPending === 0 &&
+    engine.hasUsableServerSession() &&
+    useAuthStore.getState().upgradeRequired !== true &&
+    engine.getAuthenticatedCompanyId() === scope.companyId &&
+    engine.getAuthenticatedWorkerId() === scope.workerId &&
+    engine.getAuthenticatedSessionGeneration() === scope.sessionGeneration
+  );
+}
+
+/** Fails when a place where attendance waits cannot be read. */
+export async function hasAttendanceWorkBeforeMedia(engine: OfflineSyncService, owner: MediaOwner): Promise<boolean> {
+  return (await hasNativeWork()) || (await hasLedgerWork(engine, owner)) || (await hasLegacyWork(engine, owner));
+}
+
+async function hasNativeWork(): Promise<boolean> {
+  if (!isAttendanceCoreNativeAvailable()) return false;
+  const rows: unknown = await attendanceCoreModule.listPendingAttendanceOutbox(1);
+  if (!Array.isArray(rows)) throw new Error('native_outbox_read_invalid');
+  return rows.length > 0;
+}
+
+async function hasLedgerWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
+  const store = engine.offlineV2Store;
+  if (!store) {
+    if (isOfflineV2Enabled()) throw new Error('offline_v2_unavailable');
+    return false;
+  }
+  if ((await store.getOutboxCountsForWorker(companyId, workerId)).processing > 0) return true;
+  const ready = await store.listReadyOutboxForWorker(companyId, workerId, 1, undefined, { includeBlockedAuth: true });
+  return ready.length > 0;
+}
+
+async function hasLegacyWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
+  const queue = await offlineSyncPartner('offlineDb').getSyncQueueDebug();
+  const { replayableItems } = engine.partitionSyncQueueItemsByWorker(queue, workerId, companyId);
+  return replayableItems.some((item) => isCriticalRow(item) && isWaiting(item));
+}

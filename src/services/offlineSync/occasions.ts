@@ -1,0 +1,57 @@
+import { crypto } from '#platform/crypto';
+import type { OfflineSyncService } from '../offlineSyncService';
+import { isSessionError } from './errors';
+import { messageOf } from './reporting';
+import { sleep, withBoundedTimeout } from './timing';
+
+const RECONNECT_SYNC_ATTEMPT_TIMEOUT_MS = 60_000;
+const RECONNECT_RETRY_BASE_DELAY_MS = 5000;
+const RECONNECT_RETRY_MULTIPLIER = 3;
+const RECONNECT_RETRY_MAX_DELAY_MS = 60_000;
+const RECONNECT_RETRY_JITTER_MS = 2000;
+
+/** Synchronises when the network is back, which is often too weak at first. */
+export async function syncWithReconnectRetry(engine: OfflineSyncService, maxAttempts = 3): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    const errors = await syncInTime(engine);
+    const isSettled = errors.length === 0 || errors.some((error) => /timeout/i.test(error) || isSessionError(error));
+    if (isSettled) return;
+    if (attempt >= maxAttempts) {
+      const { pendingCount, activitySamplesPending } = engine.status;
+      console.warn(
+        `[OfflineSyncService] Reconnect sync exhausted ${maxAttempts} retries. ${pendingCount + activitySamplesPending} items still pending.`,
+      );
+      return;
+    }
+    const delay = RECONNECT_RETRY_BASE_DELAY_MS * RECONNECT_RETRY_MULTIPLIER ** (attempt - 1);
+    const jitter = Math.floor(crypto.random() * RECONNECT_RETRY_JITTER_MS);
+    await sleep(Math.min(delay, RECONNECT_RETRY_MAX_DELAY_MS) + jitter);
+  }
+}
+
+async function syncInTime(engine: OfflineSyncService): Promise<string[]> {
+  try {
+    return (await withBoundedTimeout(engine.sync(), RECONNECT_SYNC_ATTEMPT_TIMEOUT_MS, 'reconnect_sync_attempt'))
+      .errors;
+  } catch (error) {
+    return [messageOf(error)];
+  }
+}
+
+/** What waited for this worker, or was given up while nobody could send it, gets its chance as soon as he is back. */
+export async function syncAfterSignIn(engine: OfflineSyncService): Promise<void> {
+  await engine.initialize();
+  await passEnded(engine);
+  await engine.forceSync();
+}
+
+function passEnded(engine: OfflineSyncService): Promise<void> {
+  return new Promise((ended) => {
+    const listener = ({ isSyncing }: { isSyncing: boolean }) => {
+      if (isSyncing) return;
+      engine.listeners.delete(listener);
+      ended();
+    };
+    engine.subscribe(listener);
+  });
+}

@@ -1,0 +1,173 @@
+import { clock } from '#platform/clock';
+import { resolveConvexUrl } from '../../config/convexRuntime';
+import { consentOwner, getSessionVersionGateMessage, isCompleteOwner, useAuthStore } from '../../store/authStore';
+import { attempt } from '../../utils/attempt';
+import { dismissNotificationsByType } from '../../utils/notifications';
+import { attendanceCoreModule } from '../attendanceCore/module';
+import { consentWithdrawalService } from '../consentWithdrawalService';
+import type { OfflineSyncService } from '../offlineSyncService';
+import { serverTimeOffsetService } from '../serverTimeOffsetService';
+import type { NativeMaterializationResult } from './nativeRoad';
+import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
+import { messageOf, reportFailure } from './reporting';
+import { setLastSyncAt } from './storedState';
+import { recordSidecarError, type SyncResult } from './syncResult';
+import { withBoundedTimeout } from './timing';
+
+export interface SyncOptions {
+  /** Also tries what waits for a valid session, and what a sign-in gives another chance. */
+  forceReplay?: boolean;
+  /** Goes on although a recovery of the start holds back what the native core has recorded. */
+  continueOnNativeMaterializationDeferred?: boolean;
+}
+
+const MAX_NATIVE_ROWS = 25;
+const NATIVE_LIMIT_MS = 30_000;
+const HOUSEKEEPING_LIMIT_MS = 15_000;
+const PASSES_PER_BACKUP = 10;
+
+/** One pass: the attendance goes to the backend, then the backend's view comes to the phone. Never rejects. */
+export async function sync(engine: OfflineSyncService, options: SyncOptions = {}): Promise<SyncResult> {
+  const counts = { pushed: 0, pulled: 0, activitySynced: 0 };
+  const refusal = findRefusal(engine);
+  if (refusal) return { success: false, ...counts, errors: [refusal] };
+
+  const pass = engine.takeSyncLock()!;
+  engine.status.lastError = null;
+  engine.offlineV2AttendancePushFailedWorkerIds.clear();
+  engine.notifyListeners();
+  const result: SyncResult = { success: true, ...counts, errors: [], nonFatalErrors: [] };
+  try {
+    await takeSteps(engine, options, result);
+  } catch (error) {
+    await settleFailure(engine, result, error);
+  } finally {
+    end(engine, pass);
+  }
+  return result;
+}
+
+function findRefusal(engine: OfflineSyncService): string | null {
+  const { upgradeRequired, minimumVersion, upgradeMessage } = useAuthStore.getState();
+  if (upgradeRequired) {
+    const message = getSessionVersionGateMessage({ upgradeRequired, minimumVersion, message: upgradeMessage });
+    engine.status.lastError = message;
+    engine.notifyListeners();
+    return message;
+  }
+  if (engine.isSyncLockStale()) engine.resetStaleSyncLock('sync');
+  if (engine.status.isSyncing) return 'Sync already in progress';
+  return engine.status.isOnline ? null : 'No internet connection';
+}
+
+async function takeSteps(engine: OfflineSyncService, options: SyncOptions, result: SyncResult): Promise<void> {
+  const forceReplay = options.forceReplay === true;
+  const add = ({ pushed, errors }: { pushed: number; errors: string[] }) => {
+    result.pushed += pushed;
+    result.errors.push(...errors);
+  };
+
+  await housekeeping(anchorServerTime);
+  inBackground(deliverConsentWithdrawals);
+  await housekeeping(engine.sendSessionHeartbeat);
+  await housekeeping(engine.compactSyncQueue);
+  await housekeeping(() => engine.recoverStuckProcessingItems('sync'));
+  if (forceReplay) await housekeeping(() => engine.replayInterruptedOfflineV2Operations('sync'));
+  await housekeeping(useAuthStore.getState().checkTokenExpiry);
+
+  const native = await materializeNativeAttendance(engine);
+  if (native.deferred) {
+    const canGoOn = options.continueOnNativeMaterializationDeferred === true;
+    const reason = native.deferredReason ?? 'deferred_to_startup_recovery';
+    if (canGoOn) recordSidecarError(result, 'nativeAttendanceMaterialization', reason);
+    else result.errors.push(...native.errors);
+    result.success = canGoOn;
+    await engine.updatePendingCounts();
+    engine.notifyListeners();
+    if (!canGoOn) return;
+  } else {
+    add(native);
+  }
+  add(await engine.pushOfflineV2Outbox({ forceReplay }));
+  add(await engine.pushChanges());
+  await housekeeping(engine.routeFailedSyncItemsToDeadLetter);
+
+  const { pulled, errors, nonFatalErrors = [], officialAttendanceDisplay } = await engine.pullData();
+  result.pulled = pulled;
+  result.errors.push(...errors);
+  result.nonFatalErrors?.push(...nonFatalErrors);
+  if (officialAttendanceDisplay) result.officialAttendanceDisplay = officialAttendanceDisplay;
+
+  await setLastSyncAt(engine, clock.now());
+  await engine.updatePendingCounts();
+  await engine.applyAdaptiveHeartbeatPolicy('sync_cycle');
+  if (result.errors.length > 0) {
+    result.success = false;
+    engine.status.lastError = result.errors[0]!;
+  }
+  inBackground(() => dismissNotificationsByType('sync_failure'));
+  engine.syncCounter += 1;
+  if (engine.syncCounter % PASSES_PER_BACKUP === 0) {
+    engine.runBackupSidecar('filesystem', offlineSyncPartner('offlineDb').exportCriticalDataBackup);
+  }
+}
+
+/** Neither the failure nor the silence of such a step keeps the attendance waiting. */
+async function housekeeping(step: () => unknown): Promise<void> {
+  await withBoundedTimeout((async () => step())(), HOUSEKEEPING_LIMIT_MS, 'sync_housekeeping').catch(() => undefined);
+}
+
+function inBackground(work: () => unknown): void {
+  (async () => work())().catch(() => undefined);
+}
+
+/** The native core needs the server's time to know when a worker really came. */
+async function anchorServerTime(): Promise<void> {
+  const url = serverTimeOffsetService.hasAnchor() ? undefined : attempt(() => resolveConvexUrl().convexUrl);
+  if (url) await serverTimeOffsetService.refreshFromServerDateHeader(url);
+  const anchor = serverTimeOffsetService.getAnchorForNativePush();
+  if (anchor) attendanceCoreModule.setServerTimeAnchor(anchor.serverWallMs, anchor.elapsedRealtimeMs);
+}
+
+function deliverConsentWithdrawals(): Promise<boolean> {
+  const state = useAuthStore.getState();
+  const owner = consentOwner(state);
+  const isVerified =
+    state.isAuthenticated && !state.isLoading && !state.needsReLogin && state.workerId === state.user?.workerId;
+  const isOwner = isVerified && isCompleteOwner(owner);
+  return consentWithdrawalService.flushPending(state.sessionToken, undefined, isOwner ? owner : null);
+}
+
+async function materializeNativeAttendance(
+  engine: OfflineSyncService,
+): Promise<Omit<NativeMaterializationResult, 'rowResults'>> {
+  const label = 'native_attendance_materialization';
+  const recording = engine.pushAttendanceCoreOutbox(MAX_NATIVE_ROWS, {
+    attemptPhase: 'background_sync',
+    claimOwner: 'sync_materialization',
+    deferToStartupRecovery: true,
+  });
+  try {
+    return await withBoundedTimeout(recording, NATIVE_LIMIT_MS, label);
+  } catch (error) {
+    // A core that does not answer must not keep back what is already in the ledger.
+    if (messageOf(error) !== `${label}_timeout`) throw error;
+    return { pushed: 0, errors: [messageOf(error)], deferred: false, deferredReason: null };
+  }
+}
+
+async function settleFailure(engine: OfflineSyncService, result: SyncResult, error: unknown): Promise<void> {
+  const message = error instanceof Error ? messageOf(error) : 'Unknown sync error';
+  result.errors.push(message);
+  result.success = false;
+  engine.status.lastError = message;
+  reportFailure(error, 'main_sync', { pendingCount: engine.status.pendingCount });
+  await housekeeping(engine.updatePendingCounts);
+}
+
+function end(engine: OfflineSyncService, pass: number): void {
+  engine.releaseSyncLock(pass);
+  engine.notifyListeners();
+  inBackground(() => findOfflineSyncPartner('attendanceRecoveryService')?.kick());
+  inBackground(() => findOfflineSyncPartner('pontajModeService')?.retryIosTimeCalibrationAfterSync());
+}

@@ -1,0 +1,97 @@
+import { keyValue } from '#platform/keyValue';
+import { isOfflineV2Enabled } from '../../../config/featureFlags';
+import { useAuthStore } from '../../../store/authStore';
+import { isRecord } from '../../../utils/plainData';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { findOfflineSyncPartner } from '../partners';
+import { safeMessageOf } from '../reporting';
+import type { SyncResult } from '../syncResult';
+import { retryWithBackoff } from '../timing';
+import { fetchBootstrap, followSessionStatus } from './bootstrap';
+import { pullProjects } from './projects';
+import { type PullScope, watchOwner } from './scope';
+import { pullWorkers } from './workers';
+
+export type PullDataResult = Pick<SyncResult, 'pulled' | 'errors' | 'nonFatalErrors' | 'officialAttendanceDisplay'>;
+
+const USER_COMPANY_KEY = '@user_company_id';
+
+/** Brings what the phone keeps of the server's view. Never rejects. */
+export async function pullData(engine: OfflineSyncService): Promise<PullDataResult> {
+  const result: PullDataResult = { pulled: 0, errors: [] };
+  try {
+    const storedCompanyId = await retryWithBackoff(() => keyValue.getItem(USER_COMPANY_KEY), 3, 500);
+    const { sessionToken, token } = useAuthStore.getState();
+    if (!sessionToken && !token) return result;
+
+    const isCurrent = watchOwner(engine);
+    const bootstrap = sessionToken ? await fetchBootstrap(engine, sessionToken) : null;
+    const scope: PullScope = { engine, sessionToken, storedCompanyId, bootstrap, isCurrent };
+    if (sessionToken) {
+      await followSessionStatus(engine, sessionToken, bootstrap?.status ?? null);
+      await pullAttendanceRecords(scope, sessionToken, result);
+    }
+    const lists = [
+      ['Failed to pull projects', pullProjects],
+      ['Failed to pull workers', pullWorkers],
+    ] as const;
+    for (const [failure, pullList] of lists) {
+      if (!isCurrent()) return result;
+      try {
+        result.pulled += await pullList(scope);
+      } catch {
+        result.errors.push(failure);
+      }
+    }
+    if (isCurrent()) await updateConfiguration(scope).catch(() => undefined);
+  } catch {
+    result.errors.push('Pull data error');
+  }
+  return result;
+}
+
+/** What the company holds as official, and what its people decided of attendance that the server could not take. */
+async function pullAttendanceRecords(
+  { engine, bootstrap }: PullScope,
+  sessionToken: string,
+  result: PullDataResult,
+): Promise<void> {
+  const session = bootstrap?.status === 'ok' ? bootstrap.session : null;
+  const isOwn =
+    session?.sessionId &&
+    session.companyId === engine.getAuthenticatedCompanyId() &&
+    session.workerId === engine.getAuthenticatedWorkerId();
+  if (!isOwn || !isOfflineV2Enabled()) return;
+  const recordNonFatal = (message: string) => {
+    result.nonFatalErrors = [...(result.nonFatalErrors ?? []), message];
+  };
+
+  if (findOfflineSyncPartner('officialAttendanceMirror')) {
+    try {
+      result.officialAttendanceDisplay = await engine.pullOfficialAttendanceChanges(sessionToken);
+      result.pulled += result.officialAttendanceDisplay.rows;
+    } catch (error) {
+      result.officialAttendanceDisplay = { pages: 0, rows: 0, complete: false };
+      recordNonFatal(`official_attendance_display: ${safeMessageOf(error)}`);
+    }
+  }
+  if (findOfflineSyncPartner('attendanceReviewRecovery')) {
+    const skipped: string[] = [];
+    try {
+      result.pulled += await engine.pullAttendanceReviewResolutions(sessionToken, session.sessionId, (reason) =>
+        skipped.push(reason),
+      );
+    } catch (error) {
+      result.errors.push(`attendance_review_recovery: ${safeMessageOf(error)}`);
+    }
+    if (skipped.length > 0) recordNonFatal(`attendance_review_recovery: ${skipped.join(', ')}`);
+  }
+}
+
+async function updateConfiguration({ bootstrap }: PullScope): Promise<void> {
+  const pontajModeService = findOfflineSyncPartner('pontajModeService');
+  const config = bootstrap?.status === 'ok' ? bootstrap.config : null;
+  const isApplied =
+    isRecord(config) && config.unchanged !== true && (await pontajModeService?.applyServerPayload(config));
+  if (!isApplied) await pontajModeService?.refreshConfig();
+}

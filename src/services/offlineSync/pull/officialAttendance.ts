@@ -1,0 +1,74 @@
+import { clock } from '#platform/clock';
+import type { SqliteConnection } from '#platform/sqlite';
+import { convex } from '../../convex';
+import type { OfflineSyncService } from '../../offlineSyncService';
+import { offlineSyncPartner, openOfflineV2Database } from '../partners';
+import type { SyncResult } from '../syncResult';
+import { withTimeout } from '../timing';
+import { watchSession } from './scope';
+
+export interface OfficialAttendanceScope {
+  companyId: string;
+  workerId: string;
+  sessionHash: string;
+}
+
+/** The phone's copy of the worker's official entries. */
+export interface OfficialAttendanceMirror {
+  officialAttendanceSessionHash(companyId: string, workerId: string, sessionToken: string): Promise<string>;
+  pullOfficialAttendanceChanges(request: {
+    db: SqliteConnection;
+    scope: OfficialAttendanceScope;
+    isCurrent(): boolean;
+    queryPage(checkpoint?: string): Promise<unknown>;
+  }): Promise<NonNullable<SyncResult['officialAttendanceDisplay']>>;
+}
+
+const CHANGES_QUERY = 'officialAttendanceChanges:getOfficialAttendanceChangesForSession';
+const PAGE_LIMIT = 50;
+const MAX_REFERENCES = 50;
+/** The backend sends entries of this time by itself. */
+const RECENT_MS = 30 * 86_400_000;
+
+export async function pullOfficialAttendanceChanges(
+  engine: OfflineSyncService,
+  sessionToken: string,
+): Promise<NonNullable<SyncResult['officialAttendanceDisplay']>> {
+  engine.officialAttendancePullGeneration += 1;
+  const generation = engine.officialAttendancePullGeneration;
+  const companyId = engine.getAuthenticatedCompanyId();
+  const workerId = engine.getAuthenticatedWorkerId();
+  const isSameSession = watchSession(engine, sessionToken);
+  const isCurrent = () => engine.officialAttendancePullGeneration === generation && isSameSession();
+  if (!companyId || !workerId || !isCurrent()) throw new Error('official_attendance_authority_changed');
+  const db = await openOfflineV2Database();
+  if (!db) throw new Error('official_attendance_database_unavailable');
+
+  const mirror = offlineSyncPartner('officialAttendanceMirror');
+  const sessionHash = await mirror.officialAttendanceSessionHash(companyId, workerId, sessionToken);
+  if (!isCurrent()) throw new Error('official_attendance_authority_changed');
+  const referenceEntryIds = await listUnsettledOldEntries(db, companyId, workerId);
+  return await mirror.pullOfficialAttendanceChanges({
+    db,
+    scope: { companyId, workerId, sessionHash },
+    isCurrent,
+    queryPage: (checkpoint) => {
+      const place = checkpoint ? { checkpoint } : { referenceEntryIds };
+      const question = { sessionToken, protocolVersion: 2, limit: PAGE_LIMIT, ...place };
+      return withTimeout(convex.query(CHANGES_QUERY, question));
+    },
+  });
+}
+
+/** Entries that the phone still asks about, although the backend would no longer mention them. */
+async function listUnsettledOldEntries(db: SqliteConnection, companyId: string, workerId: string): Promise<string[]> {
+  const rows = await db.all<{ id: string }>(
+    `SELECT DISTINCT server_entry_id AS id FROM time_entries_v2
+      WHERE company_id = ? AND worker_id = ? AND check_in_ts < ? AND server_entry_id <> ''
+        AND (needs_review = 1 OR sync_state IN ('pending', 'retrying', 'blocked_auth'))
+      ORDER BY server_entry_id LIMIT ?`,
+    [companyId, workerId, clock.now() - RECENT_MS, MAX_REFERENCES + 1],
+  );
+  if (rows.length > MAX_REFERENCES) throw new Error('official_attendance_reference_limit');
+  return rows.map(({ id }) => id);
+}

@@ -1,0 +1,77 @@
+import { clock } from '#platform/clock';
+import type { OfflineProject, Unsaved } from '../../../database/asyncStorageDb';
+import { isRecord } from '../../../utils/plainData';
+import { convex } from '../../convex';
+import type { BootstrapProject, MobileSessionBootstrap } from '../../mobileSessionBootstrap';
+import { offlineSyncPartner } from '../partners';
+import { withTimeout } from '../timing';
+import type { PullScope } from './scope';
+
+interface ProjectList {
+  rows: BootstrapProject[];
+  /** Projects that it does not name are gone. */
+  isComplete: boolean;
+}
+
+type ListAnswer = BootstrapProject[] | { rows?: BootstrapProject[]; authoritative?: boolean; hasMore?: boolean } | null;
+
+const NONE: ProjectList = { rows: [], isComplete: false };
+
+/** Answers how many projects came. */
+export async function pullProjects(scope: PullScope): Promise<number> {
+  const { rows, isComplete } = sectionOf(scope.bootstrap) ?? (await listProjects(scope));
+  if (rows.length === 0 || !scope.isCurrent()) return 0;
+  const offlineDb = offlineSyncPartner('offlineDb');
+  await offlineDb.bulkUpsertProjects(rows.map(toStoredProject));
+  if (isComplete) await offlineDb.removeStaleProjects(rows.map(({ _id }) => _id));
+  return rows.length;
+}
+
+/** Null when the bootstrap's list is not the worker's own, or was cut. */
+function sectionOf(bootstrap: MobileSessionBootstrap | null): ProjectList | null {
+  const section = bootstrap?.status === 'ok' ? bootstrap.projects : null;
+  if (!section || !Array.isArray(section.rows)) return null;
+  const isWhole = section.hasMore !== true;
+  const isWholeCompany = section.source === 'capped_company_fallback' && isWhole;
+  const isPrunable = section.authoritativeForPrune === true && isWhole;
+  if (section.authoritativeForScope !== true && !isPrunable && !isWholeCompany) return null;
+  return { rows: section.rows, isComplete: isPrunable || (isWholeCompany && section.authoritative === true) };
+}
+
+async function listProjects({ sessionToken, bootstrap }: PullScope): Promise<ProjectList> {
+  if (!sessionToken) return toList(await withTimeout(convex.query<ListAnswer>('projects:list')), true);
+  const canAsk = bootstrap?.status === 'ok' || bootstrap?.status === 'disabled';
+  if (!canAsk) return NONE;
+  return toList(await withTimeout(convex.query<ListAnswer>('projects:listForSession', { sessionToken })), false);
+}
+
+function toList(answer: ListAnswer, isPlainListComplete: boolean): ProjectList {
+  if (Array.isArray(answer)) return { rows: answer, isComplete: isPlainListComplete };
+  if (!isRecord(answer) || !Array.isArray(answer.rows)) return NONE;
+  return { rows: answer.rows, isComplete: answer.authoritative === true && answer.hasMore !== true };
+}
+
+function toStoredProject(project: BootstrapProject): Unsaved<OfflineProject> {
+  const { location } = project;
+  const jsonOrNull = (value: unknown) => (value ? JSON.stringify(value) : null);
+  return {
+    convex_id: project._id,
+    company_id: project.companyId,
+    name: project.name,
+    client_name: project.clientName,
+    address: project.address,
+    status: project.status,
+    progress: project.progress || 0,
+    budget: project.budget,
+    spent: project.spent,
+    geofence_enabled: project.geofenceEnabled === true ? 1 : 0,
+    location_lat: location?.lat,
+    location_lng: location?.lng,
+    location_radius: location?.radius,
+    location_geofenceType: location?.geofenceType ?? null,
+    location_polygon: jsonOrNull(location?.polygon),
+    location_wakeCircle: jsonOrNull(location?.wakeCircle),
+    synced: 1,
+    updated_at: clock.now(),
+  };
+}

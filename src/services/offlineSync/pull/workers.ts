@@ -1,0 +1,85 @@
+import { clock } from '#platform/clock';
+import type { OfflineWorker, Unsaved } from '../../../database/asyncStorageDb';
+import { useAuthStore } from '../../../store/authStore';
+import { recordsOf } from '../../../utils/plainData';
+import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer';
+import { convex } from '../../convex';
+import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
+import { withTimeout } from '../timing';
+import type { PullScope } from './scope';
+
+interface ServerWorker {
+  _id: string;
+  companyId?: string | null;
+  name?: string;
+  role?: string;
+  phone?: string;
+  hourlyRate?: number;
+  isActive?: boolean;
+}
+
+const REMOVED = 'worker_removed_from_server';
+
+/** Answers how many workers came. */
+export async function pullWorkers(scope: PullScope): Promise<number> {
+  const workers = await listWorkers(scope);
+  if (workers.length === 0 || !scope.isCurrent()) return 0;
+  const companyId = workers[0]!.companyId || scope.storedCompanyId;
+  const offlineDb = offlineSyncPartner('offlineDb');
+  const known = companyId ? await offlineDb.getWorkers(companyId).catch(() => []) : [];
+  await offlineDb.bulkUpsertWorkers(workers.map((worker) => toStoredWorker(worker, companyId)));
+  if (!scope.sessionToken) {
+    const listed = workers.map(({ _id }) => _id);
+    await offlineDb.removeStaleWorkers(listed);
+    const removed = known.flatMap(({ convex_id }) => (convex_id && !listed.includes(convex_id) ? [convex_id] : []));
+    if (companyId && removed.length > 0) await followRemovals(scope, companyId, removed);
+  }
+  return workers.length;
+}
+
+async function listWorkers({ sessionToken, bootstrap, storedCompanyId }: PullScope): Promise<ServerWorker[]> {
+  if (!sessionToken) return recordsOf(await withTimeout(convex.query<ServerWorker[]>('workers:list')));
+  if (bootstrap?.status === 'ok' && bootstrap.worker) return [bootstrap.worker];
+  const { user, workerId } = useAuthStore.getState();
+  const _id = workerId || user?.workerId;
+  const companyId = user?.companyId || storedCompanyId;
+  if (!_id || !companyId) return [];
+  const fullName = (user as { fullName?: string } | null)?.fullName;
+  const name = user?.name || fullName || 'Muncitor';
+  return [{ _id, companyId, name, role: user?.role, phone: user?.phone, isActive: true }];
+}
+
+function toStoredWorker(worker: ServerWorker, companyId: string | null): Unsaved<OfflineWorker> {
+  return {
+    convex_id: worker._id,
+    company_id: worker.companyId || companyId || '',
+    name: worker.name ?? '',
+    role: worker.role,
+    phone: worker.phone,
+    hourly_rate: worker.hourlyRate,
+    is_active: worker.isActive === true ? 1 : 0,
+    synced: 1,
+    updated_at: clock.now(),
+  };
+}
+
+/** What the company's list no longer names leaves the phone, but never attendance that has not been sent. */
+async function followRemovals({ engine }: PullScope, companyId: string, removed: string[]): Promise<void> {
+  const unsent = engine.offlineV2AttendancePushFailedWorkerIds;
+  const protectedId = await workerOfLedgerVisit().catch(() => null);
+  const purgeable = removed.filter((id) => id !== protectedId && !unsent.has(id));
+  if (purgeable.length > 0) await engine.offlineV2Store?.purgeWorkers(companyId, purgeable).catch(() => undefined);
+
+  const { workerId, markSessionInvalid } = useAuthStore.getState();
+  if (!workerId || !removed.includes(workerId) || unsent.has(workerId)) return;
+  await findOfflineSyncPartner('sessionAuthorityResolver')
+    ?.clearStaleNativeProjection(REMOVED)
+    .catch(() => undefined);
+  await markSessionInvalid(REMOVED).catch(() => undefined);
+}
+
+async function workerOfLedgerVisit(): Promise<string | null> {
+  const { session, pointerKind } = await activeSessionPointer.read();
+  const isInLedger = pointerKind === 'offline_v2_mirror' || session?.offlineV2EntryId || session?.offlineV2SessionId;
+  return isInLedger ? (session?.workerId ?? null) : null;
+}
