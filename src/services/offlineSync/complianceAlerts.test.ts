@@ -1,0 +1,60 @@
+import '../../../simulator/testing/buildSettings';
+import { phone } from '../../../simulator/testing/phone';
+import { OfflineSyncService } from '../offlineSyncService';
+import { toastService } from '../toastService';
+import { heldAttendanceNotice, reviewEventAt } from './reviewNotice';
+
+const alert = (message: string, changes: object = {}) => ({
+  type: 'outside_schedule',
+  severity: 'warning',
+  title: 'Program',
+  message,
+  blockCheckIn: false,
+  ...changes,
+});
+
+test('alerts wait for a screen: the last eight, each once', () => {
+  const engine = new OfflineSyncService();
+  for (let n = 0; n < 10; n += 1) engine.emitComplianceAlertsForUi([alert(`${n}`), alert(' ')]);
+  engine.emitComplianceAlertsForUi([alert('5', { blockCheckIn: true }), alert('6', { title: 7 })]);
+  expect(() =>
+    engine.setOnComplianceAlerts(() => {
+      throw new Error('broken screen');
+    }),
+  ).not.toThrow();
+
+  const show = jest.fn();
+  engine.setOnComplianceAlerts(show);
+  const waiting = ['2', '3', '4', '5', '6', '7', '8', '9'].map((n) => alert(n, { blockCheckIn: n === '5' }));
+  expect(show.mock.calls).toEqual([[waiting]]);
+  engine.emitComplianceAlertsForUi([alert('now')]);
+  expect(show).toHaveBeenLastCalledWith([alert('now')]);
+  engine.setOnComplianceAlerts(show);
+  expect(show).toHaveBeenCalledTimes(2);
+});
+
+test('the worker hears of held attendance inside the application and outside', async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  const toasts: string[] = [];
+  toastService.subscribe(({ message }) => toasts.push(message));
+  const held = { recordId: 'entry', outboxId: 'outbox', operationId: 'op', reasonCode: 'multiple_open_entries' };
+  await new OfflineSyncService().notifyOfflineV2NeedsReview(held);
+  const { title, body, toast } = heldAttendanceNotice(held.reasonCode);
+  expect(body).toContain('Ai o tură din altă zi fără ieșire.');
+  expect(heldAttendanceNotice('max_retries_exceeded').body).toContain('Firma îl verifică');
+  expect(toasts).toEqual([toast]);
+  expect(phone.notifications.state().shown).toMatchObject([
+    { content: { title, body, data: { type: 'attendance_needs_review', ...held } } },
+  ]);
+});
+
+test.each([
+  ['checkin_create', { check_in: 5 }, 5],
+  ['checkout_update', { check_in: 5, check_out: 0 }, null],
+  ['session_interrupted', { interruptedAt: 7 }, 7],
+  ['another', { check_in: 5 }, null],
+  ['checkin_create', null, null],
+])('%s with %j happened at %s', (eventType, payload, eventAt) => {
+  expect(reviewEventAt(eventType, payload)).toBe(eventAt);
+});

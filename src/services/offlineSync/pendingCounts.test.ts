@@ -1,0 +1,114 @@
+import './testing/backendAddress';
+import { clock } from '#platform/clock';
+import { phone } from '../../../simulator/testing/phone';
+import { offlineDb } from '../../database/asyncStorageDb';
+import { offlineV2SqliteClient } from '../../database/offlineV2';
+import { useAuthStore } from '../../store/authStore';
+import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
+import { resolveOfflineCapacityWarning } from './capacityWarning';
+import { ANDREI, COMPANY, HOUR, ION, recordVisit, withSyncEngine } from './testing';
+
+const { backend } = withSyncEngine();
+let engine: OfflineSyncService;
+
+registerOfflineSyncPartners({ offlineDb });
+
+beforeEach(async () => {
+  phone.storage.setFaults([]);
+  engine = new OfflineSyncService();
+  await offlineDb.clearAllData();
+  await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId: ION }));
+});
+
+test('a phone on which nothing waits says so', async () => {
+  await engine.updatePendingCounts();
+  const { offlineCapacityBudget, ...status } = engine.getStatus();
+  expect(Object.entries(status).filter(([name, value]) => name.endsWith('Count') && value !== 0)).toEqual([]);
+  expect(offlineCapacityBudget).toMatchObject({ outboxDepth: 0, retryHeat: 0, warningLevel: 'ok', warningCodes: [] });
+});
+
+test("the worker's own work is counted apart from that of others", async () => {
+  await recordVisit({ checkIn: clock.now() - 3 * HOUR, checkOut: clock.now() - HOUR });
+  await recordVisit({ workerId: ANDREI, checkIn: clock.now() - HOUR, checkOut: null });
+  const database = await offlineV2SqliteClient.getDb();
+  await database.run(`UPDATE outbox_v2 SET retry_count = CASE event_type WHEN 'checkout_update' THEN 3 ELSE 2 END`);
+  for (const [table, worker_id] of [
+    ['daily_logs', ION],
+    ['device_telemetry', ION],
+    ['time_entries', ANDREI],
+  ] as const) {
+    await offlineDb.queueSyncOperation('create', table, table, { company_id: COMPANY, worker_id });
+  }
+  const [log, telemetry] = await offlineDb.getSyncQueueDebug();
+  for (let n = 0; n < 3; n += 1) await offlineDb.markSyncItemFailed(log!.id, 'refused');
+  await offlineDb.markSyncItemFailed(telemetry!.id, 'refused');
+
+  await engine.updatePendingCounts();
+  expect(engine.getStatus()).toMatchObject({
+    pendingCount: 2,
+    failedCount: 2,
+    criticalPendingCount: 3,
+    retryableCriticalPendingCount: 3,
+    foreignWorkerSyncQueueCount: 1,
+    foreignWorkerOfflineV2OutboxCount: 1,
+    foreignWorkerPreservedRowsCount: 3,
+    offlineCapacityBudget: { outboxDepth: 4, legacyDepth: 2, offlineV2Depth: 2, retryHeat: 2.25 },
+  });
+});
+
+test('a native core that does not answer may hold attendance', async () => {
+  Object.assign(engine, { getNativeAttendanceOutboxRows: () => Promise.reject(new Error('silent')) });
+  await engine.updatePendingCounts();
+  expect(engine.getStatus()).toMatchObject({
+    pendingCount: 1,
+    criticalPendingCount: 1,
+    retryableCriticalPendingCount: 1,
+    offlineCapacityBudget: { outboxDepth: 1, warningLevel: 'warning', warningCodes: ['native_outbox_read_failed'] },
+  });
+});
+
+test('unsent attendance does not vanish from the counts when the ledger cannot be read', async () => {
+  await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
+  await engine.updatePendingCounts();
+  phone.storage.setFaults([{ store: 'databases', operation: 'read', effect: 'fail' }]);
+  await engine.updatePendingCounts();
+  expect(engine.getStatus()).toMatchObject({ pendingCount: 1, criticalPendingCount: 1 });
+});
+
+test('a recount that a later one has overtaken changes nothing', async () => {
+  let answer = (): void => undefined;
+  const slow = new Promise<never[]>((resolve) => {
+    answer = () => resolve([]);
+  });
+  const { getNativeAttendanceOutboxRows } = engine;
+  Object.assign(engine, { getNativeAttendanceOutboxRows: () => slow });
+  const overtaken = engine.updatePendingCounts();
+  await new Promise((resume) => setTimeout(resume, 50));
+  Object.assign(engine, { getNativeAttendanceOutboxRows });
+  await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
+  await engine.updatePendingCounts();
+  answer();
+  await overtaken;
+  expect(engine.status.pendingCount).toBe(1);
+});
+
+const calm = {
+  isOnline: true,
+  outboxDepth: 119,
+  oldestPendingAgeMs: 0,
+  retryHeat: 1.99,
+  highRetryCount: 4,
+  gpsArchivePendingPoints: 19_999,
+};
+
+test.each([
+  [{}, 'ok', []],
+  [{ outboxDepth: 120 }, 'warning', ['capacity_depth_warning']],
+  [{ outboxDepth: 300 }, 'critical', ['capacity_depth_critical']],
+  [{ oldestPendingAgeMs: 25 * HOUR }, 'critical', ['capacity_age_critical']],
+  [{ oldestPendingAgeMs: 25 * HOUR, isOnline: false }, 'warning', ['capacity_age_warning']],
+  [{ retryHeat: 2, highRetryCount: 15 }, 'critical', ['capacity_retry_heat_warning', 'capacity_high_retry_critical']],
+  [{ gpsArchivePendingPoints: 30_000 }, 'critical', ['gps_archive_points_critical']],
+])('a backlog with %j is %s', (change, warningLevel, warningCodes) => {
+  expect(resolveOfflineCapacityWarning({ ...calm, ...change })).toEqual({ warningLevel, warningCodes });
+});
