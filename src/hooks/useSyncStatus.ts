@@ -22,7 +22,17 @@ export interface SyncStatusView
   > {
   lastSyncAt: Date | null;
   hasErrors: boolean;
+  forceSync: () => Promise<void>;
+  retryFailed: () => Promise<void>;
+  clearFailed: typeof offlineSyncService.clearFailed;
 }
+
+/** The same for the whole life of a component, so that it may keep them. */
+const actions = {
+  forceSync: async () => void (await offlineSyncService.forceSync()),
+  retryFailed: async () => void (await offlineSyncService.retryFailed()),
+  clearFailed: () => offlineSyncService.clearFailed(),
+};
 
 function toView(status: SyncStatus): SyncStatusView {
   return {
@@ -41,6 +51,7 @@ function toView(status: SyncStatus): SyncStatusView {
     isLowBatteryMode: status.isLowBatteryMode,
     lastError: status.lastError,
     hasErrors: status.failedCount > 0 || Boolean(status.lastError),
+    ...actions,
   };
 }
 

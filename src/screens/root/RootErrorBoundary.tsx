@@ -3,6 +3,7 @@ import { Button } from '../../components/Button';
 import { Icon } from '../../components/Icon';
 import { Sentry } from '../../config/sentry';
 import { useMobileCopy } from '../../i18n';
+import { offlineSyncService } from '../../services/offlineSyncService';
 import { logStartupError } from '../../services/startupCrashLogger';
 import { GN_ACCENTS } from '../../theme/ink';
 import { FullScreenNotice } from './FullScreenNotice';
@@ -30,7 +31,9 @@ export class RootErrorBoundary extends Component<{ children?: ReactNode }, RootE
     Sentry.captureException(error, { extra: { componentStack } });
   }
 
-  private readonly handleRestart = (): void => {
+  /** What failed may fail again: unsent work leaves the phone first. */
+  private readonly handleRestart = async (): Promise<void> => {
+    await offlineSyncService.forceSync().catch(() => undefined);
     this.setState({ hasError: false, error: null });
   };
 
