@@ -12,3 +12,16 @@ export async function withTimeLimit<T>(work: Promise<T>, limitMs: number, messag
     clock.clearTimeout(timer);
   }
 }
+
+/** The work's answer, or undefined when it takes longer. The work itself goes on, and a late failure troubles nobody. */
+export async function answerWithin<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
+  let timer: ReturnType<typeof clock.setTimeout> | undefined;
+  const limit = new Promise<undefined>((passed) => {
+    timer = clock.setTimeout(() => passed(undefined), limitMs);
+  });
+  try {
+    return await Promise.race([work, limit]);
+  } finally {
+    clock.clearTimeout(timer);
+  }
+}

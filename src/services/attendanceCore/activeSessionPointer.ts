@@ -17,6 +17,8 @@ export interface ActiveSession extends Partial<Record<keyof AttendanceRuntimeCon
   checkInLocation?: { latitude: number; longitude: number };
   /** Romania day, "YYYY-MM-DD". */
   date: string;
+  /** Of the sign-in under which the application itself recorded the check-in. */
+  sessionGeneration?: number;
   localEntryId?: string;
   offlineV2SessionId?: string;
   offlineV2EntryId?: string;
@@ -89,6 +91,7 @@ function toActiveSession(stored: PlainRecord): ActiveSession | null {
     checkInTime,
     checkInLocation: toLocation(stored.checkInLocation),
     date: trimmedOrNull(stored.date) ? (stored.date as string) : toRomaniaDateKey(checkInTime),
+    sessionGeneration: finiteOrNull(stored.sessionGeneration) ?? undefined,
     ...Object.fromEntries(texts),
   });
 }

@@ -135,8 +135,8 @@ export class ErrorReportingService {
     attempt(() => Sentry.setUser({ ...sanitizeTelemetryContext(context), id }));
   }
 
-  addBreadcrumb(category: string, message: string, data?: Context): void {
-    attempt(() => Sentry.addBreadcrumb({ category, message, level: 'info', data: sanitizeTelemetryContext(data) }));
+  addBreadcrumb(category: string, message: string, data?: Context, level: 'info' | 'warning' | 'error' = 'info'): void {
+    attempt(() => Sentry.addBreadcrumb({ category, message, level, data: sanitizeTelemetryContext(data) }));
   }
 
   destroy(): void {

@@ -7,11 +7,11 @@ import {
   submitNativeAuthorityCheckOut,
 } from '../attendanceCore/authoritySubmit';
 import {
+  createDutyStop,
   getAttendanceLocalCaptureEligibility,
   getAttendancePrivacyNow,
   getAttendanceSensingEligibility,
 } from '../attendanceCore/sensingPrivacy';
-import { readSignedInWorker } from '../attendanceCore/signedInWorker';
 import type { ClockDriftGuard } from './clockDriftGuard';
 import type { WorkerConfiguration } from './configuration';
 import { checkedInNotice, checkedOutNotice } from './geofenceNotices';
@@ -26,14 +26,6 @@ type SessionListener = (session: PontajCurrentSession | null) => void;
 
 export function canCaptureSensorEvidence(projectId?: string | null): boolean {
   return getAttendanceSensingEligibility({ projectId }).allowed;
-}
-
-/** The worker's own end of duty, after which nothing is sensed until the next check-in by hand. */
-function dutyStopNow(): PontajConfig['privacyDutyStop'] {
-  const owner = readSignedInWorker();
-  if (!owner) return { invalid: true };
-  const dutyId = getAttendanceSensingEligibility().interval?.dutyId ?? null;
-  return { ...owner, dutyId, stoppedAt: clock.now() };
 }
 
 /** Checks the worker in and out, through the native core where it decides attendance. */
@@ -125,7 +117,7 @@ export class WorkerAttendance {
   async performCheckOut(options: PontajCheckOutOptions): Promise<boolean> {
     try {
       const isAutomatic = options.auto === true;
-      if (!isAutomatic) this.recordDutyStop(dutyStopNow());
+      if (!isAutomatic) this.recordDutyStop(createDutyStop() ?? { invalid: true });
       const session = this.currentSession;
       const isNative = isMobileNativeAttendanceAuthorityActive();
       if (!session && !isNative) return false;

@@ -1,17 +1,31 @@
+import { attempt } from '../../utils/attempt';
+import { answerWithin } from '../../utils/timeLimit';
+import { createDutyStop } from '../attendanceCore/sensingPrivacy';
+import { readSignedInWorker } from '../attendanceCore/signedInWorker';
+import { pontajModeService } from '../pontajModeService';
 import type { TimeTrackingService } from './index';
+import { SIDECAR_START_LIMIT_MS, SIDECAR_STOP_LIMIT_MS } from './sidecars';
 
-function unavailable(): never {
-  throw new Error('time_tracking_operation_unavailable');
+/** The worker has ended his duty: nothing is sensed until he checks in by hand again. Never rejects. */
+export async function stopExplicitDuty(service: TimeTrackingService): Promise<void> {
+  const session = service.activeSession;
+  const privacyDutyStop = attempt(() => createDutyStop(session?.projectId));
+  const stored = privacyDutyStop && pontajModeService.setConfig({ privacyDutyStop }).catch(() => undefined);
+  service.stopTrackingRuntime(session);
+  if (stored) await answerWithin(stored, SIDECAR_STOP_LIMIT_MS);
 }
 
-export async function stopExplicitDuty(_service: TimeTrackingService): Promise<void> {
-  unavailable();
-}
-
+/** Takes the worker's end of duty back, for a check-in by his own hand. Never rejects. */
 export async function clearExplicitDutyStop(
   _service: TimeTrackingService,
-  _companyId: string,
-  _workerId: string,
+  companyId: string | null | undefined,
+  workerId: string | null | undefined,
 ): Promise<void> {
-  unavailable();
+  const owner = readSignedInWorker();
+  const stop = attempt(() => pontajModeService.getConfig().privacyDutyStop);
+  if (!stop || !owner || owner.companyId !== companyId?.trim() || owner.workerId !== workerId?.trim()) return;
+  const isOwn = 'invalid' in stop || (stop.companyId === owner.companyId && stop.workerId === owner.workerId);
+  if (!isOwn) return;
+  const stored = pontajModeService.setConfig({ privacyDutyStop: null }).catch(() => undefined);
+  await answerWithin(stored, SIDECAR_START_LIMIT_MS);
 }

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { onSessionOwnerChange } from '../../store/authStore';
 import { createChain } from '../../utils/async';
 import * as authority from './authority';
 import { checkIn } from './checkIn';
@@ -13,10 +14,15 @@ import { legacyCheckOut } from './localCheckOut';
 import * as location from './location';
 import { syncCanonicalSessionMirrors } from './mirrors';
 import * as nativeCheckout from './nativeCheckout';
+import { hasWorkerIdentityMismatch } from './owner';
 import * as reset from './reset';
 import * as sensing from './sensing';
 import { onSensorClassification } from './sensorClassification';
-import { reconcileWithServer } from './serverReconciliation';
+import {
+  reconcileWithServer,
+  SERVER_NULL_CONFIRMATION_WINDOW_MS,
+  SERVER_NULL_CONFIRMATIONS_REQUIRED,
+} from './serverReconciliation';
 import { setActiveSessionFromServer } from './serverSession';
 import { transitionToProject } from './transition';
 import type { ActiveSession, AuthoritySnapshot, SessionListener } from './types';
@@ -33,8 +39,8 @@ type Operation<Args extends unknown[], Answer> = (service: TimeTrackingService, 
  * service that it is given. Creating the service reads, writes and starts nothing.
  */
 export class TimeTrackingService {
-  static readonly SERVER_NULL_CONFIRMATIONS_REQUIRED = 3;
-  static readonly SERVER_NULL_CONFIRMATION_WINDOW_MS = 120_000;
+  static readonly SERVER_NULL_CONFIRMATIONS_REQUIRED = SERVER_NULL_CONFIRMATIONS_REQUIRED;
+  static readonly SERVER_NULL_CONFIRMATION_WINDOW_MS = SERVER_NULL_CONFIRMATION_WINDOW_MS;
 
   /** Replaced whole at each change: who read it keeps what it was. */
   activeSession: ActiveSession | null = null;
@@ -46,10 +52,15 @@ export class TimeTrackingService {
   /** The session for which sensing is being started. */
   trackingRuntimeEnsureKey: string | null = null;
   trackingRuntimeEnsurePromise: Promise<void> | null = null;
+  /** The sensors of an earlier visit, while they are going down. */
+  trackingRuntimeStop: Promise<unknown> | null = null;
+  recognitionSessionId: string | null = null;
   readonly operationLockChain = createChain();
   isCheckingIn = false;
   isCheckingOut = false;
   isTransitioning = false;
+  /** How many check-ins and check-outs have ended here. */
+  transitions = 0;
   /** How often in a row the server knew no open visit while one was held. */
   serverNullWhileLocalCount = 0;
   lastServerNullWhileLocalAt = 0;
@@ -122,4 +133,13 @@ export class TimeTrackingService {
 }
 
 export const timeTrackingService = new TimeTrackingService();
+
+// The next worker neither sees nor ends the visit of the last one.
+onSessionOwnerChange((owner) => {
+  if (!hasWorkerIdentityMismatch(owner?.workerId, timeTrackingService.activeSession?.workerId)) return;
+  heldSession.holdSession(timeTrackingService, null);
+  timeTrackingService.recordLocalAuthoritySource('none');
+  timeTrackingService.notifyListeners();
+});
+
 export default timeTrackingService;

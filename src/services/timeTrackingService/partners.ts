@@ -116,12 +116,8 @@ export interface ActivitySegments {
   ): unknown;
 }
 
-/** Services that this one leans on at the moment of use. Handed over at the start of the application. */
-export interface TimeTrackingPartners {
-  offlineSyncService: Pick<
-    OfflineSyncService,
-    'getStatus' | 'subscribe' | 'queueChange' | 'debugGetQueue' | 'tryServerCheckOut'
-  >;
+/** What watches how the worker moves while a visit is open. */
+export interface ActivitySensing {
   activityCollectionService: ActivityCollection;
   activityRecognitionCoreService: ActivityRecognition;
   sensorFusionService: SensorFusion;
@@ -132,21 +128,27 @@ export interface TimeTrackingPartners {
   activitySegmentService: ActivitySegments;
 }
 
+/** Services that this one leans on at the moment of use. Handed over at the start of the application. */
+export interface TimeTrackingPartners {
+  offlineSyncService: Pick<
+    OfflineSyncService,
+    'getStatus' | 'subscribe' | 'queueChange' | 'debugGetQueue' | 'tryServerCheckOut'
+  >;
+  activitySensing: ActivitySensing;
+}
+
 const partners: Partial<TimeTrackingPartners> = {};
 
 export function registerTimeTrackingPartners(services: Partial<TimeTrackingPartners>): void {
   Object.assign(partners, services);
 }
 
-export function findTimeTrackingPartner<Name extends keyof TimeTrackingPartners>(
-  name: Name,
-): TimeTrackingPartners[Name] | undefined {
-  return partners[name];
+/** Undefined on a phone that senses nothing. */
+export function findActivitySensing(): ActivitySensing | undefined {
+  return partners.activitySensing;
 }
 
-/** Throws while the service is not there, which fails the step that cannot do without it. */
-export function timeTrackingPartner<Name extends keyof TimeTrackingPartners>(name: Name): TimeTrackingPartners[Name] {
-  const partner = partners[name];
-  if (!partner) throw new Error(`time_tracking_partner_missing_${name}`);
-  return partner;
+export function syncEngine(): TimeTrackingPartners['offlineSyncService'] {
+  if (!partners.offlineSyncService) throw new Error('time_tracking_sync_engine_unavailable');
+  return partners.offlineSyncService;
 }

@@ -6,6 +6,7 @@ export {
   getAttendanceCaptureRangeEligibility,
   getAttendanceLocalCaptureRangeEligibility,
 } from './captureRange';
+export { createDutyStop } from './dutyStop';
 export {
   type AttendanceCaptureRequest,
   type AttendancePrivacyScope,

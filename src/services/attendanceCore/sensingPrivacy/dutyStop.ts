@@ -1,0 +1,31 @@
+import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
+import { pontajModeService } from '../../pontajModeService';
+import { retainAttendancePrivacyHistory } from '../privacyPolicy';
+import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
+import { getAttendanceSensingEligibility } from './eligibility';
+import { getAttendancePrivacyNow } from './privacyClock';
+
+/**
+ * The duty whose hours began last. Who leaves after the end of his hours ends that duty: a stop that names none would
+ * forbid every later one too.
+ */
+function latestDutyId({ companyId, workerId }: SignedInWorker): string | null {
+  const { privacyPolicy, privacyPolicyHistory } = pontajModeService.getConfig();
+  const now = getAttendancePrivacyNow() || clock.now();
+  const [latest] = retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
+    .filter((policy) => policy.companyId === companyId && policy.workerId === workerId)
+    .flatMap(({ intervals }) => intervals)
+    .filter(({ startTsUtc }) => startTsUtc < now)
+    .sort((one, other) => other.startTsUtc - one.startTsUtc);
+  return latest?.dutyId ?? null;
+}
+
+/** The signed-in worker's own end of duty, as of now. Null while nobody is signed in. */
+export function createDutyStop(projectId?: string | null): AttendancePrivacyDutyStop | null {
+  const owner = readSignedInWorker();
+  if (!owner) return null;
+  const { interval } = getAttendanceSensingEligibility({ ...owner, projectId });
+  const dutyId = interval ? (interval.dutyId ?? null) : latestDutyId(owner);
+  return { ...owner, dutyId, stoppedAt: clock.now() };
+}
