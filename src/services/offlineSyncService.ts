@@ -63,6 +63,7 @@ export type {
 } from './offlineSync/nativeRoad';
 export { type OfflineSyncPartners, registerOfflineSyncPartners } from './offlineSync/partners';
 export type { SyncOptions } from './offlineSync/pass';
+export type { AttendanceReviewItem, AttendanceReviewRetryResult, FailedSyncItem } from './offlineSync/reviewItems';
 export {
   isUsableConvexTimeEntryId,
   normalizeLocationString,
@@ -90,8 +91,7 @@ type Operation<Args extends unknown[], Answer> = (engine: OfflineSyncService, ..
  * Carries every attendance operation recorded on the phone to the backend, and brings the backend's view back.
  *
  * Each line names an operation; the module it comes from holds its group. A group reaches the others only through the
- * engine that it is given, so that each can be replaced in a test. A member that is only declared is bound by the group
- * under whose heading it stands.
+ * engine that it is given, so that each can be replaced in a test.
  */
 export class OfflineSyncService {
   status = status.createInitialStatus();
