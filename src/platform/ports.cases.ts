@@ -51,6 +51,11 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await Promise.all([keyValue.setItem('@a/b', 'first'), keyValue.setItem('@a/b', 'ș "second"')]);
     expect(await keyValue.getItem('@a/b')).toBe('ș "second"');
     await Promise.all(Array.from({ length: 5 }, () => keyValue.update('n', (n) => String(Number(n ?? 0) + 1))));
+    const slowUpdate = keyValue.update('n', async () => {
+      await settle();
+      return 'older';
+    });
+    await Promise.all([slowUpdate, keyValue.setItem('n', '5')]);
     expect(await keyValue.getItem('n')).toBe('5');
     await keyValue.multiRemove(['@a/b', '@absent/key']);
     expect(await keyValue.getAllKeys()).toEqual(['n']);

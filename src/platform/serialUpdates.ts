@@ -4,10 +4,27 @@ import type { KeyValueStore } from './keyValue.types';
 /** Lets updates of one key wait for one another; keys do not wait for other keys. */
 export function withSerialUpdates(store: Omit<KeyValueStore, 'update'>): KeyValueStore {
   const inTurn = createKeyedChain();
+  const waiting = new Map<string, number>();
+
+  const enqueue = async <T>(key: string, task: () => Promise<T>): Promise<T> => {
+    waiting.set(key, (waiting.get(key) ?? 0) + 1);
+    try {
+      return await inTurn(key, task);
+    } finally {
+      const left = waiting.get(key)! - 1;
+      if (left > 0) waiting.set(key, left);
+      else waiting.delete(key);
+    }
+  };
+  /** An update that has read already would write the older value over it. */
+  const afterUpdates = (key: string, write: () => Promise<void>) => (waiting.has(key) ? enqueue(key, write) : write());
+
   return {
     ...store,
+    setItem: (key, value) => afterUpdates(key, () => store.setItem(key, value)),
+    removeItem: (key) => afterUpdates(key, () => store.removeItem(key)),
     update: (key, change) =>
-      inTurn(key, async () => {
+      enqueue(key, async () => {
         const current = await store.getItem(key);
         const next = await change(current);
         if (next === null) {
