@@ -11,6 +11,7 @@ export interface Stage1bOptions {
   connectServices?: () => void;
   attendanceCoreSyncTaskName?: string;
   runAttendanceCoreSyncHeadlessTask?: BackgroundTask;
+  registerAttendanceWakeTask?: () => Promise<void>;
   importRouterEntry?: () => void;
 }
 
@@ -26,6 +27,11 @@ function loadPlatform(): NonNullable<Stage1bOptions['platform']> {
 
 function loadBackgroundSyncTask() {
   return require('../services/attendanceCore/backgroundSyncTask') as typeof import('../services/attendanceCore/backgroundSyncTask');
+}
+
+function registerWakeTask(): Promise<void> {
+  const handler = require('../services/attendanceWakeHandler') as typeof import('../services/attendanceWakeHandler');
+  return handler.registerAttendanceWakeTask();
 }
 
 function connectAllServices(): void {
@@ -68,6 +74,10 @@ export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
       });
       logger.logStartupStage('attendance_core_headless_register_done');
     }
+
+    stage1bStep = 'attendance_wake_register';
+    // A phone that cannot be woken by push messages still records attendance.
+    (options.registerAttendanceWakeTask ?? registerWakeTask)().catch(() => undefined);
 
     stage1bStep = 'router_entry_import';
     logger.logStartupStage('router_entry_import_start');

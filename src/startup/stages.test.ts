@@ -13,6 +13,7 @@ const startupLogger = {
 };
 
 const registered = jest.fn();
+const registerAttendanceWakeTask = jest.fn(() => Promise.reject(new Error('no push messages here')));
 const platformOf = (name: 'android' | 'ios') => ({
   os: () => ({ name, version: null, apiLevel: null }),
   registerTask: registered,
@@ -31,6 +32,7 @@ function start(options: Stage1bOptions) {
               platform: platformOf('android'),
               attendanceCoreSyncTaskName: 'AttendanceCoreSyncTask',
               runAttendanceCoreSyncHeadlessTask: async () => 'done',
+              registerAttendanceWakeTask,
               importRouterEntry() {},
               ...given,
               ...options,
@@ -48,7 +50,10 @@ beforeEach(() => {
 });
 
 test('Android registers the background work before the screens are loaded, iOS registers none', async () => {
-  const importRouterEntry = jest.fn(() => expect(registered).toHaveBeenCalledTimes(1));
+  const importRouterEntry = jest.fn(() => {
+    expect(registered).toHaveBeenCalledTimes(1);
+    expect(registerAttendanceWakeTask).toHaveBeenCalledTimes(1);
+  });
   start({ importRouterEntry });
   expect(importRouterEntry).toHaveBeenCalled();
   const [name, run] = registered.mock.calls[0]!;

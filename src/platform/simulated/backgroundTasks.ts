@@ -6,6 +6,8 @@ export function simulatedBackgroundTasks(link: () => PhoneLink): BackgroundTasks
   const register = (name: string, task: BackgroundTask) => {
     tasks.set(name, task);
     link().answer('runTask', async ({ name: wanted, data }) => {
+      // Work that came first waits for the first task: those registered right after it must be found, too.
+      await null;
       const found = tasks.get(wanted);
       if (!found) throw new Error(`No task registered for key ${wanted}`);
       return (await found(data)) ?? null;
