@@ -1,3 +1,4 @@
+import { attempt } from '../utils/attempt';
 import type { StartupTrail } from './startupTrail.types';
 
 /** The synchronous files of one folder, by their names. Any of it may throw. */
@@ -10,7 +11,8 @@ export interface TrailFiles {
   remove(name: string): void;
 }
 
-const KEPT_RUNS = 5;
+/** This run and the one before it: every start reads what is kept. */
+const KEPT_RUNS = 2;
 const KEPT_LINES = 300;
 const ENDING = '.jsonl';
 
@@ -28,12 +30,12 @@ export function createTrail(files: TrailFiles): StartupTrail {
       .filter((name) => name.endsWith(ENDING))
       .map((name) => Number.parseInt(name, 10))
       .sort((a, b) => a - b);
+  /** A phone that died or was full while it wrote leaves a torn line, which must not cost the others. */
   const linesOf = (run: number) =>
     files
       .read(fileOf(run))
       .split('\n')
-      .filter(Boolean)
-      .map((entry) => JSON.parse(entry) as string);
+      .flatMap((entry) => attempt(() => JSON.parse(entry) as string) ?? []);
   const quietly = (write: () => void) => {
     try {
       write();
