@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { redactSecretsDeep } from '../config/redaction';
 import { copyPlainRecord, type PlainRecord, toCode, toToken } from '../utils/plainData';
 import { StoredRecords, toLimit } from '../utils/storedRecords';
 
@@ -46,7 +47,7 @@ function toEvent(input: AuthTransitionInput): AuthTransitionEvent {
     severity: input.severity || inferSeverity(eventCode),
     workerId: toToken(input.workerId, MAX_TEXT_LENGTH),
     companyId: toToken(input.companyId, MAX_TEXT_LENGTH),
-    metadata: copyPlainRecord(input.metadata),
+    metadata: redactSecretsDeep(copyPlainRecord(input.metadata)),
     timestamp,
   };
 }

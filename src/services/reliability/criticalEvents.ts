@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { redactSecretsDeep } from '../../config/redaction';
 import { copyPlainRecord, type PlainRecord, toCode, toToken } from '../../utils/plainData';
 import { ensureOperationId } from './operationId';
 import type { ReliabilityEvent } from './vocabulary';
@@ -76,7 +77,7 @@ function normalizeMutation(mutation: unknown): string {
 export function createCriticalEvent(input: CriticalEventInput, context: PlainRecord): CriticalOperationEvent {
   const operationType = normalizeOperationType(input.operationType);
   const timestamp = input.timestamp ?? clock.now();
-  return {
+  return redactSecretsDeep({
     id: `crit_evt_${timestamp}_${crypto.random().toString(36).slice(2, 8)}`,
     operationId: ensureOperationId(input.operationId, operationType),
     operationType,
@@ -91,7 +92,7 @@ export function createCriticalEvent(input: CriticalEventInput, context: PlainRec
     metadata: { ...context, ...copyPlainRecord(input.metadata) },
     timestamp,
     synced: 0,
-  };
+  });
 }
 
 /** What the orchestrator reports, in the terms of the journal. */

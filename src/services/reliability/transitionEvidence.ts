@@ -1,3 +1,4 @@
+import { redactSecretsDeep } from '../../config/redaction';
 import { copyPlainRecord, isRecord, type PlainRecord, toToken } from '../../utils/plainData';
 import {
   buildEligibilityStateLabel,
@@ -189,7 +190,7 @@ function createRecord(
   });
   const standardRef = `transition:${operationId}:${input.transitionType}`;
 
-  return {
+  return redactSecretsDeep({
     contract: 'transition_evidence_v1',
     transition_id: toToken(input.transitionId) ?? (matched?.transition_id || standardRef),
     operation_id: operationId,
@@ -231,7 +232,7 @@ function createRecord(
     metadata,
     captured_at: surroundings.capturedAt,
     synced: 0,
-  };
+  });
 }
 
 /** The later value on a tie; the existing one when either has no rank. */
