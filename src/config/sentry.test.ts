@@ -2,8 +2,10 @@ import { crashReporting } from '#platform/crashReporting';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { phone } from '../../simulator/testing/phone';
+import { authTransitionTelemetryService } from '../services/authTransitionTelemetryService';
 import { errorReportingService } from '../services/errorReportingService';
 import { releaseRuntimeEvidenceService } from '../services/releaseRuntimeEvidenceService';
+import { criticalOperationTelemetryService } from '../services/reliability/criticalTelemetry';
 import { getStartupTraceSnapshot, logStartupError, logStartupStage } from '../services/startupCrashLogger';
 import { recordBootstrapError, recordBootstrapStage } from '../startup/bootstrapTrace';
 import { clearSentryUser, initSentry, Sentry, setSentryUser } from './sentry';
@@ -58,6 +60,19 @@ const WAYS_OUT: Record<string, (leak: unknown) => unknown> = {
     await releaseRuntimeEvidenceService.flush('test');
     return files.readText(`${files.documentsDirectory()}diagnostics/release-runtime-events-v1.jsonl`);
   },
+  'the journals of attendance and sign-in': (leak) =>
+    Promise.all(
+      [{ note: asText(leak) }, asRecord(leak)].flatMap((metadata) => [
+        criticalOperationTelemetryService.captureEvent({ outcome: 'failure', errorCode: asText(leak), metadata }),
+        criticalOperationTelemetryService.captureTransitionEvidence({
+          transitionType: 'checkin',
+          outcome: 'failure',
+          failureMode: asText(leak),
+          metadata,
+        }),
+        authTransitionTelemetryService.captureEvent({ eventCode: 'refresh_failed', metadata }),
+      ]),
+    ),
   async 'the start-up record'(leak) {
     logStartupStage('deep_link_event_received', asRecord(leak));
     logStartupError('deep_link_event_failed', new Error(asText(leak)), asRecord(leak));
@@ -113,9 +128,9 @@ test('reports name the signed-in worker by id alone, and nobody after sign-out',
   expect(Object.keys(lastReport()!.tags as object)).toEqual(['app.surface', 'env']);
 });
 
-test('without a DSN the application says so and goes on', () => {
+test.each(['', 'https://crash.invalid/1', 'soon'])('with the DSN %p the application says so and goes on', (dsn) => {
   const reports = phone.records.crashReports().length;
-  process.env.EXPO_PUBLIC_SENTRY_DSN = '';
+  process.env.EXPO_PUBLIC_SENTRY_DSN = dsn;
   printed.length = 0;
   jest.isolateModules(() => {
     const fresh = require('./sentry') as typeof import('./sentry');

@@ -9,6 +9,8 @@ export { crashReporting as Sentry };
 
 const ENVIRONMENT = 'production';
 const VERSION_WITHOUT_CONFIGURATION = '1.0.0';
+/** The phone's own crash client may end the application over an address that it cannot read. */
+const USABLE_DSN = /^https?:\/\/\w+(:\w*)?@[^\s/@]+\/\S+$/;
 const TAGS_OF_USER = ['companyId', 'userRole', 'tenant.company_id', 'actor.role', 'actor.user_id'];
 
 /** Takes secrets out of everything that an event carries, and never drops one. */
@@ -20,7 +22,7 @@ function redactEvent({ sdkProcessingMetadata, ...event }: CrashEvent): CrashEven
 
 export function initSentry(): void {
   const dsn = resolvePublicEnvValue('SENTRY_DSN');
-  if (!dsn) {
+  if (!dsn || !USABLE_DSN.test(dsn)) {
     console.warn('[Sentry] No DSN configured - error reporting disabled');
     console.warn('[Sentry] Set the build setting SENTRY_DSN to enable it');
     return;
