@@ -21,7 +21,7 @@ export function deviceFacts(): PhoneState['device'] {
       version,
       nativeBuildVersion: String(android.versionCode),
     },
-    update: { isEnabled: false, updateId: null, channel: null, runtimeVersion: null, requestHeaders: {} },
+    update: { isEnabled: false, updateId: null, channel: null, runtimeVersion: version, requestHeaders: {} },
     configurationExtras: [extra],
     environment: Object.fromEntries(Object.entries(process.env).filter(([setting]) => PUBLIC_SETTING.test(setting))),
     languages: ['ro'],

@@ -10,6 +10,14 @@ export type * from './device.types';
 
 type Extras = Record<string, unknown> | undefined;
 
+/** What this build is made for, also where updates are off and do not tell it. */
+function runtimeVersion(): string | null {
+  const { runtimeVersion: configured, version } = Constants.expoConfig ?? {};
+  if (Updates.runtimeVersion) return Updates.runtimeVersion;
+  if (typeof configured === 'string') return configured;
+  return (configured?.policy === 'appVersion' && version) || null;
+}
+
 export const device: DevicePort = {
   os: () => ({
     name: Platform.OS as 'android' | 'ios',
@@ -26,14 +34,16 @@ export const device: DevicePort = {
   build: () => ({
     applicationName: Application.applicationName,
     applicationId: Application.applicationId,
-    version: Application.nativeApplicationVersion,
+    // An update may be newer than the package that runs it.
+    version: Constants.expoConfig?.version ?? Application.nativeApplicationVersion,
     nativeBuildVersion: Application.nativeBuildVersion,
   }),
   update: () => ({
     isEnabled: Updates.isEnabled,
-    updateId: Updates.updateId,
+    // The bundle inside the package has an id too.
+    updateId: Updates.isEmbeddedLaunch ? null : Updates.updateId,
     channel: Updates.channel,
-    runtimeVersion: Updates.runtimeVersion,
+    runtimeVersion: runtimeVersion(),
     requestHeaders: Constants.expoConfig?.updates?.requestHeaders ?? {},
   }),
   configurationExtras() {
