@@ -81,5 +81,6 @@ test('a watched query tells of every answer, and of its failure', async () => {
 });
 
 test('without a configured address calls fail, loading the client does not', async () => {
+  process.env.EXPO_PUBLIC_CONVEX_URL = '';
   await expect(convex.query('notes:get')).rejects.toThrow('[ConvexRuntime] Missing Convex URL.');
 });

@@ -23,10 +23,17 @@ beforeEach(async () => {
 });
 
 test('a burst is written once, a second after its last event, and the file keeps the newest 200', async () => {
+  jest.useFakeTimers({ doNotFake: ['nextTick', 'setImmediate', 'queueMicrotask'] });
   const writeText = jest.spyOn(files, 'writeText');
-  appendMany(1, 250);
-  expect(await files.exists(FILE)).toBe(false);
-  await new Promise((done) => setTimeout(done, 1200));
+  const flush = jest.spyOn(service, 'flush');
+  appendMany(1, 249);
+  jest.advanceTimersByTime(999);
+  appendMany(250, 250);
+  jest.advanceTimersByTime(999);
+  expect(flush).not.toHaveBeenCalled();
+  jest.advanceTimersByTime(1);
+  await flush.mock.results[0]!.value;
+  jest.useRealTimers();
   expect(await numbers()).toEqual(Array.from({ length: 200 }, (_, index) => index + 51));
   expect(writeText).toHaveBeenCalledTimes(1);
   writeText.mockRestore();
