@@ -11,6 +11,7 @@ test.each([
   ['{"password" : ""}', '{"password" : "[REDACTED]"}'],
   ['{"accessToken":"abc","otp":123}', '{"accessToken":"[REDACTED]","otp":123}'],
   ['Object: {sessionToken: "abc", mytoken: "kept"}', 'Object: {sessionToken: "[REDACTED]", mytoken: "kept"}'],
+  ['{"message":"Object: {otp: \\"abc\\", n: 1}"}', '{"message":"Object: {otp: \\"[REDACTED]\\", n: 1}"}'],
   ['{"id_token":"cut of', '{"id_token":"[REDACTED]'],
   ['Authorization: Bearer ab.c-d_e~f+g/h=, next', 'Authorization: Bearer [REDACTED], next'],
   ['nothing secret', 'nothing secret'],

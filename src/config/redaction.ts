@@ -21,6 +21,10 @@ const secretName = SECRET_NAMES.map((name) => name.replace('_', '[_-]?')).join('
 
 const SECRET_FIELD = new RegExp(`^(?:${secretName})$`, 'i');
 
+/** The backend's errors repeat a record without quotes around its names. */
+const nameWithin = (quote: string) =>
+  `(?:${quote}(?:${secretName})${quote}|(?<![\\w".-])(?:${secretName}))\\s*:\\s*${quote}`;
+
 /**
  * In this order. The marker replaces what stands after the first group and before the second.
  * A quoted value may miss its end, because long texts are cut before they get here.
@@ -29,13 +33,9 @@ const SECRETS_IN_TEXT = [
   // Invite and magic links sign a worker in with the part of the path that follows.
   /((?:^|\/)(?:invite|magic-link|magiclink|magic)\/)[^/?#\s"'\\]+()/gi,
   new RegExp(`((?:^|[?&#;\\s"'(])(?:${secretName})=)[^&#\\s"'\\\\]+()`, 'gi'),
-  // The backend's errors repeat a record without quotes around its names.
-  new RegExp(`((?:"(?:${secretName})"|(?<![\\w".-])(?:${secretName}))\\s*:\\s*")(?:[^"\\\\]|\\\\[^]?)*("?)`, 'gi'),
+  new RegExp(`(${nameWithin('"')})(?:[^"\\\\]|\\\\[^]?)*("?)`, 'gi'),
   // The same field where the JSON text is itself a value in JSON text.
-  new RegExp(
-    `(\\\\"(?:${secretName})\\\\"\\s*:\\s*\\\\")(?:[^"\\\\]|\\\\\\\\(?:\\\\["\\\\]|[^"\\\\]))*((?:\\\\")?)`,
-    'gi',
-  ),
+  new RegExp(`(${nameWithin('\\\\"')})(?:[^"\\\\]|\\\\\\\\(?:\\\\["\\\\]|[^"\\\\]))*((?:\\\\")?)`, 'gi'),
   /(bearer\s+)[\w.~+/=-]+()/gi,
 ];
 

@@ -1,26 +1,27 @@
-import { ConvexClient } from 'convex/browser';
+import type { ConvexClient } from 'convex/browser';
 import { v } from 'convex/values';
 import { clock } from '#platform/clock';
 import { type Backend, createBackend } from '../../simulator/backend';
 import { action, mutation, query, refusal } from '../../simulator/backend/define';
 import { newTemporaryPhoneFolder } from '../platform/node/phoneFolder';
-import { type BackendClient, convex, createBackendClient } from './convex';
+import { type BackendClient, connectToBackend, convex, createBackendClient } from './convex';
 
 let backend: Backend;
 let connection: ConvexClient;
 let client: BackendClient;
 let note = 'first';
 const connect = jest.fn(() => {
-  connection = new ConvexClient(backend.address);
+  connection = connectToBackend(backend.address);
   return connection;
 });
+
+const printed = jest.spyOn(console, 'error').mockImplementation();
 
 function refuse(): never {
   throw refusal('session_revoked', 'Gone', { retryable: false });
 }
 
 beforeAll(async () => {
-  jest.spyOn(console, 'error').mockImplementation();
   backend = await createBackend({
     folder: newTemporaryPhoneFolder(),
     clock,
@@ -38,6 +39,12 @@ beforeAll(async () => {
         },
       }),
       'notes:send': action({ args: {}, run: async () => refuse() }),
+      'notes:misread': action({
+        args: {},
+        async run() {
+          throw refusal('invalid', 'Object: {sessionToken: "s3cr3t"}');
+        },
+      }),
     },
   });
   client = createBackendClient(connect);
@@ -78,6 +85,13 @@ test('a watched query tells of every answer, and of its failure', async () => {
     else expect(() => watch.localQueryResult()).toThrow(expect.objectContaining({ data: expect.anything() }));
   }
   stop();
+});
+
+test('what the client prints repeats no secret', async () => {
+  await expect(client.action('notes:misread')).rejects.toThrow();
+  const text = printed.mock.calls.join('\n');
+  expect(text).toContain('notes:misread');
+  expect(text).not.toContain('s3cr3t');
 });
 
 test('without a configured address calls fail, loading the client does not', async () => {

@@ -3,6 +3,7 @@ import { makeFunctionReference } from 'convex/server';
 import type { Value } from 'convex/values';
 import { webSocket } from '#platform/webSocket';
 import { resolveConvexUrl } from '../config/convexRuntime';
+import { redactSecretsDeep } from '../config/redaction';
 
 export type BackendArguments = Record<string, unknown>;
 
@@ -40,14 +41,23 @@ export function createBackendClient(connect: () => ConvexClient): BackendClient 
   };
 }
 
-export const convex = createBackendClient(
-  () =>
-    new ConvexClient(resolveConvexUrl().convexUrl, {
-      webSocketConstructor: webSocket,
-      // Unsent work waits on the phone: nobody needs to be warned before a page closes.
-      unsavedChangesWarning: false,
-    }),
-);
+/** The backend's refusals may repeat what it was asked with, the session token included. */
+const logger = {
+  logVerbose() {},
+  log: (...parts: unknown[]) => console.log(...redactSecretsDeep(parts)),
+  warn: (...parts: unknown[]) => console.warn(...redactSecretsDeep(parts)),
+  error: (...parts: unknown[]) => console.error(...redactSecretsDeep(parts)),
+};
+
+export const connectToBackend = (address: string) =>
+  new ConvexClient(address, {
+    webSocketConstructor: webSocket,
+    // Unsent work waits on the phone: nobody needs to be warned before a page closes.
+    unsavedChangesWarning: false,
+    logger,
+  });
+
+export const convex = createBackendClient(() => connectToBackend(resolveConvexUrl().convexUrl));
 
 export { convex as convexClient };
 export default convex;
