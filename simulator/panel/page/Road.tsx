@@ -37,7 +37,7 @@ function decisionsOf({ projection, now }: PhoneReading): string[] {
   const since = activeSession?.startedAt ?? activeSession?.checkInTs;
   const outside = pendingCheckOut?.pendingSince;
   return [
-    projection.trackingEnabled ? 'Watches for arrivals and departures.' : 'Does not watch: nobody told it to.',
+    projection.trackingEnabled ? 'Watches for arrivals and departures.' : 'Does not watch now.',
     activeSession ? `At work on ${activeSession.siteName}${since ? ` since ${timeOf(since)}` : ''}.` : '',
     pendingCheckIn
       ? `Seen on ${pendingCheckIn.siteName}; checks in after ${duration(pendingCheckIn.remainingDwellMs ?? 0)}.`
@@ -84,11 +84,16 @@ function LedgerCard({ ledger }: { ledger: PhoneReading['ledger'] }) {
   const outbox = ledger.outbox.map((row) => ({
     key: row.outbox_id,
     title: row.event_type,
-    detail: [exactTimeOf(row.created_at), row.retry_count > 0 && `${row.retry_count} retries`, row.last_error_code]
+    detail: [
+      exactTimeOf(row.created_at),
+      row.server_receipt_status,
+      row.retry_count > 0 && `${row.retry_count} retries`,
+      row.last_error_code,
+    ]
       .filter(Boolean)
       .join(', '),
-    state: row.server_receipt_status ?? row.state,
-    isGood: row.server_receipt_status === 'applied' || row.state === 'synced',
+    state: row.state,
+    isGood: row.state === 'done',
   }));
   return (
     <Card title="2. The application holds">
