@@ -51,7 +51,7 @@ function toList(answer: ListAnswer, isPlainListComplete: boolean): ProjectList {
   return { rows: answer.rows, isComplete: answer.authoritative === true && answer.hasMore !== true };
 }
 
-function toStoredProject(project: BootstrapProject): Unsaved<OfflineProject> {
+export function toStoredProject(project: BootstrapProject): Unsaved<OfflineProject> {
   const { location } = project;
   const jsonOrNull = (value: unknown) => (value ? JSON.stringify(value) : null);
   return {

@@ -1,0 +1,58 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { runQueuedWrite } from '../../atomicTransaction';
+
+/** How far the copy has come, and the copied entries. */
+export const OFFICIAL_ATTENDANCE_DISPLAY_SCHEMA: readonly string[] = [
+  `CREATE TABLE IF NOT EXISTS official_attendance_progress (
+  scope_key TEXT PRIMARY KEY,
+  company_id TEXT NOT NULL,
+  worker_id TEXT NOT NULL,
+  server_scope TEXT NOT NULL,
+  session_hash TEXT NOT NULL,
+  protocol INTEGER NOT NULL,
+  references_json TEXT NOT NULL DEFAULT '[]',
+  checkpoint TEXT NOT NULL,
+  revision INTEGER NOT NULL,
+  phase TEXT NOT NULL,
+  complete INTEGER NOT NULL,
+  recent_from INTEGER NOT NULL,
+  verified_at INTEGER NOT NULL,
+  updated_at INTEGER NOT NULL
+)`,
+  `CREATE UNIQUE INDEX IF NOT EXISTS idx_official_attendance_progress_session
+  ON official_attendance_progress (company_id, worker_id, session_hash)`,
+  `CREATE TABLE IF NOT EXISTS official_attendance_mirror (
+  scope_key TEXT NOT NULL,
+  entry_id TEXT NOT NULL,
+  revision INTEGER NOT NULL,
+  fingerprint TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  entry_date INTEGER,
+  body_json TEXT,
+  withdrawal_json TEXT,
+  updated_at INTEGER NOT NULL,
+  PRIMARY KEY (scope_key, entry_id)
+)`,
+  `CREATE INDEX IF NOT EXISTS idx_official_attendance_mirror_date
+  ON official_attendance_mirror (scope_key, kind, entry_date DESC, entry_id DESC)`,
+];
+
+const prepared = new WeakMap<SqliteConnection, Promise<void>>();
+
+/** Once for each connection. Waits its turn for the database, so it must not be called from inside a transaction. */
+export function prepareOfficialAttendanceTables(db: SqliteConnection): Promise<void> {
+  let preparation = prepared.get(db);
+  if (!preparation) {
+    preparation = runQueuedWrite(db, createTables);
+    prepared.set(db, preparation);
+    preparation.catch(() => prepared.delete(db));
+  }
+  return preparation;
+}
+
+async function createTables(db: SqliteConnection): Promise<void> {
+  for (const statement of OFFICIAL_ATTENDANCE_DISPLAY_SCHEMA) await db.exec(statement);
+  const columns = await db.all<{ name: string }>('PRAGMA table_info(official_attendance_progress)');
+  if (columns.some(({ name }) => name === 'references_json')) return;
+  await db.exec("ALTER TABLE official_attendance_progress ADD COLUMN references_json TEXT NOT NULL DEFAULT '[]'");
+}

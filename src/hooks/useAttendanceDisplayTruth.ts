@@ -1,0 +1,46 @@
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { clock } from '#platform/clock';
+import {
+  type AttendanceDisplayTruth,
+  deriveAttendanceDisplayTruth,
+  type LocalAttendanceDisplaySnapshot,
+} from '../services/attendanceDisplayTruth';
+import { followPresentAttendance, presentAttendance } from '../services/presentAttendance';
+import { toRomaniaDateKey } from '../utils/romaniaDay';
+import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
+import { useSessionOwner } from './useSessionOwner';
+import { useRomaniaToday, useTicking } from './useTicking';
+
+/**
+ * Whether the worker is checked in, where, since when, and for how many hours today. Every screen that shows any of it
+ * asks here: all of them then give the same answer from the same sources. The snapshot is that of the screen's own
+ * `useLocalAttendanceHistory`.
+ */
+export function useAttendanceDisplayTruth(
+  canonical: LocalAttendanceDisplaySnapshot | null,
+  { enabled = true }: { enabled?: boolean } = {},
+): AttendanceDisplayTruth {
+  const { companyId, workerId } = useSessionOwner();
+  const { session, projection, isProjectionStale } = useStore(presentAttendance);
+  useEffect(() => (enabled ? followPresentAttendance() : undefined), [enabled]);
+
+  const today = useRomaniaToday();
+  const { myStats, bootstrap } = useMobileSessionBootstrap({ enabled });
+  // Nothing tells the server's answer that another day has begun.
+  const isOfToday = !bootstrap?.generatedAt || toRomaniaDateKey(bootstrap.generatedAt) === today;
+  const todayHours = isOfToday ? myStats?.todayHours : 0;
+
+  // Drawn again each second for as long as the hours grow.
+  const isRunning = Boolean(canonical?.activeEntry || session || projection?.activeSession);
+  useTicking(enabled && isRunning, () => Math.floor(clock.now() / 1000));
+  return deriveAttendanceDisplayTruth({
+    canonical,
+    currentCompanyId: companyId,
+    currentWorkerId: workerId,
+    localActiveSession: session,
+    nativeProjection: projection,
+    nativeProjectionStale: isProjectionStale,
+    server: myStats ? { isCheckedIn: myStats.isCheckedIn, todayHours } : null,
+  });
+}

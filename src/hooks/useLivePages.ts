@@ -1,0 +1,34 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { BackendArguments } from '../services/convex';
+import { LivePages, type LivePagesState } from '../services/livePages';
+
+const NOT_ASKED = { rows: [], isLoading: false, isLoadingMore: false, hasMore: false };
+const ASKED = { ...NOT_ASKED, isLoading: true };
+
+/** Follows a list that the backend answers page by page; without arguments it is not asked for. */
+export function useLivePages<Row>(
+  name: string,
+  args: BackendArguments | null,
+  pageSize: number,
+): LivePagesState<Row> & { loadMore(): void } {
+  const question = args && JSON.stringify([name, args]);
+  const [latest, setLatest] = useState<{ question: string; state: LivePagesState<Row> } | null>(null);
+  const pages = useRef<LivePages<Row> | null>(null);
+
+  useEffect(() => {
+    if (question === null) return;
+    const [askedName, askedArgs] = JSON.parse(question) as [string, BackendArguments];
+    const asked = new LivePages<Row>(askedName, askedArgs, (state) => setLatest({ question, state }));
+    pages.current = asked;
+    asked.loadMore(pageSize);
+    return () => {
+      pages.current = null;
+      asked.stop();
+    };
+  }, [question, pageSize]);
+
+  const loadMore = useCallback(() => pages.current?.loadMore(pageSize), [pageSize]);
+  // Pages of an earlier question may be another worker's.
+  const known = latest?.question === question ? latest.state : ASKED;
+  return { ...(question === null ? NOT_ASKED : known), loadMore };
+}

@@ -1,0 +1,69 @@
+import { useMemo } from 'react';
+import { isOfflineV2Enabled } from '../config/featureFlags';
+import type { LocalAttendanceDisplaySnapshot } from '../services/attendanceDisplayTruth';
+import { createLocalAttendanceHistory, type LocalHistoryPage } from '../services/localAttendanceHistory';
+import type { HoursCompleteness } from '../utils/workerWeekStats';
+import { useFollowedList } from './useFollowedList';
+import { useSessionOwner } from './useSessionOwner';
+
+export interface LocalAttendanceHistoryOptions {
+  /** Only the signed-in worker's history can be read. */
+  workerId?: string | null;
+  enabled?: boolean;
+  /** First and last Romania day; the last thirty days when absent. */
+  fromDateKey?: string;
+  throughDateKey?: string;
+}
+
+export interface LocalAttendanceHistoryView extends LocalHistoryPage {
+  loaded: boolean;
+  loading: boolean;
+  error: string | null;
+  /** This phone keeps the attendance ledger. */
+  available: boolean;
+  enabled: boolean;
+  isLoading: boolean;
+  coverage: HoursCompleteness;
+  /** For the attendance display truth; null without the ledger. */
+  displaySnapshot: LocalAttendanceDisplaySnapshot | null;
+  refresh(): Promise<void>;
+  loadMore(): Promise<void>;
+}
+
+/** The signed-in worker's visits as this phone recorded them, kept up to date while the screen shows them. */
+export function useLocalAttendanceHistory({
+  workerId: requested,
+  enabled: wanted = true,
+  fromDateKey,
+  throughDateKey,
+}: LocalAttendanceHistoryOptions = {}): LocalAttendanceHistoryView {
+  const { companyId, workerId, sessionToken, sessionGeneration } = useSessionOwner();
+  const available = isOfflineV2Enabled();
+  const isOwn = (requested ?? workerId) === workerId;
+  const scope =
+    wanted && available && isOwn && companyId && workerId ? { companyId, workerId, fromDateKey, throughDateKey } : null;
+  const key = JSON.stringify([companyId, workerId, fromDateKey, throughDateKey, sessionToken, sessionGeneration]);
+  const { page, loaded, loading, error, refresh, loadMore } = useFollowedList(createLocalAttendanceHistory, key, scope);
+
+  const enabled = scope !== null;
+  const isWhole = loaded && !error && !page.nextCursor;
+  const coverage = isWhole ? 'complete' : 'partial';
+  const readState = (error && 'error') || (loaded ? 'ready' : 'loading');
+  const displaySnapshot = useMemo<LocalAttendanceDisplaySnapshot | null>(
+    () => (available ? { ...page, readState, coverage } : null),
+    [available, page, readState, coverage],
+  );
+  return {
+    ...page,
+    loaded,
+    loading,
+    error,
+    available,
+    enabled,
+    isLoading: enabled && (!loaded || loading) && !error,
+    coverage,
+    displaySnapshot,
+    refresh,
+    loadMore,
+  };
+}

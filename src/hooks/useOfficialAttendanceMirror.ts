@@ -1,0 +1,47 @@
+import { isOfflineV2Enabled } from '../config/featureFlags';
+import type { OfficialAttendanceListing } from '../database/offlineV2/officialAttendanceMirrorRepository';
+import { createOfficialAttendanceMirror } from '../services/officialAttendance';
+import { useFollowedList } from './useFollowedList';
+import { useSessionOwner } from './useSessionOwner';
+
+export interface OfficialAttendanceMirrorOptions {
+  /** Only the signed-in worker's entries are copied. */
+  workerId?: string | null;
+  enabled?: boolean;
+  /** Of the entries' days; from thirty days ago until tomorrow when absent. */
+  from?: number;
+  through?: number;
+}
+
+export interface OfficialAttendanceMirrorView extends OfficialAttendanceListing {
+  loaded: boolean;
+  error: string | null;
+  enabled: boolean;
+  refresh(): Promise<void>;
+  loadMore(): Promise<void>;
+}
+
+/** The company's official entries of the signed-in worker, as the phone last copied them. */
+export function useOfficialAttendanceMirror({
+  workerId: requested,
+  enabled: wanted = true,
+  from,
+  through,
+}: OfficialAttendanceMirrorOptions = {}): OfficialAttendanceMirrorView {
+  const { companyId, workerId, sessionToken, needsReLogin } = useSessionOwner();
+  const isOwn = (requested ?? workerId) === workerId;
+  const isReadable = wanted && !needsReLogin && isOfflineV2Enabled() && isOwn;
+  const scope =
+    isReadable && companyId && workerId && sessionToken ? { companyId, workerId, sessionToken, from, through } : null;
+  const key = JSON.stringify([companyId, workerId, sessionToken, from, through]);
+  const { page, loaded, error, refresh, loadMore } = useFollowedList(createOfficialAttendanceMirror, key, scope);
+  return {
+    ...page,
+    loaded,
+    error,
+    complete: page.complete && !page.nextCursor && !error,
+    enabled: scope !== null,
+    refresh,
+    loadMore,
+  };
+}

@@ -1,0 +1,4 @@
+export { useSyncStatus } from '../useSyncStatus';
+export * from './useOfflineDailyLogs';
+export * from './useOfflineProjects';
+export * from './useOfflineTimeEntries';

@@ -1,0 +1,90 @@
+import { useIsFocused } from 'expo-router';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import {
+  isWaitingForDelivery,
+  type LegacyJournalRecoveryNotice,
+  mergeWorkerDailyLogs,
+  type NewDailyLog,
+  QueuedDailyLogs,
+  readLegacyJournalRecoveryNotice,
+  type WorkerDailyLog,
+} from '../../services/workerDailyLogs';
+import { useIsOnline } from '../useIsOnline';
+import { useLivePages } from '../useLivePages';
+import { useSessionOwner } from '../useSessionOwner';
+
+export interface OfflineDailyLogsView {
+  dailyLogs: WorkerDailyLog[];
+  legacyRecovery: LegacyJournalRecoveryNotice;
+  refreshLegacyRecovery(): void;
+  isLoading: boolean;
+  isOnline: boolean;
+  localReadFailed: boolean;
+  hasMore: boolean;
+  isLoadingMore: boolean;
+  loadMore(): void;
+  /** Answers the operation id. */
+  createDailyLog(entry: NewDailyLog): Promise<string>;
+  refresh(): Promise<void>;
+}
+
+const PAGE = 20;
+
+/** The worker's own journal of one site, with the entries that still wait on this phone. */
+export function useOfflineDailyLogs({ projectId = null }: { projectId?: string | null } = {}): OfflineDailyLogsView {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const ownerKey = [companyId, workerId, sessionToken].join(':');
+  const isOnline = useIsOnline();
+  const isFocused = useIsFocused();
+  const [queue] = useState(() => new QueuedDailyLogs());
+  const { actions, isLoading: isReading, hasReadFailed } = useStore(queue.store);
+
+  const question = sessionToken && projectId ? { sessionToken, projectId } : null;
+  const served = useLivePages<WorkerDailyLog>('dailyLogs:listWorkerContributionsForSession', question, PAGE);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
+  useEffect(() => queue.show(), [queue, ownerKey]);
+  const isWaiting = actions.some(isWaitingForDelivery);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
+  useEffect(
+    () => (isFocused && sessionToken ? queue.follow(isWaiting) : undefined),
+    [queue, isFocused, sessionToken, ownerKey, isWaiting],
+  );
+
+  const dailyLogs = useMemo(
+    () => mergeWorkerDailyLogs({ remote: served.rows, local: actions, companyId, workerId, projectId }),
+    [served.rows, actions, companyId, workerId, projectId],
+  );
+  const isSignedIn = Boolean(companyId && workerId && sessionToken);
+  return {
+    dailyLogs,
+    ...useLegacyNotice(ownerKey, isSignedIn),
+    isLoading: (isReading || (isOnline && served.isLoading)) && dailyLogs.length === 0 && projectId !== null,
+    isOnline,
+    localReadFailed: hasReadFailed,
+    hasMore: served.hasMore,
+    isLoadingMore: served.isLoadingMore,
+    loadMore: served.loadMore,
+    createDailyLog: queue.create,
+    refresh: queue.refresh,
+  };
+}
+
+function useLegacyNotice(ownerKey: string, isSignedIn: boolean) {
+  const [round, setRound] = useState(0);
+  const question = `${ownerKey}:${round}`;
+  const [read, setRead] = useState<{ question: string; notice: LegacyJournalRecoveryNotice } | null>(null);
+  useEffect(() => {
+    if (!isSignedIn) return;
+    let isCurrent = true;
+    void readLegacyJournalRecoveryNotice().then((notice) => {
+      if (isCurrent) setRead({ question, notice });
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [question, isSignedIn]);
+  const known = read?.question === question ? read.notice : ({ kind: 'checking' } as const);
+  const legacyRecovery: LegacyJournalRecoveryNotice = isSignedIn ? known : { kind: 'none' };
+  return { legacyRecovery, refreshLegacyRecovery: useCallback(() => setRound((last) => last + 1), []) };
+}

@@ -1,0 +1,99 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { network } from '#platform/network';
+import type { ManualAttendanceScope } from '../../services/assignedProjectScope';
+import { filterAttendanceGeofences, type ProjectRecord, type StoredProject } from '../../services/attendanceGeofences';
+import type { BootstrapProject } from '../../services/mobileSessionBootstrap';
+import { geofencedScopeKey, OfflineProjects, selectGeofencedProjects } from '../../services/offlineProjects';
+import { offlineSyncService } from '../../services/offlineSyncService';
+import { isInternetReached, useIsOnline } from '../useIsOnline';
+import { useLiveQuery } from '../useLiveQuery';
+import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
+import { useSessionOwner } from '../useSessionOwner';
+
+export interface OfflineProjectsView {
+  projects: ProjectRecord[];
+  isLoading: boolean;
+  isOnline: boolean;
+  localProjects: StoredProject[];
+  /** Undefined until they arrive. */
+  convexProjects: BootstrapProject[] | undefined;
+  refresh(): Promise<void>;
+  /** Where attendance is watched. */
+  geofencedProjects: ProjectRecord[];
+  manualAttendanceScope: ManualAttendanceScope | null;
+}
+
+/** The worker's projects: the server's while there is a network, else the phone's copy. */
+export function useOfflineProjects({ enabled = true }: { enabled?: boolean } = {}): OfflineProjectsView {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const isOnline = useIsOnline();
+  const [kept] = useState(() => new OfflineProjects());
+  const { projects: localProjects, scopeIds } = useStore(kept.store);
+  const served = useServerProjects(enabled, sessionToken);
+  const convexProjects = useMemo(() => ofCompany(served.projects, companyId), [served.projects, companyId]);
+  const geofences = useMemo(() => ofCompany(served.geofences, companyId), [served.geofences, companyId]);
+
+  useEffect(() => (enabled ? kept.show(companyId) : kept.hide()), [kept, enabled, companyId]);
+  const scopeKey = sessionToken && geofencedScopeKey(workerId);
+  useEffect(() => void kept.readScope(scopeKey), [kept, scopeKey]);
+  useEffect(() => {
+    if (!companyId || !convexProjects?.length) return;
+    let isShown = true;
+    void kept.keep(companyId, convexProjects, () => isShown);
+    return () => {
+      isShown = false;
+    };
+  }, [kept, companyId, convexProjects]);
+  useEffect(() => {
+    if (scopeKey && geofences) void kept.keepScope(scopeKey, geofences);
+  }, [kept, scopeKey, geofences]);
+
+  const geofencedProjects = useMemo(
+    () =>
+      selectGeofencedProjects({
+        live: (isOnline && geofences) || null,
+        projects: localProjects,
+        scopeIds: sessionToken ? scopeIds : null,
+      }),
+    [isOnline, geofences, localProjects, scopeIds, sessionToken],
+  );
+  const { scope } = served;
+  const isOwnScope = scope?.companyId === companyId && scope?.workerId === workerId;
+  return {
+    projects: (isOnline && convexProjects) || localProjects,
+    isLoading: convexProjects === undefined && localProjects.length === 0,
+    isOnline,
+    localProjects,
+    convexProjects,
+    refresh,
+    geofencedProjects,
+    manualAttendanceScope: isOwnScope ? scope : null,
+  };
+}
+
+/** Undefined lists have not arrived; an empty one is an answer. */
+function useServerProjects(enabled: boolean, sessionToken: string | null) {
+  const bootstrap = useMobileSessionBootstrap({ enabled, projectLimit: 100, recentEntryLimit: 14 });
+  const question = enabled && !sessionToken ? {} : null;
+  const listed = useLiveQuery<BootstrapProject[]>('projects:list', question).answer;
+  const listedSites = useLiveQuery<BootstrapProject[]>('projects:listGeofencedSites', question).answer;
+
+  // While the sections are asked for one by one, an empty list only says that none has arrived.
+  const hasArrived = bootstrap.isBootstrapV2 || (bootstrap.isFallback && !bootstrap.isLoading);
+  const own = hasArrived ? bootstrap.projects : undefined;
+  const ownSites = useMemo(() => own && filterAttendanceGeofences(own), [own]);
+  return {
+    projects: sessionToken ? own : listed,
+    geofences: sessionToken ? ownSites : listedSites,
+    scope: bootstrap.workerProjectScope,
+  };
+}
+
+function ofCompany(projects: BootstrapProject[] | undefined, companyId: string | null): BootstrapProject[] | undefined {
+  return projects?.filter((project) => companyId !== null && project.companyId === companyId);
+}
+
+async function refresh(): Promise<void> {
+  if (isInternetReached(await network.fetch())) await offlineSyncService.forceSync();
+}

@@ -1,0 +1,117 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { clock } from '#platform/clock';
+import { deriveSyncTruthState, type SyncTruthState } from '../services/reliability';
+import type {
+  ActiveSession,
+  AuthoritySnapshot,
+  CheckInResult,
+  CheckOutResult,
+} from '../services/timeTrackingService/types';
+import { type ManualCheckInOptions, TimeTrackingView, type TimeTrackingViewState } from '../services/timeTrackingView';
+import { formatSeconds, secondsSince } from '../utils/elapsedTime';
+import { useServerDay } from './useServerDay';
+import { useSessionOwner } from './useSessionOwner';
+import { useTicking } from './useTicking';
+
+export interface TimeTracking
+  extends Pick<
+    TimeTrackingViewState,
+    'todayEntries' | 'weekEntries' | 'isLoading' | 'hasHydratedSession' | 'syncStatus'
+  > {
+  isCheckedIn: boolean;
+  activeSession: ActiveSession | null;
+  /** "HH:MM:SS" since the check-in. */
+  elapsedTime: string;
+  elapsedSeconds: number;
+  /** Whether the shown session has reached the server. */
+  syncTruth: SyncTruthState;
+  authorityState: AuthoritySnapshot;
+  checkIn(projectId: string, projectName: string, options?: ManualCheckInOptions): Promise<CheckInResult>;
+  checkOut(reason?: string): Promise<CheckOutResult>;
+  refreshEntries(): Promise<void>;
+  forceSync(): Promise<void>;
+  forceReset(): Promise<void>;
+}
+
+/** The worker's attendance by his own hand. Asks nothing, and follows nothing, while the screen is not in front. */
+export function useTimeTracking({ visible = true }: { visible?: boolean } = {}): TimeTracking {
+  const [view] = useState(() => new TimeTrackingView());
+  const state = useStore(view.store);
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  useEffect(() => (visible ? view.show() : undefined), [view, visible]);
+  useEffect(() => () => view.close(), [view]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a screen that comes to the front also wants the newest
+  useEffect(() => view.setOwner({ companyId, workerId }), [view, companyId, workerId, visible]);
+
+  const { entries, openEntry, presence } = useServerAttendance(visible, workerId);
+  const isSignedIn = Boolean(sessionToken || workerId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an entry that was held back is tried again with each answer
+  useEffect(() => {
+    if (visible && isSignedIn && openEntry !== undefined) view.reconcileWithServer(openEntry);
+  }, [view, visible, isSignedIn, sessionToken, workerId, openEntry, entries]);
+
+  const { session, authority, syncStatus } = state;
+  const activeSession = workerId && session && session.workerId !== workerId ? null : session;
+  const elapsedSeconds = useTicking(visible && activeSession !== null, () =>
+    activeSession ? secondsSince(activeSession.checkInTime, clock.now()) : 0,
+  );
+  const { isOnline = true, isSyncing = false, pendingCount = 0, failedCount = 0, lastError = null } = syncStatus ?? {};
+  const [hasLocal, hasServer] = [activeSession !== null, Boolean(presence)];
+  const syncTruth = useMemo(
+    () =>
+      deriveSyncTruthState({
+        hasLocalActiveSession: hasLocal,
+        hasServerActiveEntry: hasServer,
+        syncStatus: { isOnline, isSyncing, pendingCount, failedCount, lastError },
+        authoritySource: authority.source,
+        authorityConflicts: authority.conflicts,
+        authorityDegradedState: authority.degradedState,
+        authorityServerConflictRelation: authority.serverConflictRelation,
+        authorityServerConflictProjectName: authority.serverConflictProjectName ?? null,
+        bootstrappedFromServer: authority.bootstrappedFromServer,
+        staleNativeProjection: authority.staleNativeProjection,
+        nativeMaterializationState: authority.nativeMaterializationState,
+      }),
+    [hasLocal, hasServer, isOnline, isSyncing, pendingCount, failedCount, lastError, authority],
+  );
+
+  const checkIn = useCallback<TimeTracking['checkIn']>(
+    (projectId, projectName, options) => view.checkIn(projectId, projectName, options, openEntry),
+    [view, openEntry],
+  );
+  const checkOut = useCallback<TimeTracking['checkOut']>(
+    (reason) => view.checkOut(reason, activeSession),
+    [view, activeSession],
+  );
+  return {
+    isCheckedIn: hasLocal,
+    activeSession,
+    elapsedTime: formatSeconds(elapsedSeconds),
+    elapsedSeconds,
+    todayEntries: state.todayEntries,
+    weekEntries: state.weekEntries,
+    isLoading: state.isLoading,
+    hasHydratedSession: state.hasHydratedSession,
+    syncStatus,
+    syncTruth,
+    authorityState: authority,
+    checkIn,
+    checkOut,
+    refreshEntries: view.refreshEntries,
+    forceSync: view.forceSync,
+    forceReset: view.forceReset,
+  };
+}
+
+/** What the server shows of the worker today: null where it shows nothing, undefined while it has not answered. */
+function useServerAttendance(visible: boolean, workerId: string | null) {
+  const { entries, presences } = useServerDay(visible);
+  const ownOf = <Row extends { workerId?: string }>(rows: Row[] | undefined, isWanted: (row: Row) => boolean) =>
+    rows && workerId ? (rows.find((row) => row.workerId === workerId && isWanted(row)) ?? null) : undefined;
+  return {
+    entries,
+    openEntry: ownOf(entries, ({ checkOut }) => !checkOut),
+    presence: ownOf(presences, ({ live }) => live),
+  };
+}

@@ -1,0 +1,4 @@
+export { mergeOfficialAttendanceDisplayRows } from './displayRows';
+export { createOfficialAttendanceMirror, type OfficialMirrorScope } from './mirror';
+export { type OfficialAttendancePull, pullOfficialAttendanceChanges } from './pull';
+export { officialAttendanceSessionHash } from './sessionHash';

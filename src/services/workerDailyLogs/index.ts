@@ -1,0 +1,9 @@
+export { type LegacyJournalRecoveryNotice, readLegacyJournalRecoveryNotice } from './legacyNotice';
+export { mergeWorkerDailyLogs, type WorkerDailyLog } from './merge';
+export {
+  type FieldActionQueue,
+  type NewFieldAction,
+  type QueuedFieldAction,
+  registerFieldActionQueue,
+} from './partners';
+export { isWaitingForDelivery, type NewDailyLog, QueuedDailyLogs } from './queued';

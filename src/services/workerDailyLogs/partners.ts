@@ -1,0 +1,44 @@
+/** One thing that the worker did at a site, on its way to the backend. */
+export interface QueuedFieldAction {
+  operationId: string;
+  companyId: string;
+  workerId: string;
+  actionType: string;
+  subject: { projectId?: string | null; subjectId?: string | null };
+  payload: Record<string, unknown>;
+  occurredAt: number;
+  /** The backend's record of it. */
+  canonicalEntityId?: string | null;
+  serverReceiptStatus?: 'accepted' | 'duplicate' | 'review_required' | 'rejected' | null;
+  failureDisposition?: 'permanent' | 'transient_exhausted' | 'review_required' | null;
+  state: string;
+}
+
+export interface NewFieldAction {
+  operationId: string;
+  idempotencyKey: string;
+  actionType: string;
+  subject: { subjectType: string; subjectId: string; projectId: string };
+  payload: Record<string, unknown>;
+  occurredAt: number;
+  /** Refuses to record it for anybody else. */
+  expectedOwner?: { companyId: string; workerId: string };
+}
+
+/** Queues what the worker does at a site, and delivers it. */
+export interface FieldActionQueue {
+  listMobileAgentRelease1FieldActions(actionType: string): Promise<QueuedFieldAction[]>;
+  recordMobileAgentRelease1FieldAction(action: NewFieldAction): Promise<{ status: string }>;
+  handleMobileAgentRelease1Wake(): Promise<unknown>;
+}
+
+let queue: FieldActionQueue | null = null;
+
+export function registerFieldActionQueue(service: FieldActionQueue): void {
+  queue = service;
+}
+
+/** Null on a phone that delivers no field actions. */
+export function findFieldActionQueue(): FieldActionQueue | null {
+  return queue;
+}
