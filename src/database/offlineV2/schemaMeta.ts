@@ -6,6 +6,8 @@ export const SCHEMA_META_KEYS = {
   schemaVersion: 'schema_version',
   quarantineRecoveryRequired: 'offline_v2_quarantine_recovery_required',
   quarantinePath: 'offline_v2_quarantine_path',
+  /** Visits and reports that came out of a file of which the rest is still owed. */
+  quarantineSalvagedIds: 'offline_v2_quarantine_salvaged_ids',
   restoreCaptureHold: 'attendance_restore_capture_hold_v1',
   databaseEpoch: 'recovery_database_epoch_v1',
 } as const;

@@ -32,10 +32,13 @@ function newPhone() {
     key,
     setKey: (value: string) => storage.secureStore.setItem(keyAlias, value, { service }),
     file: (name: string) => join(folder, 'databases', name),
-    files: () => readdirSync(join(folder, 'databases')).sort(),
+    quarantined: () =>
+      readdirSync(join(folder, 'databases'))
+        .filter((name) => /\.corrupt\.\d+$/.test(name))
+        .sort(),
     /** The ledger as it lies there, past the client. */
-    async look<T>(read: (db: SqliteConnection) => Promise<T>, name = 'offline_v2.db'): Promise<T> {
-      const db = await storage.sqlite.open(name);
+    async look<T>(read: (db: SqliteConnection) => Promise<T>): Promise<T> {
+      const db = await storage.sqlite.open('offline_v2.db');
       await db.applyKey('7e'.repeat(32));
       const found = await read(db);
       await db.close();
@@ -128,17 +131,19 @@ test('finished rows that the native core filed under its own name go, the others
   await client.destroy();
 });
 
-/** Overwrites a page of a table, as a dying flash chip does. Answers how to make it good again. */
-async function damageTable(phone: Phone, table: string, name = 'offline_v2.db'): Promise<() => void> {
-  const { rootpage } = (await phone.look(
-    (db) => db.first<{ rootpage: number }>('SELECT rootpage FROM sqlite_master WHERE name = ?', [table]),
-    name,
-  ))!;
-  const whole = readFileSync(phone.file(name));
+/** Overwrites a page of a table, as a dying flash chip does. Answers the file as it was. */
+async function damageTable(phone: Phone, table: string): Promise<Buffer> {
+  const leaves = await phone.look((db) =>
+    db.all<{ page: number }>("SELECT pageno AS page FROM dbstat WHERE name = ? AND pagetype = 'leaf' ORDER BY path", [
+      table,
+    ]),
+  );
+  const { page } = leaves[Math.floor(leaves.length / 2)];
+  const whole = readFileSync(phone.file('offline_v2.db'));
   const torn = Buffer.from(whole);
-  torn.fill(0xa5, (rootpage - 1) * 4096 + 512, (rootpage - 1) * 4096 + 600);
-  writeFileSync(phone.file(name), torn);
-  return () => writeFileSync(phone.file(name), whole);
+  torn.fill(0xa5, (page - 1) * 4096 + 512, (page - 1) * 4096 + 600);
+  writeFileSync(phone.file('offline_v2.db'), torn);
+  return whole;
 }
 
 async function phoneWithFinishedLedger(changes = ''): Promise<Phone> {
@@ -187,8 +192,7 @@ test('a damaged page: the file is moved aside whole, and the new ledger has ever
       salvagedUnfinishedSafetyRows: 1,
     },
   ]);
-  const quarantined = phone.files().find((name) => /\.corrupt\.\d+$/.test(name))!;
-  expect(readFileSync(phone.file(quarantined)).equals(damaged)).toBe(true);
+  expect(readFileSync(phone.file(phone.quarantined()[0])).equals(damaged)).toBe(true);
   await client.destroy();
 
   const next = phone.client();
@@ -219,7 +223,7 @@ test('an index that lost a row is damage too, though a quick check sees nothing'
 
 test('work that cannot be read now is owed until it can, also when the replacing ledger is damaged in its turn', async () => {
   const phone = await phoneWithFinishedLedger();
-  await damageTable(phone, 'outbox_v2');
+  const whole = await damageTable(phone, 'outbox_v2');
   const first = phone.client();
   expect(await unsentIds(await first.getDb())).toEqual([]);
   expect(phone.reports.at(-1)).toMatchObject({ salvageError: expect.stringContaining('malformed') });
@@ -230,12 +234,51 @@ test('work that cannot be read now is owed until it can, also when the replacing
   expect(await unsentIds(await second.getDb())).toEqual([]);
   await second.destroy();
 
-  const oldest = phone.files().find((name) => /\.corrupt\.\d+$/.test(name))!;
-  const healed = await phoneWithFinishedLedger();
-  writeFileSync(phone.file(oldest), readFileSync(healed.file('offline_v2.db')));
+  writeFileSync(phone.file(phone.quarantined()[0]), whole);
   const third = phone.client();
   expect(await unsentIds(await third.getDb())).toEqual(['outbox_2', 'outbox_3']);
   await third.destroy();
+});
+
+test('an unreadable page holds back the visits on it alone, and what came over once does not come again', async () => {
+  const owner = "'company_1', 'worker_1', 'project_1'";
+  const phone = await phoneWithFinishedLedger(`
+    DELETE FROM outbox_v2;
+    CREATE TEMP TABLE day AS WITH RECURSIVE day (i) AS (VALUES (10) UNION ALL SELECT i + 1 FROM day WHERE i < 29)
+      SELECT i FROM day;
+    INSERT INTO sessions (session_id, company_id, worker_id, project_id, project_name, check_in_ts, check_out_ts, status,
+        created_at, updated_at)
+      SELECT 'session_' || i, ${owner}, 'Bloc A', i, i + 1, 'closed_local', i, i FROM day;
+    INSERT INTO time_entries_v2 (entry_id, session_id, company_id, worker_id, project_id, project_name, date_key,
+        check_in_ts, check_out_ts, status, operation_id, idempotency_key, fallback_step, needs_review, sync_state,
+        created_at, updated_at)
+      SELECT 'entry_' || i, 'session_' || i, ${owner}, 'Bloc A', '2025-03-' || i, i, i + 1, 'pending', 'op_' || i,
+        'key_' || i, 'A', 0, 'pending', i, i FROM day;
+    INSERT INTO outbox_v2 (outbox_id, operation_id, idempotency_key, company_id, worker_id, project_id, entry_id,
+        session_id, event_type, payload_json, state, retry_count, created_at, updated_at)
+      SELECT 'outbox_' || i || column1, 'op_' || i || column1, 'key_' || i || column1, ${owner}, 'entry_' || i,
+        'session_' || i, column1, printf('%900d', 0), 'pending', 0, i, i
+      FROM day, (VALUES ('checkin_create'), ('checkout_update')) ORDER BY i, column1`);
+  const whole = await damageTable(phone, 'outbox_v2');
+  const openAndList = async (then = '') => {
+    const client = phone.client();
+    const db = await client.getDb();
+    const visits = await db.all<{ id: string; operations: number }>(
+      'SELECT entry_id AS id, count(*) AS operations FROM outbox_v2 GROUP BY entry_id',
+    );
+    await db.exec(then);
+    await client.destroy();
+    expect(visits.every((visit) => visit.operations === 2)).toBe(true);
+    return visits.map((visit) => visit.id);
+  };
+
+  const readable = await openAndList('DELETE FROM outbox_v2; DELETE FROM time_entries_v2');
+  expect(readable.length).toBeGreaterThan(15);
+  expect(await openAndList()).toEqual([]);
+  writeFileSync(phone.file(phone.quarantined()[0]), whole);
+  const late = await openAndList();
+  expect(late.length).toBeGreaterThan(1);
+  expect([...readable, ...late].sort()).toEqual(Array.from({ length: 20 }, (_, index) => `entry_${index + 10}`));
 });
 
 test('an isolated transaction writes into the very file of the client, or not at all', async () => {

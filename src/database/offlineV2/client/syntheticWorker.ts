@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { runOpeningTransaction } from '../openingTransaction';
 
 const OF_SYNTHETIC_WORKER = "worker_id = 'native_attendance_core'";
 
@@ -8,8 +9,7 @@ export async function removeFinishedSyntheticRows(db: SqliteConnection): Promise
     `SELECT count(*) AS rows FROM time_entries_v2 WHERE ${OF_SYNTHETIC_WORKER}`,
   );
   if (!found?.rows) return;
-  await db.exec('BEGIN IMMEDIATE');
-  try {
+  await runOpeningTransaction(db, async () => {
     await db.exec(`DELETE FROM outbox_v2 WHERE ${OF_SYNTHETIC_WORKER} AND state = 'done'`);
     await db.exec(`DELETE FROM time_entries_v2
       WHERE ${OF_SYNTHETIC_WORKER} AND sync_state = 'synced' AND coalesce(needs_review, 0) = 0
@@ -19,9 +19,5 @@ export async function removeFinishedSyntheticRows(db: SqliteConnection): Promise
       WHERE ${OF_SYNTHETIC_WORKER} AND status = 'closed_local'
         AND session_id NOT IN (SELECT session_id FROM time_entries_v2)
         AND session_id NOT IN (SELECT session_id FROM outbox_v2)`);
-    await db.exec('COMMIT');
-  } catch (error) {
-    await db.exec('ROLLBACK').catch(() => undefined);
-    throw error;
-  }
+  });
 }

@@ -1,0 +1,130 @@
+import { clock } from '#platform/clock';
+import type { SqliteConnection } from '#platform/sqlite';
+import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
+
+const UNFINISHED_ATTENDANCE = "('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter')";
+const UNFINISHED_REPORTS = "('pending', 'processing', 'retrying', 'blocked_auth', 'needs_review')";
+
+const CHOSEN = '(SELECT value FROM json_each(?1))';
+
+const JOURNAL_COLUMNS = [
+  'operation_id',
+  'aggregate_type',
+  'aggregate_id',
+  'stage',
+  'outcome',
+  'error_code',
+  'metadata_json',
+  'created_at',
+];
+
+/** Copies unfinished work into the ledger from an attached database that has the ledger's tables. */
+export class UnfinishedWork {
+  constructor(
+    private readonly db: SqliteConnection,
+    private readonly source: string,
+  ) {}
+
+  countOutboxRows(): Promise<number> {
+    return this.count('outbox_v2', UNFINISHED_ATTENDANCE);
+  }
+
+  async countReports(): Promise<number> {
+    const table = await this.db.first(
+      `SELECT 1 FROM ${this.source}.sqlite_master WHERE type = 'table' AND name = 'safety_incident_outbox_v1'`,
+    );
+    return table ? this.count('safety_incident_outbox_v1', UNFINISHED_REPORTS) : 0;
+  }
+
+  listVisits(): Promise<string[]> {
+    return this.list('entry_id', 'outbox_v2', UNFINISHED_ATTENDANCE);
+  }
+
+  listReports(): Promise<string[]> {
+    return this.list('outbox_id', 'safety_incident_outbox_v1', UNFINISHED_REPORTS);
+  }
+
+  /** Everything about these entries comes along, also what was sent already. */
+  async copyVisits(entryIds: readonly string[]): Promise<void> {
+    const { source } = this;
+    const rowsOfVisits = `${source}.outbox_v2 WHERE entry_id IN ${CHOSEN}`;
+    const copy = (table: string, key: string, condition: string) =>
+      this.copyMissingRows(table, key, condition, entryIds);
+    await copy('sessions', 'session_id', `lost.session_id IN (SELECT session_id FROM ${rowsOfVisits})`);
+    await copy('time_entries_v2', 'entry_id', `lost.entry_id IN ${CHOSEN}`);
+    await copy('outbox_v2', 'outbox_id', `lost.entry_id IN ${CHOSEN}`);
+    await copy('dead_letter_v2', 'dead_letter_id', `lost.outbox_id IN (SELECT outbox_id FROM ${rowsOfVisits})`);
+    const isSameRow = JOURNAL_COLUMNS.map((column) => `kept.${column} IS lost.${column}`).join(' AND ');
+    await this.db.run(
+      `INSERT INTO main.operation_journal_v2 (${JOURNAL_COLUMNS.join(', ')})
+        SELECT ${JOURNAL_COLUMNS.map((column) => `lost.${column}`).join(', ')}
+        FROM ${source}.operation_journal_v2 AS lost
+        WHERE lost.operation_id IN (SELECT operation_id FROM ${rowsOfVisits})
+          AND NOT EXISTS (SELECT 1 FROM main.operation_journal_v2 AS kept WHERE ${isSameRow})
+        ORDER BY lost.id`,
+      [JSON.stringify(entryIds)],
+    );
+  }
+
+  /** Whoever was sending a report is gone: its claim is dropped and the report goes out again. */
+  async copyReports(outboxIds: readonly string[]): Promise<void> {
+    const now = clock.now();
+    const whenSending = (value: string, column: string) =>
+      `CASE WHEN lost.state = 'processing' THEN ${value} ELSE lost.${column} END`;
+    await this.copyMissingRows('safety_incident_outbox_v1', 'outbox_id', `lost.outbox_id IN ${CHOSEN}`, outboxIds, {
+      processing_started_at: 'NULL',
+      claim_owner: 'NULL',
+      lease_expires_at: 'NULL',
+      state: whenSending("'retrying'", 'state'),
+      next_retry_at: whenSending(String(now), 'next_retry_at'),
+      updated_at: whenSending(String(now), 'updated_at'),
+      last_error_code: whenSending("'quarantine_recovered_processing'", 'last_error_code'),
+    });
+  }
+
+  /**
+   * By column name, as two files of one version may order their columns differently. Only a row that is already here is
+   * passed over: any other collision has to fail, or its hours would be dropped in silence.
+   */
+  private async copyMissingRows(
+    table: string,
+    key: string,
+    condition: string,
+    chosen: readonly string[],
+    changed: Record<string, string> = {},
+  ): Promise<void> {
+    const columns = await this.db.all<{ name: string }>("SELECT name FROM pragma_table_info(?, 'main')", [table]);
+    const names = columns.map(({ name }) => name);
+    await this.db.run(
+      `INSERT INTO main.${table} (${names.join(', ')})
+        SELECT ${names.map((name) => changed[name] ?? `lost."${name}"`).join(', ')} FROM ${this.source}.${table} AS lost
+        WHERE ${condition} AND NOT EXISTS (SELECT 1 FROM main.${table} AS kept WHERE kept.${key} = lost.${key})`,
+      [JSON.stringify(chosen)],
+    );
+  }
+
+  private async count(table: string, states: string): Promise<number> {
+    const row = await this.db.first<{ found: number }>(
+      `SELECT count(*) AS found FROM ${this.source}.${table} WHERE state IN ${states}`,
+    );
+    return row?.found ?? 0;
+  }
+
+  /** Without what an earlier, partial salvage brought over: it may have been sent and cleared away since. */
+  private async list(key: string, table: string, states: string): Promise<string[]> {
+    const rows = await this.db.all<{ id: string }>(
+      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} WHERE state IN ${states}`,
+    );
+    const salvaged = await readSalvagedIds(this.db);
+    return rows.map(({ id }) => id).filter((id) => !salvaged.includes(id));
+  }
+}
+
+async function readSalvagedIds(db: SqliteConnection): Promise<string[]> {
+  return JSON.parse((await readSchemaMeta(db, SCHEMA_META_KEYS.quarantineSalvagedIds)) ?? '[]') as string[];
+}
+
+export async function rememberSalvaged(db: SqliteConnection, ids: readonly string[]): Promise<void> {
+  const all = [...(await readSalvagedIds(db)), ...ids];
+  await writeSchemaMeta(db, SCHEMA_META_KEYS.quarantineSalvagedIds, JSON.stringify(all));
+}
