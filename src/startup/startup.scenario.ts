@@ -11,7 +11,8 @@ function dieAt(isLastLine: (line: string) => boolean): void {
   };
 }
 
-function readSnapshot() {
+/** What the logger of a next process finds, without the rest of a start. */
+export async function readSnapshot() {
   const { getStartupTraceSnapshot } =
     require('../services/startupCrashLogger') as typeof import('../services/startupCrashLogger');
   return getStartupTraceSnapshot();

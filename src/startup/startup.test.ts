@@ -53,16 +53,15 @@ test('without screens the same services start in the same order', async () => {
 test.concurrent.each(STAGES)('the next start names %s when the process died there', async (stage) => {
   const folder = newTemporaryPhoneFolder();
   await die(folder, `"stage":"${stage}"`);
-  const { previousUncleanRun, recentEntries } = await application.run(folder, 'start');
+  const { previousUncleanRun, recentEntries } = await application.run(folder, 'readSnapshot');
   expect(previousUncleanRun).toMatchObject({ lastStage: stage, isReady: false });
-  const before = recentEntries.slice(0, -STAGES.length).map((entry) => entry.stage);
-  expect(before).toEqual(STAGES.slice(0, STAGES.indexOf(stage) + 1));
+  expect(recentEntries.map((entry) => entry.stage)).toEqual(STAGES.slice(0, STAGES.indexOf(stage) + 1));
 });
 
 test('a death while the logger repeats the first stages hides none of them', async () => {
   const folder = newTemporaryPhoneFolder();
   await die(folder, '"entry":{"stage":"stage0_bootstrap_start"');
-  const { previousUncleanRun } = await application.run(folder, 'start');
+  const { previousUncleanRun } = await application.run(folder, 'readSnapshot');
   expect(previousUncleanRun?.lastStage).toBe('stage1a_logger_ready');
 });
 
@@ -70,7 +69,7 @@ test('a run that got ready is clean, also for the start after an unclean one', a
   const folder = newTemporaryPhoneFolder();
   await die(folder, '"stage":"sentry_init_start"');
   await application.run(folder, 'startAndGetReady');
-  const { previousUncleanRun, recentEntries } = await application.run(folder, 'start');
+  const { previousUncleanRun, recentEntries } = await application.run(folder, 'readSnapshot');
   expect(previousUncleanRun).toBeNull();
   expect(recentEntries.map(({ stage }) => stage)).toContain('tabs_layout_mounted');
 });
@@ -78,14 +77,14 @@ test('a run that got ready is clean, also for the start after an unclean one', a
 test('a run woken for background work alone is no failed start', async () => {
   const folder = newTemporaryPhoneFolder();
   expect(await application.run(folder, 'startForBackgroundWork')).toBe('synced');
-  expect((await application.run(folder, 'start')).previousUncleanRun).toBeNull();
+  expect((await application.run(folder, 'readSnapshot')).previousUncleanRun).toBeNull();
 });
 
 test('an error that nobody caught is the last thing a run tells, without its secrets', async () => {
   const folder = newTemporaryPhoneFolder();
   const process = await application.start(folder, 'startAndThrow', []);
   await process.ended;
-  const { previousUncleanRun, recentEntries } = await application.run(folder, 'start');
+  const { previousUncleanRun, recentEntries } = await application.run(folder, 'readSnapshot');
   expect(previousUncleanRun?.lastStage).toBe('uncaught_error');
   const error = recentEntries.findLast(({ level }) => level === 'error');
   expect(error?.errorMessage).toBe('screen lost, token=[REDACTED]');
