@@ -63,9 +63,8 @@ async function bundleForAndroid() {
   const maps = filesBelow(folder).filter((file) => file.endsWith('.map'));
   const sources = maps.flatMap((map) => JSON.parse(readFileSync(map, 'utf8')).sources);
   const strangers = sources.filter((source) => FOR_DEVELOPMENT.test(source));
-  if (!sources.includes('/index.ts') || strangers.length > 0) {
-    throw new Advice(`These must not be in the phone's bundle:\n${strangers.join('\n') || 'anything but /index.ts'}`);
-  }
+  if (strangers.length > 0) throw new Advice(`These must not be in the phone's bundle:\n${strangers.join('\n')}`);
+  if (!sources.includes('/index.ts')) throw new Advice('The source map does not tell what is in the bundle.');
 }
 
 module.exports = { bundleForBrowser };
