@@ -140,7 +140,8 @@ function isNameOfDay(name: string, weekday: number): boolean {
   return DAY_NAMES[weekday]?.includes(plainName) ?? false;
 }
 
-function isFixedDay(fixedDays: unknown, weekday: number): boolean {
+/** Days are given as numbers or as names. */
+export function isFixedDay(fixedDays: unknown, weekday: number): boolean {
   if (!Array.isArray(fixedDays)) return false;
   if (fixedDays.every((day) => typeof day === 'number')) {
     // Sunday is 0 in one numbering and 7 in the other; the other days have the same numbers in both.

@@ -4,6 +4,7 @@ import { notAvailableYetTexts } from './notAvailableYet';
 import { notificationTexts } from './notifications';
 import { phoneSetupTexts } from './phoneSetup';
 import { respelledTexts } from './respelled';
+import { scheduleTexts } from './schedule';
 import { sessionTexts } from './session';
 import { shellTexts } from './shell';
 import { signInTexts } from './signIn';
@@ -19,6 +20,7 @@ export const featureTexts: Readonly<Record<string, Texts>> = {
   notAvailableYetTexts,
   notificationTexts,
   phoneSetupTexts,
+  scheduleTexts,
   sessionTexts,
   shellTexts,
   signInTexts,

@@ -1,0 +1,66 @@
+import { useEffect } from 'react';
+import { scheduledAutoEligible } from '../services/scheduledAutoEligible';
+import { type AutomationSchedule, scheduleTimerService } from '../services/scheduleTimerService';
+import { seamlessTracking } from '../services/seamlessTimeTracking';
+import { useAuthStore } from '../store/authStore';
+import { buildStableSnapshotSignature } from '../utils/stableSnapshotSignature';
+import type { WorkerSchedule } from '../utils/workerSchedule';
+import { useLiveQuery } from './useLiveQuery';
+import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
+import { usePontajConfig } from './usePontajConfig';
+
+const DEFAULT_TOLERANCE_MINUTES = 5;
+
+function toAutomationSchedule(schedule: WorkerSchedule, tolerance: unknown): AutomationSchedule {
+  const { scheduleType, fixedStartTime, fixedEndTime, fixedDays, weeklySchedule, projectId, datedPlan } = schedule;
+  return {
+    scheduleType: scheduleType ?? undefined,
+    fixedStartTime: fixedStartTime ?? undefined,
+    fixedEndTime: fixedEndTime ?? undefined,
+    fixedDays: fixedDays ?? undefined,
+    weeklySchedule: weeklySchedule ?? undefined,
+    projectId: projectId ?? undefined,
+    datedPlan,
+    toleranceMinutes: typeof tolerance === 'number' ? tolerance : DEFAULT_TOLERANCE_MINUTES,
+  };
+}
+
+/** Undefined while the server has not said it; null for a worker without a schedule. */
+function useWorkerSchedule(isWanted: boolean): WorkerSchedule | null | undefined {
+  const sessionToken = useAuthStore((state) => state.sessionToken);
+  const workerId = useAuthStore((state) => state.user?.workerId ?? state.workerId);
+  const { status, isBootstrapV2, schedule } = useMobileSessionBootstrap({
+    enabled: isWanted && sessionToken !== null && Boolean(workerId),
+    projectLimit: 100,
+    recentEntryLimit: 14,
+  });
+  const isAsked = isWanted && workerId && (sessionToken === null || status === 'disabled');
+  const { answer } = useLiveQuery<WorkerSchedule | null>(
+    'mobileConfig:getWorkerScheduleForMobile',
+    isAsked ? { workerId, ...(sessionToken && { sessionToken }) } : null,
+  );
+  return sessionToken !== null && isBootstrapV2 ? schedule : answer;
+}
+
+/** Lets the worker's published schedule check him in and out, where his company has it so. */
+export function useScheduleAutoTracking(): void {
+  const config = usePontajConfig();
+  const isEligible = config && scheduledAutoEligible(config);
+  const workerSchedule = useWorkerSchedule(isEligible === true);
+  const tolerance = config && 'scheduleTolerance' in config ? config.scheduleTolerance : undefined;
+  const schedule = workerSchedule && toAutomationSchedule(workerSchedule, tolerance);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the server repeats the same schedule in new records
+  useEffect(() => {
+    // Until the settings are known, the reminders that are planned stay.
+    if (isEligible === null) return;
+    const follow = async () => {
+      if (!isEligible) await scheduleTimerService.stop();
+      else if (schedule) await scheduleTimerService.configure(schedule, seamlessTracking);
+      else if (schedule === null) await scheduleTimerService.stop({ forgetsSchedule: true });
+      else await scheduleTimerService.resume(seamlessTracking);
+    };
+    follow().catch((error) => console.warn('[ScheduleAutoTracking] The schedule cannot be followed:', error));
+    return () => void scheduleTimerService.stop();
+  }, [isEligible, buildStableSnapshotSignature(schedule)]);
+}

@@ -1,0 +1,8 @@
+export const scheduleTexts = {
+  'Programul a început': 'Your shift has started',
+  'Programul tău a început ({{time}}). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.':
+    'Your shift has started ({{time}}). Open the app so that we can clock you in — then you know that your attendance is recorded.',
+  'Programul s-a terminat': 'Your shift is over',
+  'S-a terminat programul ({{time}}). Deschide aplicația ca să confirmăm depontarea.':
+    'Your shift is over ({{time}}). Open the app so that we can confirm your clock-out.',
+} as const;
