@@ -50,19 +50,25 @@ export function createApplication(
     }, IDLE_LIMIT_MS);
   };
 
-  /** Runs one of the application's tasks, in the process that is there or in a new one without a screen. */
-  const wake = async (name: string, data: Record<string, unknown> = {}): Promise<unknown> => {
+  const runTask = async (name: string, data: Record<string, unknown>): Promise<unknown> => {
     if (!host.isRunning) await startForWork?.();
     let limit: object | null = null;
     const stopped = new Promise((_, fail) => {
       limit = time.setTimeout(() => fail(new Error(`"${name}" took too long`)), LONGEST_WORK_MS);
     });
-    const run = Promise.race([host.ask('runTask', { name, data }), stopped]);
+    try {
+      return await Promise.race([host.ask('runTask', { name, data }), stopped]);
+    } finally {
+      time.clearTimeout(limit);
+    }
+  };
+  /** Runs one of the application's tasks, in the process that is there or in a new one without a screen. */
+  const wake = async (name: string, data: Record<string, unknown> = {}): Promise<unknown> => {
+    const run = runTask(name, data);
     work.add(run);
     try {
       return await run;
     } finally {
-      time.clearTimeout(limit);
       work.delete(run);
       if (!host.hasScreen) endWhenIdle();
     }

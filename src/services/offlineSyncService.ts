@@ -292,6 +292,7 @@ export class OfflineSyncService {
   readonly resolveAdaptiveAutoSyncIntervalMs = this.bind(autoSync.resolveAdaptiveAutoSyncIntervalMs);
   readonly resolveAutoSyncHerdIdentity = this.bind(autoSync.resolveAutoSyncHerdIdentity);
   readonly syncWithReconnectRetry = this.bind(occasions.syncWithReconnectRetry);
+  readonly waitForRunningPass = this.bind(occasions.waitForRunningPass);
   readonly syncAfterSignIn = this.bind(occasions.syncAfterSignIn);
   readonly prepareForMediaUpload = this.bind(mediaGate.prepareForMediaUpload);
   readonly hasAttendanceWorkBeforeMedia = this.bind(mediaGate.hasAttendanceWorkBeforeMedia);

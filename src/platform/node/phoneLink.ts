@@ -44,7 +44,8 @@ export function ownPhone(): Phone | null {
 /** Makes this process the application of a phone that runs elsewhere. It dies when that phone ends it. */
 export async function linkToPhone(address: string): Promise<void> {
   isPhoneElsewhere = true;
-  const socket = new NodeWebSocket(address);
+  // The phone's first question may come right behind its welcome: the application has to start in between.
+  const socket = new NodeWebSocket(address, { allowSynchronousEvents: false });
   use(await openPhoneLink(socket as unknown as WebSocket));
   socket.once('close', () => process.kill(process.pid, 'SIGKILL'));
 }

@@ -3,6 +3,7 @@ import { errorText } from '../../utils/errorText';
 import type {
   MaterializationOptions,
   NativeMaterializationResult,
+  SyncOptions,
   SyncResult,
   SyncStatus,
 } from '../offlineSyncService';
@@ -22,10 +23,8 @@ interface SyncEngine {
     limit: number,
     options: Partial<MaterializationOptions>,
   ): Promise<NativeMaterializationResult>;
-  sync(options: {
-    forceReplay: boolean;
-    continueOnNativeMaterializationDeferred?: boolean;
-  }): Promise<Pick<SyncResult, 'success' | 'errors'>>;
+  sync(options: SyncOptions): Promise<Pick<SyncResult, 'success' | 'errors'>>;
+  waitForRunningPass?(): Promise<void>;
   refreshNetworkStatus?(): Promise<boolean>;
   refreshPendingStatus?(): Promise<PendingWork>;
 }
@@ -67,6 +66,12 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
   const { isOnline: wasOnline } = engine.getStatus();
   const isOnline = async () => engine.refreshNetworkStatus?.() ?? wasOnline;
 
+  // The phone may end this process as soon as the task is over, and with it the sync that the engine's start began.
+  const synchronise = async (options: SyncOptions) => {
+    await engine.waitForRunningPass?.();
+    return engine.sync(options);
+  };
+
   const native = await engine.materializeAttendanceCoreOutboxToLocal(MAX_NATIVE_ROWS, {
     attemptPhase: 'background_sync',
     claimOwner: 'sync_materialization',
@@ -74,7 +79,7 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
   });
   if (native.deferred) {
     if (!(await isOnline())) return { message: native.deferredReason };
-    const sync = await engine.sync({ forceReplay: true, continueOnNativeMaterializationDeferred: true });
+    const sync = await synchronise({ forceReplay: true, continueOnNativeMaterializationDeferred: true });
     return sync.success ? null : { message: sync.errors[0] || native.deferredReason || 'background_sync_failed' };
   }
   if (native.errors.length > 0) return { message: native.errors[0] || 'native_materialization_failed' };
@@ -83,7 +88,7 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
 
   const hasCommitted = native.pushed > 0 || native.rowResults.some(({ pushed }) => pushed);
   if (await isOnline()) {
-    const sync = await engine.sync({ forceReplay: true });
+    const sync = await synchronise({ forceReplay: true });
     if (!sync.success) {
       const message = sync.errors[0] || 'background_sync_failed';
       // The sync that is under way may have begun before these rows were there.

@@ -3,6 +3,7 @@ import { keyValue } from '#platform/keyValue';
 import { useAuthStore } from '../../store/authStore';
 import { errorText } from '../../utils/errorText';
 import { isRecord, recordsOf } from '../../utils/plainData';
+import { withTimeLimit } from '../../utils/timeLimit';
 import { convex } from '../convex';
 import { releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
 import { attendanceCoreModule } from './module';
@@ -14,6 +15,8 @@ export type SiteRefreshOutcome =
 /** One for the whole phone: another worker's refresh counts too. */
 const LAST_REFRESH_KEY = 'attendance_last_headless_site_refresh_at';
 const PAUSE_MS = 21_600_000;
+/** Without a network no answer ever comes, and the phone would stay awake for it. */
+const ANSWER_LIMIT_MS = 15_000;
 
 async function isThrottled(): Promise<boolean> {
   const stamp = await keyValue.getItem(LAST_REFRESH_KEY).catch(() => null);
@@ -40,11 +43,9 @@ function projectsOf(answer: unknown): ProjectWithLocation[] | null {
 async function refresh(): Promise<SiteRefreshOutcome> {
   const session = readSession();
   if (typeof session?.sessionToken !== 'string' || !session.sessionToken) return 'skipped_no_session';
-  const answer = await convex.query('mobileSessionBootstrap:getMobileSessionBootstrapV2', {
-    sessionToken: session.sessionToken,
-    projectLimit: 50,
-    recentEntryLimit: 1,
-  });
+  const question = { sessionToken: session.sessionToken, projectLimit: 50, recentEntryLimit: 1 };
+  const call = convex.query('mobileSessionBootstrap:getMobileSessionBootstrapV2', question);
+  const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, 'site_refresh_timeout');
   const projects = projectsOf(answer);
   if (!projects) return 'skipped_unavailable';
   const sites = buildWorkSitesFromProjects(projects, session.workerId);

@@ -2,6 +2,7 @@ import { crypto } from '#platform/crypto';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { isSessionError } from './errors';
 import { messageOf } from './reporting';
+import { SYNC_LOCK_TIMEOUT_MS } from './syncLock';
 import { sleep, withBoundedTimeout } from './timing';
 
 const RECONNECT_SYNC_ATTEMPT_TIMEOUT_MS = 60_000;
@@ -41,17 +42,19 @@ async function syncInTime(engine: OfflineSyncService): Promise<string[]> {
 /** What waited for this worker, or was given up while nobody could send it, gets its chance as soon as he is back. */
 export async function syncAfterSignIn(engine: OfflineSyncService): Promise<void> {
   await engine.initialize();
-  await passEnded(engine);
+  await engine.waitForRunningPass();
   await engine.forceSync();
 }
 
-function passEnded(engine: OfflineSyncService): Promise<void> {
-  return new Promise((ended) => {
-    const listener = ({ isSyncing }: { isSyncing: boolean }) => {
-      if (isSyncing) return;
-      engine.listeners.delete(listener);
-      ended();
-    };
-    engine.subscribe(listener);
+/** Waits for the pass under way, but not for one that hangs: the next takes its place. */
+export async function waitForRunningPass(engine: OfflineSyncService): Promise<void> {
+  if (!engine.status.isSyncing) return;
+  let stop = () => {};
+  const ended = new Promise<void>((resolve) => {
+    stop = engine.subscribe(({ isSyncing }) => {
+      if (!isSyncing) resolve();
+    });
   });
+  await withBoundedTimeout(ended, SYNC_LOCK_TIMEOUT_MS, 'running_sync').catch(() => undefined);
+  stop();
 }

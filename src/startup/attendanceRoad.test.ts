@@ -1,0 +1,149 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Backend, createBackend, DEMONSTRATION } from '../../simulator/backend';
+import { readLedger } from '../../simulator/panel/ledger';
+import type { PhoneControl } from '../../simulator/phone';
+import { createPhoneServer, type PhoneServer } from '../../simulator/phone/server';
+import { BACKEND_PORT } from '../services/offlineSync/testing/backendAddress';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
+const { ion: workerId } = DEMONSTRATION.workers;
+
+let folder: string;
+let server: PhoneServer;
+let phone: PhoneControl;
+let backend: Backend;
+let shiftStart: number;
+
+/** A worker who has signed in, let his site be watched, and put the phone away at the beginning of a shift. */
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'attendance-road-'));
+  server = await createPhoneServer({
+    folder: join(folder, 'phone'),
+    headlessApplication: './src/startup/attendanceRoad.scenario',
+  });
+  phone = server.phone.control;
+  backend = await createBackend({ folder: join(folder, 'backend'), clock: phone.time, port: BACKEND_PORT });
+  server.phone.onTimeMoved(backend.timeMoved);
+  for (const name of ['locationForeground', 'locationBackground', 'notifications'] as const) {
+    phone.permissions.set(name, 'granted');
+  }
+  phone.position.place(FAR_AWAY);
+  // Until then nothing is to happen on the phone.
+  phone.attendanceCore.setInstalled(false);
+  shiftStart = backend.controls.nextShift({ workerId })!;
+  await phone.time.advance(shiftStart - phone.time.now());
+  phone.attendanceCore.setInstalled(true);
+  await phone.application.wake('BeginWork', { link: backend.controls.createSignInLink({ workerId }) });
+  await phone.application.kill();
+});
+afterEach(async () => {
+  await server.close();
+  await backend.close();
+  rmSync(folder, { recursive: true });
+});
+
+interface Visit {
+  checkIn: number;
+  checkOut: number;
+  hoursWorked: number;
+}
+
+function arrive(): void {
+  const { location } = backend.controls.listProjects().find(({ _id }) => _id === DEMONSTRATION.sites.aviatiei)!;
+  phone.position.place({ latitude: location.lat, longitude: location.lng });
+}
+
+/** The visit that has just ended, as the phone's core saw it. */
+async function lastVisit(): Promise<Visit> {
+  const { checkInTs, checkOutTs } = (await phone.attendanceCore.projection())!.recentTransition!;
+  const [checkIn, checkOut] = [Number(checkInTs), Number(checkOutTs)];
+  return { checkIn, checkOut, hoursWorked: Math.round(((checkOut - checkIn) / HOUR) * 100) / 100 };
+}
+
+/** Ten minutes, in the first of which every process dies at its first statement of this kind. */
+async function passAndDieAt(statement: string): Promise<void> {
+  const before = await ledger();
+  phone.storage.setFaults([{ store: 'databases', operation: 'write', matching: statement, effect: 'die' }]);
+  await phone.time.advance(5 * MINUTE);
+  expect(await ledger()).toEqual(before);
+  phone.storage.setFaults([]);
+  await phone.time.advance(5 * MINUTE);
+}
+
+const ledger = () => readLedger(join(folder, 'phone'));
+
+/** Lets time pass, three hours at most, until the phone has nothing left to send. */
+async function delivered(): Promise<void> {
+  const isWaiting = async () =>
+    (await phone.attendanceCore.outbox())!.length > 0 || (await ledger()).outbox.some(({ state }) => state !== 'done');
+  for (let quarter = 0; quarter < 12 && (await isWaiting()); quarter += 1) await phone.time.advance(15 * MINUTE);
+}
+
+const visitsOnServer = () =>
+  backend.controls
+    .listEntries({ workerId })
+    .filter(({ checkIn }) => checkIn > shiftStart)
+    .map(({ checkIn, checkOut, hoursWorked }) => ({ checkIn, checkOut, hoursWorked }))
+    .reverse();
+
+test('a worker whose application is closed is checked in and out on the server, at the times that the phone saw', async () => {
+  arrive();
+  await phone.time.advance(5 * MINUTE);
+  await delivered();
+  const checkIn = Number((await phone.attendanceCore.projection())!.activeSession!.checkInTs);
+  expect(visitsOnServer()).toEqual([{ checkIn }]);
+  expect(await ledger()).toMatchObject({
+    entries: [{ worker_id: workerId, check_in_ts: checkIn, check_out_ts: null, sync_state: 'synced' }],
+    outbox: [{ event_type: 'checkin_create', state: 'done', server_receipt_status: 'applied' }],
+  });
+
+  await phone.time.advance(2 * HOUR);
+  phone.position.place(FAR_AWAY);
+  await phone.time.advance(10 * MINUTE);
+  await delivered();
+  const visit = await lastVisit();
+  expect(visit).toMatchObject({ checkIn, hoursWorked: expect.closeTo(2.1, 1) });
+  expect(visitsOnServer()).toEqual([visit]);
+}, 120_000);
+
+test('a day without a network, on a phone that keeps killing the application, arrives whole', async () => {
+  phone.network.disconnect();
+  arrive();
+  await passAndDieAt('INTO time_entries_v2');
+  await phone.time.advance(4 * HOUR);
+  phone.position.place(FAR_AWAY);
+  await passAndDieAt('INTO outbox_v2');
+  const morning = await lastVisit();
+
+  await phone.time.advance(30 * MINUTE);
+  arrive();
+  await phone.time.advance(3 * HOUR);
+  phone.position.place(FAR_AWAY);
+  await phone.time.advance(10 * MINUTE);
+  const afternoon = await lastVisit();
+  expect(visitsOnServer()).toEqual([]);
+
+  phone.network.connect();
+  for (const target of ['attendanceMobileIngest:ingestBatch', 'attendanceMobileIngest:lookupExactReceipts']) {
+    for (let pair = 0; pair < 20; pair += 1) {
+      backend.controls.addFault({ target, times: 1, fault: { do: 'drop' } });
+      backend.controls.addFault({ target, times: 1, fault: { do: 'delay', ms: 0 } });
+    }
+  }
+  await passAndDieAt('UPDATE outbox_v2');
+  await delivered();
+  expect(visitsOnServer()).toEqual([morning, afternoon]);
+  const states = (await ledger()).outbox.map(({ event_type, state }) => [event_type, state]).reverse();
+  expect(states).toEqual(
+    Array(2)
+      .fill([
+        ['checkin_create', 'done'],
+        ['checkout_update', 'done'],
+      ])
+      .flat(),
+  );
+}, 240_000);
