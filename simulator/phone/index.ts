@@ -7,6 +7,7 @@ import type { PhoneState } from '../../src/platform/simulated/protocol';
 import type { StorageFault } from '../../src/platform/simulated/storageFault.types';
 import { createApplication } from './application';
 import { ApplicationHost, type ApplicationProcess, type ApplicationSession } from './applicationHost';
+import { createCamera } from './camera';
 import { createCoreOnBoard } from './coreOnBoard';
 import { deviceFacts } from './deviceFacts';
 import { Kept } from './kept';
@@ -38,6 +39,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const host = new ApplicationHost();
   const application = createApplication(keep, time, host, startApplication);
   const permissions = createPermissions(keep);
+  const camera = createCamera(folder, time, permissions);
   const position = createPosition(keep, time, permissions, host);
   const notifications = createNotifications(keep, time, permissions, host, application);
   const settingsPages = createSettingsPages(permissions, time, application.cover);
@@ -66,6 +68,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const services = {
     ...application.services,
     permissions: permissions.service,
+    camera: camera.service,
     location: position.service,
     notifications: notifications.service,
     phoneSettings: settingsPages.service,
@@ -144,6 +147,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         setWallError: (ms: number) => time.setWallError(ms),
       },
       permissions: permissions.control,
+      camera: camera.control,
       position: position.control,
       notifications: {
         ...notifications.control,

@@ -1,5 +1,6 @@
 import type { AppStateName } from '../appState.types';
 import type { PrivacySensingPermission } from '../attendanceCore.types';
+import type { CameraPort } from '../camera.types';
 import type { CrashEvent } from '../crashReporting.types';
 import type { DevicePort } from '../device.types';
 import type { FileStore } from '../files.types';
@@ -48,6 +49,7 @@ export interface PhoneServices {
   files: Omit<FileStore, 'documentsDirectory'>;
   databases: RemoteDatabases;
   permissions: PermissionsPort;
+  camera: CameraPort;
   location: Omit<LocationPort, 'watch'> & {
     watch(options: Parameters<LocationPort['watch']>[0]): Promise<number>;
     unwatch(watch: number): Promise<void>;

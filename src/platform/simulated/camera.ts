@@ -1,0 +1,6 @@
+import type { CameraPort } from '../camera.types';
+import type { PhoneLink } from './phoneLink';
+
+export const simulatedCamera = (link: () => PhoneLink): CameraPort => ({
+  takePhoto: (options) => link().services.camera.takePhoto(options),
+});
