@@ -52,8 +52,9 @@ function readMessageData(payload: unknown): PlainRecord | null {
 }
 
 /** To be called while the application loads: the phone looks for the task at once when a message has started it. */
-export function registerAttendanceWakeTask(): Promise<void> {
-  return backgroundTasks.registerForPush(ATTENDANCE_WAKE_TASK, (payload) =>
-    handleRegisteredBackgroundPushMessage(readMessageData(payload)),
-  );
+export function registerAttendanceWakeTask(onWake: () => void = () => undefined): Promise<void> {
+  return backgroundTasks.registerForPush(ATTENDANCE_WAKE_TASK, (payload) => {
+    onWake();
+    return handleRegisteredBackgroundPushMessage(readMessageData(payload));
+  });
 }

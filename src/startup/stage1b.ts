@@ -11,7 +11,7 @@ export interface Stage1bOptions {
   connectServices?: () => void;
   attendanceCoreSyncTaskName?: string;
   runAttendanceCoreSyncHeadlessTask?: BackgroundTask;
-  registerAttendanceWakeTask?: () => Promise<void>;
+  registerAttendanceWakeTask?: (onWake: () => void) => Promise<void>;
   importRouterEntry?: () => void;
 }
 
@@ -29,9 +29,9 @@ function loadBackgroundSyncTask() {
   return require('../services/attendanceCore/backgroundSyncTask') as typeof import('../services/attendanceCore/backgroundSyncTask');
 }
 
-function registerWakeTask(): Promise<void> {
+function registerWakeTask(onWake: () => void): Promise<void> {
   const handler = require('../services/attendanceWakeHandler') as typeof import('../services/attendanceWakeHandler');
-  return handler.registerAttendanceWakeTask();
+  return handler.registerAttendanceWakeTask(onWake);
 }
 
 function connectAllServices(): void {
@@ -60,6 +60,7 @@ export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
     stage1bStep = 'connect_services';
     (options.connectServices ?? connectAllServices)();
 
+    const noteBackgroundWork = () => logger.logStartupStage(BACKGROUND_WORK_STAGE);
     stage1bStep = 'load_platform';
     const platform = options.platform ?? loadPlatform();
     if (platform.os().name === 'android') {
@@ -69,7 +70,7 @@ export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
       const taskName = options.attendanceCoreSyncTaskName ?? task.ATTENDANCE_CORE_SYNC_HEADLESS_TASK;
       const runTask = options.runAttendanceCoreSyncHeadlessTask ?? task.runAttendanceCoreSyncHeadlessTask;
       platform.registerTask(taskName, (data) => {
-        logger.logStartupStage(BACKGROUND_WORK_STAGE);
+        noteBackgroundWork();
         return runTask(data);
       });
       logger.logStartupStage('attendance_core_headless_register_done');
@@ -77,7 +78,7 @@ export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
 
     stage1bStep = 'attendance_wake_register';
     // A phone that cannot be woken by push messages still records attendance.
-    (options.registerAttendanceWakeTask ?? registerWakeTask)().catch(() => undefined);
+    (options.registerAttendanceWakeTask ?? registerWakeTask)(noteBackgroundWork).catch(() => undefined);
 
     stage1bStep = 'router_entry_import';
     logger.logStartupStage('router_entry_import_start');

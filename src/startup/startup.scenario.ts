@@ -69,3 +69,12 @@ export async function startForBackgroundWork() {
   });
   return (run as (() => unknown) | null)?.();
 }
+
+/** A push message starts the process, which has no screen. */
+export async function startForPushMessage() {
+  const { runStage1bAppBootstrap } = require('./stage1b') as typeof import('./stage1b');
+  const { phone } = require('../../simulator/testing/phone') as typeof import('../../simulator/testing/phone');
+  runStage1bAppBootstrap({ importRouterEntry() {} });
+  phone.application.setState('background');
+  return (await phone.application.wake('ATTENDANCE_WAKE_BACKGROUND_TASK', { type: 'attendance_wake' })) as boolean;
+}

@@ -78,6 +78,8 @@ test('a run woken for background work alone is no failed start', async () => {
   const folder = newTemporaryPhoneFolder();
   expect(await application.run(folder, 'startForBackgroundWork')).toBe('synced');
   expect((await application.run(folder, 'readSnapshot')).previousUncleanRun).toBeNull();
+  expect(await application.run(folder, 'startForPushMessage')).toBe(true);
+  expect((await application.run(folder, 'readSnapshot')).previousUncleanRun).toBeNull();
 });
 
 test('an error that nobody caught is the last thing a run tells, without its secrets', async () => {
