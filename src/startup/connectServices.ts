@@ -1,11 +1,20 @@
 import { offlineDb, registerOfflineDbPartners } from '../database/asyncStorageDb';
+import {
+  commitAttendanceReviewRecoveryPage,
+  readAttendanceReviewRecoveryPage,
+} from '../database/offlineV2/attendanceReviewRecovery';
+import { setCaptureReceiptOperation } from '../database/offlineV2/store/reviewSettlement';
+import { capturedReceiptOperation, checkedRestoreReceipts } from '../services/attendanceReceiptChecks';
 import { mobileConfigService } from '../services/mobileConfigService';
+import { officialAttendanceSessionHash, pullOfficialAttendanceChanges } from '../services/officialAttendance';
 import { findOfflineV2Store } from '../services/offlineSync/partners';
 import { offlineSyncService, registerOfflineSyncPartners } from '../services/offlineSyncService';
 import { pontajModeService, registerPontajModePartners } from '../services/pontajModeService';
+import { seamlessTracking } from '../services/seamlessTimeTracking';
 import { sessionAuthorityResolver } from '../services/sessionAuthorityResolver';
 import { startupIntegrityScannerService } from '../services/startupIntegrityScannerService';
 import { registerStateRecoveryPartners } from '../services/stateRecoveryService';
+import { registerTimeTrackingPartners } from '../services/timeTrackingService';
 import { registerSessionPartners } from '../store/authStore';
 import {
   dismissWorkerFeedNotifications,
@@ -23,6 +32,7 @@ export function connectServices(): void {
     offlineSyncService,
     offlineDb,
     offlineV2Store: findOfflineV2Store() ?? undefined,
+    masterTrackingService: { destroy: () => seamlessTracking.disable() },
     mobileConfigService,
     pontajModeService,
     workerNotifications: { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning },
@@ -33,8 +43,17 @@ export function connectServices(): void {
     pontajModeService,
     sessionAuthorityResolver,
     startupIntegrityScannerService,
+    officialAttendanceMirror: { officialAttendanceSessionHash, pullOfficialAttendanceChanges },
+    attendanceReviewRecovery: {
+      readAttendanceReviewRecoveryPage,
+      commitAttendanceReviewRecoveryPage,
+      capturedReceiptOperation,
+      checkedRestoreReceipts,
+    },
   });
+  setCaptureReceiptOperation(capturedReceiptOperation);
   registerOfflineDbPartners({ sendStorageFailureNotification });
   registerPontajModePartners({ offlineSyncService });
   registerStateRecoveryPartners({ offlineSyncService });
+  registerTimeTrackingPartners({ offlineSyncService });
 }

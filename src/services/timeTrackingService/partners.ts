@@ -1,4 +1,5 @@
 import type { OfflineSyncService } from '../offlineSyncService';
+import type { ActivityDegradedInput } from '../reliability/activityDegradation';
 
 /** What one run of activity collection measured of a shift. */
 export interface ActivitySummary {
@@ -73,6 +74,8 @@ export interface ActivityCollection {
   getRecognitionContextSnapshot?(): RecognitionContext;
   getSegmentDeltaSnapshot?(): SegmentDelta | null;
   getLastLocation(): { latitude: number; longitude: number } | null;
+  getGpsHealth?(): ActivityDegradedInput['gpsHealth'];
+  isSensorFusionActive?(): boolean;
 }
 
 export interface ActivityRecognition {
@@ -98,6 +101,7 @@ export interface SensorFusion {
   onClassification(listener: (classification: ActivityClassification) => void): () => void;
   getSensorWindowForCalibration(): unknown;
   getCurrentClassification(): unknown;
+  getActiveSensors?(): ActivityDegradedInput['sensorAvailability'];
 }
 
 export interface ActivitySegments {
