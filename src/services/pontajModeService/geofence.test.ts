@@ -53,10 +53,10 @@ beforeAll(async () => {
   phone.network.disconnect();
   phone.permissions.set('notifications', 'granted');
   phone.permissions.set('locationForeground', 'granted');
-  phone.application.setState('background');
 });
 
 beforeEach(async () => {
+  phone.application.setState('background');
   jest.useFakeTimers({ now: MORNING + HOUR });
   jest.spyOn(console, 'log').mockImplementation();
   signIn();
