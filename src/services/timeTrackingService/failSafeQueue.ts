@@ -1,9 +1,11 @@
 import { clock } from '#platform/clock';
 import { offlineDb } from '../../database/asyncStorageDb';
 import { dropUndefined, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
+import { getRomaniaDayStart } from '../../utils/romaniaDay';
 import { withTimeLimit } from '../../utils/timeLimit';
 import { convex } from '../convex';
 import { errorReportingService } from '../errorReportingService';
+import { reportFailure } from '../offlineSync/reporting';
 import { isUsableConvexTimeEntryId } from '../offlineSync/serverTimeEntries';
 import { readSessionToken, resolveCriticalTelemetryContext } from '../offlineSync/session';
 import { sleep } from '../offlineSync/timing';
@@ -75,6 +77,23 @@ export async function queueCheckInWithFailSafe(
     });
     return { fallbackStep, needsReview: false };
   };
+  // Through this entry the check-out will find the server's id of its check-in.
+  await offlineDb
+    .insertTimeEntry({
+      id: localEntryId,
+      company_id: companyId,
+      worker_id: workerId,
+      project_id: projectId,
+      date: getRomaniaDayStart(dateKey),
+      check_in: checkInTs,
+      location,
+      source: evidence.source,
+      status: 'pending',
+      synced: 0,
+      created_at: checkInTs,
+      idempotency_key: idempotencyKey,
+    })
+    .catch((error) => reportFailure(error, 'checkin_entry_not_stored'));
   const { value, operationId } = await orchestratorOf(service).execute({
     type: 'checkin',
     retryPolicy: ONE_ATTEMPT,

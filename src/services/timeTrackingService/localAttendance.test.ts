@@ -10,7 +10,7 @@ import { publishedPolicy, sessionStoreStarted, signIn } from '../attendanceCore/
 import { visitsInLedger } from '../offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '../offlineSyncService';
 import { pontajModeService } from '../pontajModeService';
-import { stateRecoveryService } from '../stateRecoveryService';
+import { registerStateRecoveryPartners, stateRecoveryService } from '../stateRecoveryService';
 import { TimeTrackingService } from '.';
 import { registerTimeTrackingPartners } from './partners';
 import { Sensors } from './testing';
@@ -242,5 +242,46 @@ describe('the server reports', () => {
     await checkIn();
     await service.reconcileWithServer(null);
     expect(service.isCheckedIn()).toBe(true);
+  });
+});
+
+describe('the next start of the application', () => {
+  const restart = async () => {
+    stateRecoveryService.destroy();
+    service = new TimeTrackingService();
+    await service.initialize();
+    return service.getActiveSession();
+  };
+  beforeEach(async () => {
+    registerStateRecoveryPartners({ offlineSyncService });
+    await checkIn();
+    await settled();
+  });
+
+  test('takes the open visit up again, sensing included', async () => {
+    now += HOUR;
+    sensors.collecting = null;
+    expect(await restart()).toMatchObject({ projectId: SITE_A.id, checkInTime: now - HOUR });
+    expect(sensors.sensingAt).toBe(SITE_A.id);
+  });
+
+  test.each([
+    [16 * HOUR, true],
+    [16 * HOUR + 1, false],
+  ])('after %d ms holds the visit: %p', async (age, isHeld) => {
+    now += age;
+    expect((await restart()) !== null).toBe(isHeld);
+    // Nobody has checked the worker out.
+    expect(await service.refreshActiveSessionFromStorage()).toMatchObject({ projectId: SITE_A.id });
+  });
+
+  test('keeps the visit of which only the crash record knows, until the ledger was asked again', async () => {
+    const snapshot = await keyValue.getItem('@active_work_session');
+    await offlineV2Store.clearAllData();
+    await stateRecoveryService.discardRecovery();
+    await activeSessionPointer.remove();
+    await keyValue.setItem('@active_work_session', snapshot!);
+    expect(await restart()).toMatchObject({ projectId: SITE_A.id });
+    expect(service.getAuthoritySnapshot().source).toBe('none');
   });
 });
