@@ -10,6 +10,7 @@ import { shellTexts } from './shell';
 import { signInTexts } from './signIn';
 import { termsTexts } from './terms';
 import { trackingConsentTexts } from './trackingConsent';
+import { workerNewsTexts } from './workerNews';
 
 /** English shown for a Romanian source text. */
 export type Texts = Readonly<Record<string, string>>;
@@ -26,6 +27,7 @@ export const featureTexts: Readonly<Record<string, Texts>> = {
   signInTexts,
   termsTexts,
   trackingConsentTexts,
+  workerNewsTexts,
 };
 
 /** Romanian texts are shown as they stand in the code, so only those that differ have an entry. */

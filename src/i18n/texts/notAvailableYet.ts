@@ -27,7 +27,6 @@ export const notAvailableYetTexts = {
   Materiale: 'Materials',
   'Mesaj nou': 'New message',
   Informare: 'Notice',
-  Notificări: 'Notifications',
   Ghid: 'Guide',
   'Ore lucrate': 'Hours worked',
   Permisiuni: 'Permissions',

@@ -1,0 +1,19 @@
+export {
+  dismissNoticesOfOthers,
+  getNotificationEngineSessionErrorCode,
+  handleNotificationEngineError,
+  tellNews,
+} from './engine';
+export { notificationFeed } from './feed';
+export { buildNotificationInput, notifyNew } from './poster';
+export {
+  receiptTargetFromPushData,
+  recordNotificationOpened,
+  registerAgentOpenedRecorder,
+  syncNotificationRead,
+} from './receipts';
+export { captureNotificationScope, isNotificationScopeCurrent, type NotificationScope } from './scope';
+export type { SourceAnswers } from './sourceRows';
+export { followNotificationTaps } from './tapListener';
+export type { RouteParams } from './tapRouter';
+export type { NewNotification, NotificationReceiptTarget, WorkerNotification } from './types';

@@ -1,0 +1,233 @@
+import { phone } from '../../../simulator/testing/phone';
+import { mmkvStorage } from '../../database/mmkvStorage';
+import { useNotificationStore } from '../../store/notificationStore';
+import { tellNews } from './engine';
+import { notificationFeed } from './feed';
+import { BOGDAN, clearTray, idsInTray, QUIET_DAY, signInAs } from './testing';
+
+type Answers = typeof QUIET_DAY;
+
+const TOKEN = 'token-of-bogdan';
+const feed = () => notificationFeed.listNotifications();
+const tell = (answers: Answers) => tellNews(answers, TOKEN);
+const shownText = ({ type, title, body, route, accent }: Awaited<ReturnType<typeof feed>>[number]) =>
+  [type, title, body, route, accent].join(' | ');
+
+/** The same day with other rows in one source. */
+function changed(source: string, rows: unknown): Answers {
+  const day = structuredClone(QUIET_DAY) as never as Record<string, Record<string, unknown>>;
+  if (source in day) day[source] = rows as never;
+  else Object.assign(day.bootstrap!, { [source]: rows });
+  return day as never;
+}
+
+beforeEach(async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  await mmkvStorage.removeItem('@notif_state_v2');
+  await clearTray();
+  signInAs(BOGDAN);
+});
+
+test('who signs in for the first time is told nothing of what was there before', async () => {
+  await tell(changed('disputes', [{ _id: 'd1', status: 'approved' }]));
+  expect(await feed()).toEqual([]);
+  expect(idsInTray()).toEqual([]);
+});
+
+const entry = (payrollStatus: string) => ({ rows: [{ _id: 'e1', date: Date.UTC(2026, 5, 14), payrollStatus }] });
+const schedules = (...each: object[]) => ({ allSchedules: each });
+const blocA = { projectName: 'Bloc A', scheduleType: 'fixed', fixedStartTime: '08:00' };
+const month = (totals: object) => ({ periodMonthKey: '2026-06', month: totals });
+
+test.each<[source: string, rows: unknown, ...told: string[]]>([
+  [
+    'recentEntries',
+    entry('approved'),
+    'pontaj_approved | Orele de 14 iun. 2026 au fost aprobate | Intră la salariu. | /ore | green',
+  ],
+  [
+    'recentEntries',
+    entry('rejected'),
+    'pontaj_rejected | Orele de 14 iun. 2026 au fost respinse | Vezi detalii și contestă dacă nu e corect. | /ore | amber',
+  ],
+  ['recentEntries', entry('none')],
+  [
+    'disputes',
+    [{ _id: 'd1', status: 'approved', type: 'missing_hours' }],
+    'dispute_resolved | Contestația ta a fost acceptată | Ore lipsă · vezi detalii la Contestații | /contestatii | green',
+  ],
+  [
+    'disputes',
+    [{ _id: 'd1', status: 'rejected' }],
+    'dispute_resolved | Răspuns la contestația ta | Responsabilul a răspuns — vezi detalii la Contestații. | /contestatii | neutral',
+  ],
+  [
+    'materials',
+    [{ _id: 'm1', status: 'ready', items: [{ materialName: 'Ciment' }] }],
+    'material_status | Materialul tău e gata de ridicat | Ciment · la depozit | /materiale | blue',
+  ],
+  [
+    'materials',
+    [{ _id: 'm1', status: 'delivered', items: [] }],
+    'material_status | Materialul a fost livrat | Vezi detalii la Materiale. | /materiale | blue',
+  ],
+  [
+    'schedule',
+    schedules({ ...blocA, fixedStartTime: '07:00' }),
+    'schedule_changed | Programul tău la Bloc A s-a schimbat | Acum începe la 07:00. | / | indigo',
+  ],
+  [
+    'schedule',
+    schedules(blocA, { projectName: 'Bloc B' }),
+    'schedule_new | Ai fost programat la Bloc B | Vezi programul tău. | / | indigo',
+  ],
+  [
+    'leaves',
+    { page: [{ _id: 'l1', status: 'approved', requestSource: 'worker_app' }] },
+    'leave_resolved | Cererea ta de concediu a fost aprobată | Vezi detalii la Concedii. | /concedii | green',
+  ],
+  [
+    'leaves',
+    { page: [{ _id: 'l1', status: 'rejected', requestSource: 'office' }] },
+    'leave_resolved | Concediul nu a fost aprobat | Vezi motivul la Concedii. | /concedii | neutral',
+  ],
+  [
+    'tasks',
+    {
+      topRows: [
+        { _id: 't1', status: 'done' },
+        { _id: 't2', status: 'open', title: 'Tencuială' },
+      ],
+    },
+    'task_new | Lucrare nouă: Tencuială | Vezi detalii. | / | blue',
+  ],
+  [
+    'payroll',
+    month({ locked: true, workedMinutes: 150, payableMinutes: 89 }),
+    'payroll_month | Pontajul lunii iunie e gata | 3h lucrate · 1h plătibile | /ore | green',
+  ],
+  [
+    'payroll',
+    { periodMonthKey: '2026-13', month: { status: 'finalized' } },
+    'payroll_month | Pontajul lunii e gata | Vezi detalii la Ore. | /ore | green',
+  ],
+  [
+    'announcements',
+    [...QUIET_DAY.announcements, { _id: 'a2', title: '' }],
+    'announcement | Anunț nou | Mesaj de la responsabil. |  | blue',
+  ],
+  [
+    'documents',
+    [{ id: 'x1', title: 'Fișa SSM', source: 'workerTraining', status: 'expired' }],
+    'document_expiry | Fișa SSM a expirat | Reînnoiește-l cât mai curând. | /siguranta | amber',
+  ],
+  [
+    'documents',
+    [{ id: 'x1', title: 'Permis', source: 'driving', status: 'expiring' }],
+    'document_expiry | Permis expiră curând | Reînnoiește-l din timp. | /documente-teren | amber',
+  ],
+])('a change in %s: %j', async (source, rows, ...told) => {
+  await tell(QUIET_DAY);
+  await tell(changed(source, rows));
+  expect((await feed()).map(shownText)).toEqual(told);
+  expect(idsInTray()).toHaveLength(told.length);
+  expect(useNotificationStore.getState().unreadCount).toBe(told.length);
+});
+
+test('a leave that is taken back reads otherwise than one that was never granted', async () => {
+  const leave = (status: string) => changed('leaves', { page: [{ _id: 'l1', status, requestSource: 'worker_app' }] });
+  for (const status of ['pending', 'approved', 'rejected']) await tell(leave(status));
+  expect((await feed())[0]).toMatchObject({ title: 'Concediul tău nu mai este aprobat' });
+});
+
+test('two schedules at one project are no news for as long as both stay as they are', async () => {
+  const early = { ...blocA, fixedStartTime: '06:00' };
+  await tell(changed('schedule', schedules(blocA, early)));
+  await tell(changed('schedule', schedules(early, blocA)));
+  expect(await feed()).toEqual([]);
+  await tell(changed('schedule', schedules(blocA)));
+  expect((await feed()).map(({ title }) => title)).toEqual(['Programul tău la Bloc A s-a schimbat']);
+});
+
+test('a worker without any schedule hears of the first one', async () => {
+  await tell(changed('schedule', null));
+  await tell(QUIET_DAY);
+  expect((await feed()).map(({ title }) => title)).toEqual(['Ai fost programat la Bloc A']);
+});
+
+describe('whatever answers late, fails, or is cut off by a restart or a renewed session', () => {
+  const LATE = ['leaves', 'announcements', 'documents', 'recentEntries', 'tasks', 'schedule', 'payroll'];
+  /** One row in every source that becomes news, and one that was settled long ago. */
+  const settled = {
+    recentEntries: (status: string) => ({
+      rows: [
+        { _id: 'old', payrollStatus: 'approved' },
+        { _id: 'new', payrollStatus: status },
+      ],
+    }),
+    disputes: (status: string) => [
+      { _id: 'old', status: 'approved' },
+      { _id: 'new', status },
+    ],
+    materials: (status: string) => [
+      { _id: 'old', status: 'approved' },
+      { _id: 'new', status },
+    ],
+    leaves: (status: string) => ({
+      page: [
+        { _id: 'old', status: 'approved' },
+        { _id: 'new', status },
+      ],
+    }),
+    announcements: (status: string) => [{ _id: 'old' }, ...(status === 'approved' ? [{ _id: 'new' }] : [])],
+    tasks: (status: string) => ({ topRows: [{ _id: 'old' }, ...(status === 'approved' ? [{ _id: 'new' }] : [])] }),
+    schedule: (status: string) => schedules({ projectName: 'old' }, { projectName: 'new', fixedStartTime: status }),
+    documents: (status: string) => [
+      { id: 'old', status: 'expired' },
+      { id: 'new', status: status === 'approved' ? 'expired' : '' },
+    ],
+    payroll: (status: string) => month({ status: status === 'approved' ? 'finalized' : 'open' }),
+  };
+  const sources = Object.keys(settled) as (keyof typeof settled)[];
+
+  test.each(Array.from({ length: 30 }, (_, seed) => seed + 1))('each news comes once, in order %d', async (seed) => {
+    let state = seed * 2_654_435_761;
+    const random = (below: number) => {
+      state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
+      return Math.floor((state / 2_147_483_648) * below);
+    };
+    const told = new Set<string>();
+    const answersOf = (silent: readonly string[]) => {
+      const day: Record<string, unknown> = { bootstrap: { status: 'ok' } };
+      for (const source of sources) {
+        const rows = silent.includes(source) ? undefined : settled[source](told.has(source) ? 'approved' : 'pending');
+        if (source in QUIET_DAY) day[source] = rows;
+        else (day.bootstrap as Record<string, unknown>)[source] = rows;
+      }
+      return day as never as Answers;
+    };
+
+    let token = 'first';
+    signInAs(BOGDAN, token);
+    await tellNews(answersOf([]), token);
+    for (let step = 0; step < 12; step += 1) {
+      told.add(sources[random(sources.length)]!);
+      const silent = LATE.filter(() => random(2) === 0);
+      // Answers follow one another faster than they are dealt with.
+      const telling = [tellNews(answersOf(silent), token), tellNews(answersOf(silent.slice(random(4))), token)];
+      for (let turns = random(60); turns > 0; turns -= 1) await Promise.resolve();
+      if (random(3) === 0) {
+        token = `renewed-${step}`;
+        signInAs(BOGDAN, token);
+      }
+      await Promise.all(telling);
+    }
+    await tellNews(answersOf([]), token);
+
+    const ids = (await feed()).map(({ id }) => id);
+    expect(ids).toHaveLength(told.size);
+    expect(ids.filter((id) => id.includes('old'))).toEqual([]);
+    expect(idsInTray().sort()).toEqual(ids.sort());
+  });
+});

@@ -1,0 +1,59 @@
+import { isRecord, trimmedOrNull } from '../../utils/plainData';
+import { convex } from '../convex';
+import type { NotificationReceiptTarget } from './types';
+
+type Target = NotificationReceiptTarget | null | undefined;
+type AgentMessage = Omit<Extract<NotificationReceiptTarget, { kind: 'mobile_agent_message' }>, 'kind'>;
+
+let recordAgentOpened: ((opened: AgentMessage) => unknown) | undefined;
+
+/** The agent that tells the office which of its messages were opened, handed over at the start of the application. */
+export function registerAgentOpenedRecorder(record: (opened: AgentMessage) => unknown): void {
+  recordAgentOpened = record;
+}
+
+const filled = (value: unknown): string | undefined => (trimmedOrNull(value) === null ? undefined : (value as string));
+
+/** What opening a tapped notice confirms; null for one that confirms nothing. */
+export function receiptTargetFromPushData(data: unknown): NotificationReceiptTarget | null {
+  if (!isRecord(data)) return null;
+  const [messageId, commandId, threadId] = [data.messageId, data.commandId, data.threadId].map(filled);
+  if (!messageId) return null;
+  if (data.receiptKind === 'worker_announcement') {
+    return { kind: 'worker_announcement', messageId, ...(commandId && { commandId }) };
+  }
+  if (data.receiptKind === 'mobile_agent_message' && commandId) {
+    return { kind: 'mobile_agent_message', messageId, commandId, ...(threadId && { threadId }) };
+  }
+  return null;
+}
+
+/** Whether the server now knows that the worker has read it. Never rejects. */
+export async function syncNotificationRead(target: Target, sessionToken: string | null): Promise<boolean> {
+  if (target?.kind !== 'worker_announcement' || !sessionToken) return false;
+  const args = { sessionToken, announcementId: target.messageId };
+  return convex.mutation('workerAnnouncements:markReadForSession', args).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function tellAgent(target: Target): Promise<boolean> {
+  if (target?.kind !== 'mobile_agent_message') return false;
+  const { kind, ...opened } = target;
+  try {
+    const answer = await recordAgentOpened?.(opened);
+    return answer === true || (isRecord(answer) && ['recorded', 'completed'].includes(String(answer.status)));
+  } catch {
+    return false;
+  }
+}
+
+/** Tells the sender that the worker has opened it. Never rejects. */
+export async function recordNotificationOpened(target: Target, sessionToken: string | null) {
+  const [agentOpenRecorded, serverReadRecorded] = await Promise.all([
+    tellAgent(target),
+    syncNotificationRead(target, sessionToken),
+  ]);
+  return { serverReadRecorded, agentOpenRecorded };
+}
