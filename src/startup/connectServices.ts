@@ -1,12 +1,6 @@
 import { offlineDb, registerOfflineDbPartners } from '../database/asyncStorageDb';
-import {
-  commitAttendanceReviewRecoveryPage,
-  readAttendanceReviewRecoveryPage,
-} from '../database/offlineV2/attendanceReviewRecovery';
-import { setCaptureReceiptOperation } from '../database/offlineV2/store/reviewSettlement';
-import { capturedReceiptOperation, checkedRestoreReceipts } from '../services/attendanceReceiptChecks';
+import { connectAttendanceRecords } from '../services/attendanceRecords';
 import { mobileConfigService } from '../services/mobileConfigService';
-import { officialAttendanceSessionHash, pullOfficialAttendanceChanges } from '../services/officialAttendance';
 import { findOfflineV2Store } from '../services/offlineSync/partners';
 import { offlineSyncService, registerOfflineSyncPartners } from '../services/offlineSyncService';
 import { pontajModeService, registerPontajModePartners } from '../services/pontajModeService';
@@ -43,15 +37,8 @@ export function connectServices(): void {
     pontajModeService,
     sessionAuthorityResolver,
     startupIntegrityScannerService,
-    officialAttendanceMirror: { officialAttendanceSessionHash, pullOfficialAttendanceChanges },
-    attendanceReviewRecovery: {
-      readAttendanceReviewRecoveryPage,
-      commitAttendanceReviewRecoveryPage,
-      capturedReceiptOperation,
-      checkedRestoreReceipts,
-    },
   });
-  setCaptureReceiptOperation(capturedReceiptOperation);
+  connectAttendanceRecords();
   registerOfflineDbPartners({ sendStorageFailureNotification });
   registerPontajModePartners({ offlineSyncService });
   registerStateRecoveryPartners({ offlineSyncService });
