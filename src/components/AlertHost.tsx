@@ -1,20 +1,26 @@
 import { useSyncExternalStore } from 'react';
+import { useMobileCopy } from '../i18n';
 import { alertService } from '../services/alertService';
 import { Button } from './Button';
 import { DialogWindow } from './DialogWindow';
 
-/** Draws what the alert service is asked to say; the root layout holds the only one. */
+/** Draws what the alert service is asked to say, in the worker's language; the root layout holds the only one. */
 export function AlertHost() {
+  const { copy } = useMobileCopy();
   const alert = useSyncExternalStore(alertService.subscribe, alertService.current, alertService.current);
   if (!alert) return null;
   const buttons = alert.buttons ?? ['OK'];
   return (
-    <DialogWindow title={alert.title} message={alert.message} onClose={() => alert.answer(0)}>
+    <DialogWindow
+      title={copy(alert.title)}
+      message={alert.message && copy(alert.message)}
+      onClose={() => alert.answer(0)}
+    >
       {buttons.map((label, place) => (
         <Button
           key={label}
           variant={place === buttons.length - 1 ? 'primary' : 'ghost'}
-          label={label}
+          label={copy(label)}
           onPress={() => alert.answer(place)}
         />
       ))}

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join } from 'node:path';
 import { parse } from '@babel/parser';
 import { dictionaries, featureTexts } from './texts';
 
@@ -39,9 +39,33 @@ const WITHOUT_ENGLISH = new Set([
 ]);
 
 const SOURCE = join(__dirname, '..');
+
+/** Romanian in every language: words for support, documents, notices that show as they are, steps through a phone. */
+const ALWAYS_ROMANIAN = [
+  'i18n/',
+  'screens/session/noticeTexts.ts',
+  'services/batteryOptimizationService/oemInstructions.ts',
+  'services/buildInfo.ts',
+  'services/pontajModeService/geofenceNotices.ts',
+  'services/startupIntegrityScannerService/findings.ts',
+  'services/stateRecoveryService/estimates.ts',
+  'services/trackingHealthTriage.ts',
+];
+
+/** What others say, to be recognised. */
+const ONLY_COMPARED = new Set([
+  'fără acces',
+  'prea multe încercări',
+  'ești deja pontat aici',
+  'aveți deja un check-in activ la alt proiect',
+]);
+
 /** The names under which screens and services call the lookup. */
 const LOOKUPS = new Set(['copy', 'mobile']);
-const CEDILLA = /[şţŞŢ]/;
+const ROMANIAN = /[ăâîșț]/i;
+const CEDILLA = /[şţ]/i;
+/** Words for a person, in contrast to the code of a state or the name of an icon. */
+const WORDS = /^\p{Lu}.*\p{Ll}|\s/u;
 
 interface SyntaxNode {
   type: string;
@@ -62,113 +86,97 @@ const descendantsOf = (node: SyntaxNode): SyntaxNode[] => [node, ...childrenOf(n
 
 const nameOf = (node: unknown) => (isNode(node) ? ((node.name ?? node.value) as string | undefined) : undefined);
 
-/** What the variables of a file start as, by their names. */
-type Variables = ReadonlyMap<string, SyntaxNode>;
-
-function variablesOf(program: SyntaxNode): Variables {
-  const declarations = descendantsOf(program).filter(({ type, init }) => type === 'VariableDeclarator' && isNode(init));
-  return new Map(declarations.map(({ id, init }) => [nameOf(id) ?? '', init as SyntaxNode]));
+/** The text that is written there; none where it is put together from pieces. */
+function textOf(node: SyntaxNode): string | null {
+  if (node.type === 'StringLiteral') return node.value as string;
+  if (node.type === 'JSXText') return (node.value as string).trim().replace(/\s+/g, ' ');
+  const [only, more] = node.type === 'TemplateLiteral' ? (node.quasis as { value: { cooked: string } }[]) : [];
+  return only && !more ? only.value.cooked : null;
 }
 
-/** The texts that an expression can be, as far as they are written in its file: also by a variable or a table. */
-function literalsOf(expression: unknown, variables: Variables): SyntaxNode[] {
+/** The texts that an expression can be, as far as they are written in it. */
+function literalsOf(expression: unknown): SyntaxNode[] {
   if (!isNode(expression)) return [];
-  const all = (...parts: unknown[]) => parts.flatMap((part) => literalsOf(part, variables));
   switch (expression.type) {
-    case 'StringLiteral':
-    case 'JSXText':
-      return [expression];
-    case 'TemplateLiteral':
-      return (expression.expressions as unknown[]).length === 0 ? [expression] : [];
     case 'ConditionalExpression':
-      return all(expression.consequent, expression.alternate);
+      return [expression.consequent, expression.alternate].flatMap(literalsOf);
     case 'LogicalExpression':
-      return all(expression.left, expression.right);
+      return [expression.left, expression.right].flatMap(literalsOf);
     case 'JSXExpressionContainer':
     case 'TSAsExpression':
-    case 'TSSatisfiesExpression':
-    case 'TSNonNullExpression':
-      return all(expression.expression);
-    case 'Identifier': {
-      const others = new Map(variables);
-      others.delete(expression.name as string);
-      return literalsOf(variables.get(expression.name as string), others);
-    }
-    case 'MemberExpression':
-      return entriesOf(expression, variables).flatMap((entry) => literalsOf(entry.value, new Map()));
+      return literalsOf(expression.expression);
     default:
-      return [];
+      return textOf(expression) === null ? [] : [expression];
   }
 }
 
-/** Of `TABLE[key]` all entries, of `TABLE[key].title` those named "title". */
-function entriesOf({ object, property, computed }: SyntaxNode, variables: Variables): SyntaxNode[] {
-  let table = object;
-  while (isNode(table) && table.type === 'MemberExpression') table = table.object;
-  const written = variables.get(nameOf(table) ?? '');
-  const entries = written ? descendantsOf(written).filter(({ type }) => type === 'ObjectProperty') : [];
-  return computed ? entries : entries.filter(({ key }) => nameOf(key) === nameOf(property));
-}
-
-function textOf(literal: SyntaxNode): string {
-  if (literal.type !== 'TemplateLiteral') return literal.value as string;
-  const [only] = literal.quasis as { value: { cooked: string } }[];
-  return only!.value.cooked;
-}
-
-/** What a node hands to the lookup. */
-function lookedUpBy(node: SyntaxNode, variables: Variables): { literal: SyntaxNode; text: string }[] {
+/** What a node hands to the lookup itself. */
+function lookedUpBy(node: SyntaxNode, ownFunctions: ReadonlySet<string | undefined>): SyntaxNode[] {
   if (node.type === 'CallExpression') {
     const callee = node.callee as { name?: string; property?: { name?: string } };
-    if (!LOOKUPS.has(callee.name ?? callee.property?.name ?? '')) return [];
-    return literalsOf((node.arguments as unknown[])[0], variables).map((literal) => ({
-      literal,
-      text: textOf(literal),
-    }));
+    const name = callee.name ?? callee.property?.name ?? '';
+    return LOOKUPS.has(name) && !ownFunctions.has(name) ? literalsOf((node.arguments as unknown[])[0]) : [];
   }
   if (node.type === 'JSXElement') {
     const { name } = node.openingElement as { name: { name?: string } };
     const children = node.children as SyntaxNode[];
-    if (name.name !== 'CopyText' || children.length !== 1) return [];
-    return literalsOf(children[0], variables)
-      .map((literal) => ({ literal, text: textOf(literal).trim().replace(/\s+/g, ' ') }))
-      .filter(({ text }) => text !== '');
+    return name.name === 'CopyText' && children.length === 1 ? literalsOf(children[0]) : [];
   }
   return [];
 }
 
-const lookedUp: FoundText[] = [];
+/**
+ * Most texts are looked up far from where they are written. They are known by their letters; and beside a text with
+ * Romanian letters, in the same record or in a field of the same name, stand others that happen to have none.
+ */
+function textsWrittenIn(nodes: readonly SyntaxNode[]): SyntaxNode[] {
+  const isRomanian = (node: SyntaxNode) => ROMANIAN.test(textOf(node) ?? '');
+  const isFieldOfText = ({ value }: SyntaxNode) => literalsOf(value).some(isRomanian);
+  const fields = nodes.filter(({ type }) => type === 'ObjectProperty');
+  const names = new Set(fields.filter(isFieldOfText).map(({ key }) => nameOf(key)));
+  const records = nodes
+    .filter(({ type }) => type === 'ObjectExpression')
+    .map(({ properties }) => properties as SyntaxNode[])
+    .filter((record) => record.some(isFieldOfText));
+  const neighbours = [...records.flat(), ...fields.filter(({ key }) => names.has(nameOf(key)))];
+  return [
+    ...nodes.filter(isRomanian),
+    ...neighbours.flatMap(({ value }) => literalsOf(value)).filter((node) => WORDS.test(textOf(node)!)),
+  ];
+}
+
+const shown: FoundText[] = [];
 const withCedilla: FoundText[] = [];
 
 function collect(file: string, program: SyntaxNode): void {
-  const placeOf = (literal: SyntaxNode) =>
-    `${relative(SOURCE, file)}:${(literal.loc as { start: { line: number } }).start.line}`;
-  const variables = variablesOf(program);
-  for (const node of descendantsOf(program)) {
-    for (const { literal, text } of lookedUpBy(node, variables)) lookedUp.push({ text, place: placeOf(literal) });
-    if (node.type === 'StringLiteral' && CEDILLA.test(textOf(node))) {
-      withCedilla.push({ text: textOf(node), place: placeOf(node) });
-    }
-  }
+  const found = (node: SyntaxNode): FoundText => ({
+    text: textOf(node)!,
+    place: `${file}:${(node.loc as { start: { line: number } }).start.line}`,
+  });
+  const nodes = descendantsOf(program);
+  withCedilla.push(...nodes.filter((node) => CEDILLA.test(textOf(node) ?? '')).map(found));
+  if (ALWAYS_ROMANIAN.some((place) => file.startsWith(place))) return;
+  const ownFunctions = new Set(nodes.filter(({ type }) => type === 'VariableDeclarator').map(({ id }) => nameOf(id)));
+  const texts = new Set([...nodes.flatMap((node) => lookedUpBy(node, ownFunctions)), ...textsWrittenIn(nodes)]);
+  shown.push(...[...texts].map(found));
 }
 
 beforeAll(() => {
-  for (const entry of readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })) {
-    if (!/\.tsx?$/.test(entry) || /\.test\.tsx?$/.test(entry)) continue;
-    const file = join(SOURCE, entry);
-    const plugins = ['typescript' as const, ...(entry.endsWith('x') ? ['jsx' as const] : [])];
-    const { program } = parse(readFileSync(file, 'utf8'), { sourceType: 'module', plugins });
+  for (const file of readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })) {
+    if (!/\.tsx?$/.test(file) || /\.(test|cases|scenario)\.|\btesting\b/.test(file)) continue;
+    const plugins = ['typescript' as const, ...(file.endsWith('x') ? ['jsx' as const] : [])];
+    const { program } = parse(readFileSync(join(SOURCE, file), 'utf8'), { sourceType: 'module', plugins });
     collect(file, program as unknown as SyntaxNode);
   }
 });
 
 const report = (texts: readonly FoundText[]) => texts.map(({ text, place }) => `${place} ${text}`);
 
-test('every text that is looked up has its English', () => {
-  expect(lookedUp.length).toBeGreaterThan(0);
-  expect(
-    report(lookedUp.filter(({ text }) => text && !dictionaries.en.has(text) && !WITHOUT_ENGLISH.has(text))),
-  ).toEqual([]);
+test('every text for workers has its English', () => {
+  expect(shown.length).toBeGreaterThan(0);
+  const isMissing = ({ text }: FoundText) =>
+    text && !dictionaries.en.has(text) && !WITHOUT_ENGLISH.has(text) && !ONLY_COMPARED.has(text);
+  expect(report(shown.filter(isMissing))).toEqual([]);
 });
 
 test('Romanian is written with commas below its letters, never with cedillas', () => {

@@ -1,3 +1,4 @@
+import { attendanceTexts } from './attendance';
 import { countedTexts } from './counted';
 import { kitTexts } from './kit';
 import { notAvailableYetTexts } from './notAvailableYet';
@@ -17,6 +18,7 @@ export type Texts = Readonly<Record<string, string>>;
 
 /** One table a feature: whoever shows a text adds it, with its English, to the table of the feature. */
 export const featureTexts: Readonly<Record<string, Texts>> = {
+  attendanceTexts,
   kitTexts,
   notAvailableYetTexts,
   notificationTexts,

@@ -32,4 +32,10 @@ export const shellTexts = {
     'You have {{count}} unsent attendance records that matter. You have to sign in again.',
   'Mai târziu': 'Later',
   Autentificare: 'Sign in',
+
+  'Eroare necunoscută': 'Unknown error',
+  '✅ Actualizare Descărcată': '✅ Update Downloaded',
+  'Aplicația va fi repornită pentru a aplica actualizarea.': 'The app will restart to apply the update.',
+  'Repornește Acum': 'Restart Now',
+  'Nu s-a putut descărca actualizarea. Încearcă din nou.': 'The update could not be downloaded. Try again.',
 } as const;

@@ -52,4 +52,20 @@ export const signInTexts = {
   'Se verifică accesul…': 'Checking access…',
   'Intră în cont pentru a vedea orele tale. Pontajele salvate pe telefon rămân păstrate.':
     'Sign in to see your hours. Attendance saved on this phone stays there.',
+
+  'Credențiale invalide': 'Invalid credentials',
+  'Prea multe încercări': 'Too many attempts',
+  'Nu există conexiune la internet': 'There is no internet connection',
+  'Conexiunea a expirat. Încearcă din nou.': 'The connection timed out. Try again.',
+  'Eroare de server. Încearcă din nou.': 'Server error. Try again.',
+  'Sesiunea a expirat. Autentifică-te din nou.': 'Your session has expired. Sign in again.',
+  'Serverul a returnat un răspuns invalid. Încearcă din nou.': 'The server returned an invalid response. Try again.',
+  'Linkul de acces este invalid.': 'The sign-in link is invalid.',
+  'Linkul de acces a expirat. Cere unul nou.': 'The sign-in link has expired. Ask for a new one.',
+  'Linkul a fost deja folosit. Cere unul nou.': 'The link was already used. Ask for a new one.',
+  'Link invalid - lipsește token-ul': 'Invalid link - the token is missing',
+  'Contul de muncitor nu a fost găsit': 'The worker account was not found',
+  'Contul de muncitor este dezactivat': 'The worker account is deactivated',
+  'Compania nu a fost găsită': 'The company was not found',
+  'Token lipsă': 'Token missing',
 } as const;
