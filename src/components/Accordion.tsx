@@ -26,7 +26,7 @@ export function AccordionItem({ title, icon: Pictogram, active = false, onToggle
     <View style={styles.item}>
       <Pressable
         accessibilityRole="button"
-        accessibilityState={{ expanded: active }}
+        aria-expanded={active}
         onPress={() => {
           LayoutAnimation.configureNext(LayoutAnimation.Presets.easeInEaseOut);
           onToggle?.();

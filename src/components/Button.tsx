@@ -35,7 +35,6 @@ export function Button({
       hitSlop={size === 'sm' ? 4 : undefined}
       {...props}
       accessibilityRole="button"
-      accessibilityState={{ ...props.accessibilityState, disabled: isDisabled }}
       disabled={isDisabled}
       style={({ pressed }) => [
         styles.button,

@@ -16,6 +16,7 @@ import { useMobileCopy } from '../i18n';
 import { colors, theme } from '../theme';
 import { FONTS } from '../theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, withOpacity } from '../theme/ink';
+import { shadow } from '../theme/shadow';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';
@@ -171,11 +172,7 @@ const styles = StyleSheet.create({
     borderTopLeftRadius: 32,
     borderTopRightRadius: 32,
     overflow: 'hidden',
-    shadowColor: GN_ACCENTS.ink,
-    shadowOffset: { width: 0, height: -4 },
-    shadowOpacity: 0.15,
-    shadowRadius: 20,
-    elevation: 20,
+    ...shadow(GN_ACCENTS.ink, -4, 0.15, 20, 20),
   },
   handle: { width: 40, height: 4, borderRadius: 2, alignSelf: 'center', marginTop: 10 },
   header: {

@@ -1,17 +1,8 @@
 import { COLORS, colors, semanticColors } from './colors';
 import { GN_ACCENTS } from './ink';
+import { shadow } from './shadow';
 import { borderRadius, spacing } from './spacing';
 import { fontFamily, fontSize, fontWeight, letterSpacing, lineHeight, textStyles, typography } from './typography';
-
-function shadow(color: string, offsetY: number, opacity: number, blur: number, elevation: number) {
-  return {
-    shadowColor: color,
-    shadowOffset: { width: 0, height: offsetY },
-    shadowOpacity: opacity,
-    shadowRadius: blur,
-    elevation,
-  } as const;
-}
 
 export const theme = {
   colors,

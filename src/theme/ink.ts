@@ -1,4 +1,5 @@
 import { withOpacity } from './colour';
+import { shadow } from './shadow';
 
 export { toTransparent, withOpacity } from './colour';
 
@@ -69,20 +70,8 @@ export const RADII = { card: 26, hero: 28, badge: 16, pill: 999, sheet: 28 } as 
 
 /** Shadows, merged into a style. */
 export const DEPTH = {
-  card: {
-    shadowColor: GN_ACCENTS.ink,
-    shadowOffset: { width: 0, height: 6 },
-    shadowOpacity: 0.07,
-    shadowRadius: 14,
-    elevation: 4,
-  },
-  floating: {
-    shadowColor: GN_ACCENTS.ink,
-    shadowOffset: { width: 0, height: 10 },
-    shadowOpacity: 0.18,
-    shadowRadius: 20,
-    elevation: 8,
-  },
+  card: shadow(GN_ACCENTS.ink, 6, 0.07, 14, 4),
+  floating: shadow(GN_ACCENTS.ink, 10, 0.18, 20, 8),
 } as const;
 
 const glow = [GN_ACCENTS.steelSoft, GN_ACCENTS.clear] as const;

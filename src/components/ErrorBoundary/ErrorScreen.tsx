@@ -61,7 +61,7 @@ function Details({ text }: { text: string }) {
     <View style={styles.details}>
       <Pressable
         accessibilityRole="button"
-        accessibilityState={{ expanded: isOpen }}
+        aria-expanded={isOpen}
         onPress={() => setOpen(!isOpen)}
         style={styles.toggle}
         testID="error-boundary-details-toggle"

@@ -13,7 +13,7 @@ import {
 import { COLORS, theme } from '../../theme';
 import { FONTS } from '../../theme/fonts';
 import { INK_SURFACES } from '../../theme/ink';
-import { shadow } from './shadow';
+import { shadow } from '../../theme/shadow';
 
 const { colors, spacing, borderRadius, fontSize } = theme;
 
@@ -137,7 +137,7 @@ export function Button({
   return (
     <TouchableOpacity
       accessibilityRole="button"
-      accessibilityState={{ disabled: isDisabled, busy: loading }}
+      aria-busy={loading}
       activeOpacity={0.8}
       disabled={isDisabled}
       onPress={onPress}

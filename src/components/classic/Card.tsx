@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import { type GestureResponderEvent, Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { COLORS, theme } from '../../theme';
 import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
+import { shadow } from '../../theme/shadow';
 import type { SpacingStep } from '../../theme/spacing';
-import { shadow } from './shadow';
 
 const { colors, spacing, borderRadius } = theme;
 

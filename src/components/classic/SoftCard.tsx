@@ -10,9 +10,9 @@ import {
 } from 'react-native';
 import { theme } from '../../theme';
 import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
+import { shadow } from '../../theme/shadow';
 import type { SpacingStep } from '../../theme/spacing';
 import { onUiThread, useAnimatedValue } from '../motion';
-import { shadow } from './shadow';
 
 interface SoftCardProps {
   children?: ReactNode;

@@ -2,6 +2,7 @@ import { Image, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-n
 import Svg, { Circle } from 'react-native-svg';
 import { FONTS } from '../../theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '../../theme/ink';
+import { shadow } from '../../theme/shadow';
 import { initialsFromName } from '../../utils/initials';
 import { decorative } from '../Icon';
 import { SafeLinearGradient } from '../SafeLinearGradient';
@@ -103,13 +104,7 @@ function Initials({ name, fontSize }: { name?: string | null; fontSize: number }
 export default InitialsAvatar;
 
 const styles = StyleSheet.create({
-  shadow: {
-    shadowColor: GN_ACCENTS.ink,
-    shadowOffset: { width: 0, height: 3 },
-    shadowOpacity: 0.18,
-    shadowRadius: 6,
-    elevation: 4,
-  },
+  shadow: shadow(GN_ACCENTS.ink, 3, 0.18, 6, 4),
   clip: { overflow: 'hidden' },
   disc: { position: 'absolute', backgroundColor: INK_SURFACES.surfaceRaised },
   gloss: { position: 'absolute', top: 0, left: 0, right: 0 },

@@ -102,7 +102,7 @@ export function WorkerListFilters<Key extends string>({ items, selected, onSelec
           <Pressable
             key={key}
             accessibilityRole="button"
-            accessibilityState={{ selected: isSelected }}
+            aria-selected={isSelected}
             onPress={() => onSelect(key)}
             style={({ pressed }) => [styles.pill, isSelected && styles.selectedPill, pressed && styles.pressed]}
           >

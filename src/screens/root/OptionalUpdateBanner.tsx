@@ -19,7 +19,7 @@ export function OptionalUpdateBanner({ updateState }: { updateState: AppUpdateSt
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled: isDownloading, busy: isDownloading }}
+      aria-busy={isDownloading}
       disabled={isDownloading}
       onPress={updateState.downloadUpdate}
       style={({ pressed }) => [styles.bar, { paddingTop: top + 10 }, pressed && styles.pressed]}

@@ -39,7 +39,7 @@ export function WorkerTabBar({ state, navigation }: TabBarProps) {
           <Pressable
             key={name}
             accessibilityRole="tab"
-            accessibilityState={{ selected: isSelected }}
+            aria-selected={isSelected}
             accessibilityLabel={title}
             onPress={() => press(state.routes[place]!, isSelected)}
             style={({ pressed }) => [styles.tab, pressed && styles.pressed]}
