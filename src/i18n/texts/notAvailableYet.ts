@@ -7,7 +7,7 @@ export const notAvailableYetTexts = {
   'Jurnal zilnic': 'Daily log',
   Diagnostic: 'Diagnostics',
   Acasă: 'Home',
-  Pontaj: 'Time clock',
+  Pontaj: 'Attendance',
   Confidențialitate: 'Privacy',
   Profil: 'Profile',
   'Locații de lucru': 'Work sites',
@@ -37,6 +37,6 @@ export const notAvailableYetTexts = {
   Termeni: 'Terms',
   'Acord de localizare': 'Location consent',
   'Comenzi utilaje': 'Machine commands',
-  Utilaje: 'Machines',
+  Utilaje: 'Equipment',
   'Verificare lucrări': 'Task review',
 } as const;

@@ -1,10 +1,10 @@
 export const notificationTexts = {
   Generale: 'General',
-  Pontaj: 'Time clock',
+  Pontaj: 'Attendance',
   Siguranță: 'Safety',
-  'Sosire la locul de muncă': 'Arrival at work',
-  'Plecare de la locul de muncă': 'Leaving work',
-  'Schimbarea locului de muncă': 'Change of workplace',
+  'Sosire la locul de muncă': 'Workplace arrival',
+  'Plecare de la locul de muncă': 'Workplace departure',
+  'Schimbarea locului de muncă': 'Workplace change',
 
   'Atenție: datele nu se mai salvează pe telefon!': 'Warning: data is no longer being saved on this phone!',
   'Repornește aplicația {{app}} cât mai curând. Până atunci, pontajul tău e ținut temporar în memorie — nu închide aplicația.':

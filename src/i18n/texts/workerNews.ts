@@ -1,8 +1,8 @@
 /** The worker's feed of notifications, with its screen. */
 export const workerNewsTexts = {
-  'Orele de {{day}} au fost aprobate': 'Your hours of {{day}} were approved',
+  'Orele de {{day}} au fost aprobate': 'Your hours for {{day}} were approved',
   'Intră la salariu.': 'They go into your pay.',
-  'Orele de {{day}} au fost respinse': 'Your hours of {{day}} were rejected',
+  'Orele de {{day}} au fost respinse': 'Your hours for {{day}} were rejected',
   'Vezi detalii și contestă dacă nu e corect.': 'See the details and dispute them if they are wrong.',
 
   'Contestația ta a fost acceptată': 'Your dispute was accepted',
@@ -11,7 +11,7 @@ export const workerNewsTexts = {
   'Răspuns la contestația ta': 'An answer to your dispute',
   'Responsabilul a răspuns — vezi detalii la Contestații.': 'Your manager has answered — see the details in Disputes.',
   'Ore lipsă': 'Missing hours',
-  'Ore greșite': 'Wrong hours',
+  'Ore greșite': 'Incorrect hours',
   'Pontaj lipsă': 'Missing attendance',
   'Locație greșită': 'Wrong location',
   'Ore suplimentare': 'Overtime',
@@ -25,7 +25,7 @@ export const workerNewsTexts = {
   'Materialul a fost livrat': 'The material was delivered',
   'Răspuns la cererea ta de materiale': 'An answer to your materials request',
 
-  'un loc de muncă': 'a workplace',
+  'un loc de muncă': 'a worksite',
   'Ai fost programat la {{where}}': 'You are scheduled at {{where}}',
   'Începe la {{time}}.': 'It starts at {{time}}.',
   'Vezi programul tău.': 'See your schedule.',
