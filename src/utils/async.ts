@@ -36,3 +36,25 @@ export function singleFlight<T>(run: () => Promise<T>): () => Promise<T> {
     return current;
   };
 }
+
+/**
+ * One run at a time. However many callers come during a run, one more follows it and serves them all; each caller's
+ * promise holds until then.
+ */
+export function runOnceMoreWhenAsked(run: () => Promise<void>): () => Promise<void> {
+  let requests = 0;
+  let current: Promise<void> | null = null;
+  const serve = async () => {
+    let served: number;
+    do {
+      served = requests;
+      await run().catch(() => undefined);
+    } while (served !== requests);
+    current = null;
+  };
+  return () => {
+    requests += 1;
+    current ??= serve();
+    return current;
+  };
+}

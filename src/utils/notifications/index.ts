@@ -1,6 +1,7 @@
 export { resetBadgeCount, setupBadgeResetOnForeground } from './badge';
 export { ensureNotificationChannels, NOTIFICATION_CHANNELS, type NotificationChannelId } from './channels';
 export { getInstalledAppName } from './installedAppName';
+export { applyNoticePlan, type PlannedNotice } from './planned';
 export { dismissLegacyMaxShiftCheckoutNotifications, dismissWorkerFeedNotifications } from './removals';
 export {
   cancelAndDismissNotification,
@@ -11,7 +12,7 @@ export {
   replaceNotification,
   scheduleReplaceableNotification,
 } from './replaceable';
-export { getNotifications } from './service';
+export { getNotifications, typeOf } from './service';
 export {
   cancelTrackingHealthReminderLoop,
   ensureTrackingHealthReminderLoop,

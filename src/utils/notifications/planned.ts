@@ -1,0 +1,43 @@
+import { clock } from '#platform/clock';
+import type { NotificationRequest, NotificationService } from '#platform/notifications';
+
+/** A notice that rings once, at its time. */
+export interface PlannedNotice extends Omit<NotificationRequest, 'trigger'> {
+  identifier: string;
+  at: number;
+}
+
+type Scheduled = Awaited<ReturnType<NotificationService['scheduled']>>[number];
+
+const isAsPlanned = ({ identifier, content, trigger }: Scheduled, planned: PlannedNotice) =>
+  identifier === planned.identifier &&
+  trigger.type === 'date' &&
+  trigger.at === planned.at &&
+  content.title === planned.content.title &&
+  content.body === planned.content.body;
+
+/** Tries all of them, then rejects when one failed. */
+async function tryAll(changes: Promise<unknown>[]): Promise<void> {
+  const failure = (await Promise.allSettled(changes)).find((change) => change.status === 'rejected');
+  if (failure) throw failure.reason;
+}
+
+/**
+ * Brings the scheduled notices of one kind in line with a plan. What is already right is left alone, also when its
+ * time has just come: the phone may ring a little late.
+ */
+export async function applyNoticePlan(
+  service: NotificationService,
+  isOfKind: (scheduled: Scheduled) => boolean,
+  plan: readonly PlannedNotice[],
+): Promise<void> {
+  const scheduled = (await service.scheduled()).filter(isOfKind);
+  const isKept = (one: Scheduled) => plan.some((planned) => isAsPlanned(one, planned));
+  await tryAll(scheduled.filter((one) => !isKept(one)).map(({ identifier }) => service.cancel(identifier)));
+  const missing = plan.filter((planned) => !scheduled.some((one) => isAsPlanned(one, planned)));
+  await tryAll(
+    missing
+      .filter(({ at }) => at > clock.now())
+      .map(({ at, ...request }) => service.post({ ...request, trigger: { type: 'date', at } })),
+  );
+}
