@@ -79,6 +79,8 @@ export async function startSimulator({ folder, port = 0, isFresh = false }: Simu
     // The panel's buttons must not be pressed through a page that shows it in a frame.
     response.setHeader('Content-Security-Policy', "frame-ancestors 'self'");
     response.setHeader('Cache-Control', 'no-cache');
+    // The application learns the server's time from any of its pages.
+    response.setHeader('Date', new Date(phone.time.now()).toUTCString());
 
     // One name alone, so that no other page can pass for this one; "localhost" leads here as well.
     if (request.headers.host !== host) return void redirect(address + pathname);

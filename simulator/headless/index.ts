@@ -10,13 +10,20 @@ export interface HeadlessStart {
   address?: string;
   /** What to start, from the project's root. */
   application?: string;
+  /** The build settings of the installed application, where they are not those of this process. */
+  settings?: Record<string, string | undefined>;
 }
 
 /**
  * Starts the application without screens in a process of its own, which can be killed at any moment
  * and started again on the same storage.
  */
-export async function startHeadless({ folder, address, application = './src/startup/headless' }: HeadlessStart) {
+export async function startHeadless({
+  folder,
+  address,
+  application = './src/startup/headless',
+  settings,
+}: HeadlessStart) {
   const program = await bundleForNode(
     'headless',
     `
@@ -33,7 +40,7 @@ export async function startHeadless({ folder, address, application = './src/star
   );
   const log = openSync(join(folder, 'application.log'), 'a');
   return spawn(process.execPath, [program], {
-    env: { ...process.env, ORVANTA_PHONE_DIR: folder, ORVANTA_PHONE_URL: address ?? '' },
+    env: { ...process.env, ...settings, ORVANTA_PHONE_DIR: folder, ORVANTA_PHONE_URL: address ?? '' },
     stdio: ['ignore', log, log],
   });
 }

@@ -63,7 +63,8 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
 
   const startWithoutScreen = async () => {
     const { folder, headlessApplication: application } = options;
-    const started = await startHeadless({ folder, address: address() + APPLICATION_PATH, application });
+    const { environment: settings } = phone.control.device.state();
+    const started = await startHeadless({ folder, address: address() + APPLICATION_PATH, application, settings });
     const exited = new Promise<void>((done) => started.once('exit', () => done()));
     const end = async () => {
       started.kill('SIGKILL');
