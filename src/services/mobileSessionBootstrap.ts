@@ -48,6 +48,9 @@ export interface BootstrapProject extends ServerRecord {
   budget?: number;
   spent?: number;
   geofenceEnabled?: boolean;
+  /** "all", "none" or "specific": whose attendance here is automatic. */
+  autoCheckInMode?: string;
+  allowedWorkerIds?: string[];
   location?: {
     lat: number;
     lng: number;

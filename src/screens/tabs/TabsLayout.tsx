@@ -10,6 +10,7 @@ import { logStartupStage } from '../../services/startupCrashLogger';
 import { startWorkerServices } from '../../startup/workerServices';
 import { useAuthStore } from '../../store/authStore';
 import { INK_SURFACES } from '../../theme/ink';
+import { DeferredWorkerStartupServices, useIsTimeForWorkerServices } from './DeferredWorkerStartupServices';
 import { TabSwipe } from './TabSwipe';
 import { resolveBannerContentOffset, TopBannerOffsetContext } from './tabMetrics';
 import { UpgradeBanner } from './UpgradeBanner';
@@ -36,6 +37,7 @@ export function TabsLayout() {
   const [isSessionExpired, setSessionExpired] = useState(false);
   const sync = useSyncStatus();
   const { criticalPendingCount } = sync;
+  const isTimeForWorkerServices = useIsTimeForWorkerServices();
 
   useMountedStage();
   useTabRedirects();
@@ -64,6 +66,7 @@ export function TabsLayout() {
       >
         {upgradeRequired && <UpgradeBanner />}
       </View>
+      {isTimeForWorkerServices && <DeferredWorkerStartupServices />}
       <SessionExpiredModal
         visible={isSessionExpired}
         canDismiss={criticalPendingCount === 0}

@@ -2,8 +2,10 @@ import type { WorkSite } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { getAutoMockLocationGateOverride } from '../../config/featureFlags';
+import { onSessionOwnerChange, useAuthStore } from '../../store/authStore';
 import { isRecord } from '../../utils/plainData';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../attendanceCore/module';
+import { attendanceCoreModule } from '../attendanceCore/module';
+import type { SignedInWorker } from '../attendanceCore/signedInWorker';
 import {
   createDefaultHealthState,
   mapNativeHealthToTrackingHealth,
@@ -12,6 +14,7 @@ import {
 import { resolveScheduledCheckInSite, resolveWorkSiteRuntimeCandidateKey } from '../attendanceCore/workSites';
 import { getAppBuildFingerprint } from '../buildInfo';
 import { classifyTrackingHealthTriage } from '../trackingHealthTriage';
+import { AutomaticSwitch } from './automaticSwitch';
 import type {
   AutomationUiState,
   CurrentLocation,
@@ -92,13 +95,13 @@ function failure(error: string): TrackingCommandResult {
  * reports its health, and carries the worker's own commands to whoever puts them on record.
  */
 export class SeamlessTimeTrackingService {
-  private isEnabled = false;
   private profile = { ...BUILT_IN_PROFILE };
   private lifecycle = { kind: INITIAL_STATE.automationLifecycleKind, startRuntimeCandidateKeys: [] as string[] };
   private scheduleState = INITIAL_STATE.workerScheduleState;
   private callbacks: SeamlessTrackingCallbacks = {};
   private health = createDefaultHealthState();
   private readonly worker = new WorkerMemory();
+  private readonly automatic = new AutomaticSwitch();
 
   async initialize(): Promise<void> {
     await this.refreshTrackingHealthStateV2();
@@ -106,7 +109,7 @@ export class SeamlessTimeTrackingService {
 
   /** The native core is not switched off here. */
   setPontajMode(mode: string): void {
-    if (mode === 'manual') this.isEnabled = false;
+    if (mode === 'manual') this.automatic.isOn = false;
   }
 
   setAutomationLifecycle(lifecycle: { kind?: unknown; startRuntimeCandidateKeys?: unknown } | null | undefined): void {
@@ -149,13 +152,11 @@ export class SeamlessTimeTrackingService {
     await this.refreshTrackingHealthStateV2();
   }
 
-  /** False where there is no native core to switch on. */
+  /** False while no native core has taken over. */
   async enable(): Promise<boolean> {
-    const isAvailable = isAttendanceCoreNativeAvailable();
-    if (isAvailable) await attendanceCoreModule.enableAuto().catch(() => undefined);
-    this.isEnabled = isAvailable;
+    const isOn = await this.automatic.turnOn();
     await this.refreshTrackingHealthStateV2();
-    return isAvailable;
+    return isOn;
   }
 
   async forceEnable(): Promise<boolean> {
@@ -163,9 +164,20 @@ export class SeamlessTimeTrackingService {
   }
 
   async disable(): Promise<void> {
-    await attendanceCoreModule.disableAuto().catch(() => undefined);
-    this.isEnabled = false;
+    await this.automatic.turnOff();
     await this.refreshTrackingHealthStateV2();
+  }
+
+  /** Repeats a `disable` of which the native core has not heard yet. */
+  finishDisabling(): Promise<void> {
+    return this.automatic.finishTurningOff();
+  }
+
+  /** Nobody is recorded who does not have this phone any more. */
+  followOwner(owner: SignedInWorker | null): void {
+    // Who only has to sign in again is still at work.
+    if (!owner && useAuthStore.getState().needsReLogin) return;
+    void (owner ? this.automatic.reserveFor(owner) : this.automatic.turnOff());
   }
 
   /** Tells whether everything needed is granted; it asks the worker for nothing. */
@@ -215,7 +227,7 @@ export class SeamlessTimeTrackingService {
     const runtimeCandidateKey = checkIn?.runtimeCandidateKey ?? null;
     return {
       ...INITIAL_STATE,
-      isEnabled: this.isEnabled,
+      isEnabled: this.automatic.isOn,
       currentSiteId: siteId,
       currentSiteName: siteName,
       currentRuntimeCandidateKey: runtimeCandidateKey,
@@ -419,7 +431,7 @@ export class SeamlessTimeTrackingService {
   }
 
   private checkedIn(site: WorkSite, isManual: boolean): void {
-    this.isEnabled = true;
+    this.automatic.isOn = true;
     const runtimeCandidateKey = resolveWorkSiteRuntimeCandidateKey(site);
     const checkIn = { siteId: site.id, siteName: site.name, runtimeCandidateKey, at: clock.now(), isManual };
     this.worker.remember({ checkIn });
@@ -427,3 +439,5 @@ export class SeamlessTimeTrackingService {
 }
 
 export const seamlessTracking = new SeamlessTimeTrackingService();
+
+onSessionOwnerChange((owner) => seamlessTracking.followOwner(owner));

@@ -4,6 +4,7 @@ import { StartupEffects } from './runner';
 import {
   createNotificationChannels,
   dismissStaleCheckouts,
+  finishTrackingStop,
   keepEvidence,
   loadConsent,
   markReady,
@@ -26,6 +27,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     giveUpHandoff,
     createRouteTelemetry(),
     loadConsent,
+    finishTrackingStop,
     synchronise,
     resetBadge,
     createNotificationChannels,

@@ -3,6 +3,7 @@ import { clock, type TimerHandle } from '#platform/clock';
 import { attendanceCoreModule } from '../../services/attendanceCore';
 import { offlineSyncService } from '../../services/offlineSyncService';
 import { releaseRuntimeEvidenceService } from '../../services/releaseRuntimeEvidenceService';
+import { seamlessTracking } from '../../services/seamlessTimeTracking';
 import { logStartupStage, markStartupReady } from '../../services/startupCrashLogger';
 import {
   dismissLegacyMaxShiftCheckoutNotifications,
@@ -26,6 +27,17 @@ export const keepEvidence: StartupEffect = {
     appState.subscribe((state) => {
       if (state !== 'active') void releaseRuntimeEvidenceService.flush('app_state_background');
     }),
+};
+
+/** Whoever has left, or wants no automatic attendance, is not to be located because the core could not be reached once. */
+export const finishTrackingStop: StartupEffect = {
+  name: 'tracking_stop',
+  start() {
+    void seamlessTracking.finishDisabling();
+    return appState.subscribe((state) => {
+      if (state === 'active') void seamlessTracking.finishDisabling();
+    });
+  },
 };
 
 export const loadConsent: StartupEffect = {

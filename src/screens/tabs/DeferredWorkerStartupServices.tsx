@@ -1,0 +1,37 @@
+import { useEffect, useState } from 'react';
+import { clock } from '#platform/clock';
+import { useSeamlessTracking } from '../../hooks/useSeamlessTracking';
+import { logStartupStage } from '../../services/startupCrashLogger';
+import { useAuthStore } from '../../store/authStore';
+
+const DELAY_MS = 8000;
+
+/** What runs for a signed-in worker beside the screens. It shows nothing. */
+export function DeferredWorkerStartupServices() {
+  useSeamlessTracking();
+  return null;
+}
+
+/** Whether it is time for it: not before the first screen has had the phone to itself. */
+export function useIsTimeForWorkerServices(): boolean {
+  const workerId = useAuthStore((session) => session.user?.workerId ?? null);
+  const isSignedIn = useAuthStore(({ isAuthenticated, needsReLogin }) => isAuthenticated && !needsReLogin);
+  const [isTime, setIsTime] = useState(false);
+  const hasWorker = isSignedIn && workerId !== null;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another worker begins anew
+  useEffect(() => {
+    if (!hasWorker) {
+      setIsTime(false);
+      return;
+    }
+    logStartupStage('tabs_deferred_worker_services_scheduled', { delayMs: DELAY_MS });
+    const timer = clock.setTimeout(() => {
+      logStartupStage('tabs_deferred_worker_services_mount');
+      setIsTime(true);
+    }, DELAY_MS);
+    return () => clock.clearTimeout(timer);
+  }, [hasWorker, workerId]);
+
+  return isTime && hasWorker;
+}
