@@ -13,7 +13,7 @@ export async function withTimeLimit<T>(work: Promise<T>, limitMs: number, messag
   }
 }
 
-/** The work's answer, or undefined when it takes longer. The work itself goes on, and a late failure troubles nobody. */
+/** The work's answer, or undefined when it takes longer. The work itself goes on; a late failure troubles nobody. */
 export async function answerWithin<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
   let timer: ReturnType<typeof clock.setTimeout> | undefined;
   const limit = new Promise<undefined>((passed) => {

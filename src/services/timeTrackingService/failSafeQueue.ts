@@ -135,8 +135,8 @@ export async function queueCheckInWithFailSafe(
 }
 
 /**
- * Sends a check-out at once, or else leaves it to the older queue, or else keeps it for a person to look at. All of them
- * carry one operation id, so that the server counts it once.
+ * Sends a check-out at once, or else leaves it to the older queue, or else keeps it for a person to look at. It has one
+ * operation id on every way, so that the server counts it once.
  */
 export async function queueCheckOutWithFailSafe(
   service: TimeTrackingService,

@@ -18,11 +18,7 @@ import { hasWorkerIdentityMismatch } from './owner';
 import * as reset from './reset';
 import * as sensing from './sensing';
 import { onSensorClassification } from './sensorClassification';
-import {
-  reconcileWithServer,
-  SERVER_NULL_CONFIRMATION_WINDOW_MS,
-  SERVER_NULL_CONFIRMATIONS_REQUIRED,
-} from './serverReconciliation';
+import { reconcileWithServer } from './serverReconciliation';
 import { setActiveSessionFromServer } from './serverSession';
 import { transitionToProject } from './transition';
 import type { ActiveSession, AuthoritySnapshot, SessionListener } from './types';
@@ -39,9 +35,6 @@ type Operation<Args extends unknown[], Answer> = (service: TimeTrackingService, 
  * service that it is given. Creating the service reads, writes and starts nothing.
  */
 export class TimeTrackingService {
-  static readonly SERVER_NULL_CONFIRMATIONS_REQUIRED = SERVER_NULL_CONFIRMATIONS_REQUIRED;
-  static readonly SERVER_NULL_CONFIRMATION_WINDOW_MS = SERVER_NULL_CONFIRMATION_WINDOW_MS;
-
   /** Replaced whole at each change: who read it keeps what it was. */
   activeSession: ActiveSession | null = null;
   authoritySnapshot: AuthoritySnapshot = { ...authority.LOCAL_AUTHORITY, source: 'none', updatedAt: clock.now() };

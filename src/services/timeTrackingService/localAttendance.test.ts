@@ -22,6 +22,17 @@ const { companyId, workerId } = WORKER;
 /** 23:30 in Bucharest. */
 const LATE = MORNING - 6.5 * HOUR;
 
+const WALKING = {
+  activity: 'walking',
+  confidence: 0.9,
+  metrics: { magnitude: 1, variance: 1, frequency: 2, isRepetitive: true },
+  fusedData: {
+    accel: { verticalMovement: 1 },
+    gyro: { rotationRate: 1, rollVariance: 1, pitchVariance: 1, yawVariance: 1 },
+    baro: { altitudeChange: 0 },
+  },
+};
+
 let now: number;
 let service: TimeTrackingService;
 let sensors: Sensors;
@@ -152,6 +163,22 @@ test.each<[string, () => unknown, object]>([
   expect(await attempt()).toMatchObject({ success: false, ...refusal });
   expect(service.isCheckedIn()).toBe(false);
   expect(await visitsInLedger()).toEqual([]);
+});
+
+test('what the motion sensors see keeps the crash record alive, only while the worker may be sensed', async () => {
+  await checkIn();
+  await settled();
+  const stepsAfter = async (intensity: 'medium' | 'high') => {
+    now += MINUTE;
+    service.onSensorClassification({ ...WALKING, intensity });
+    await settled();
+    const { cumulativeSteps, lastKnownTime } = stateRecoveryService.getCurrentSession()!;
+    return [cumulativeSteps, lastKnownTime === now];
+  };
+  expect(await stepsAfter('high')).toEqual([1, true]);
+  expect(await stepsAfter('medium')).toEqual([0, true]);
+  useAuthStore.setState({ trackingConsentAccepted: false });
+  expect(await stepsAfter('high')).toEqual([0, false]);
 });
 
 test.each([

@@ -61,7 +61,7 @@ const REFUSALS: readonly ((wish: Wish) => Refusal | string | null)[] = [
       : null,
 ];
 
-/** Records a check-in on a phone whose native core does not decide attendance. */
+/** Records a check-in where no native core decides attendance. */
 export async function legacyCheckIn(
   service: TimeTrackingService,
   projectId: string,

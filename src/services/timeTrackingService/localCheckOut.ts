@@ -45,7 +45,7 @@ const REFUSALS: readonly ((session: ActiveSession) => string | null)[] = [
   ({ workerId }) => (hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), workerId) ? FOREIGN_SESSION : null),
 ];
 
-/** Records a check-out on a phone whose native core does not decide attendance. Until it is recorded the visit goes on. */
+/** Records a check-out where no native core decides attendance. Until it is recorded the visit goes on. */
 export async function legacyCheckOut(
   service: TimeTrackingService,
   notes?: string | null,
@@ -150,7 +150,7 @@ async function endVisit(
   return { success: true, hoursWorked, entry, ...recorded, activitySummary };
 }
 
-/** Before the check-out is recorded, so that nothing is sensed after it. What was running is told for a check-out that fails. */
+/** Before the check-out is recorded, so that nothing is sensed after it. */
 async function stopSensing(service: TimeTrackingService, session: ActiveSession) {
   const sensing = findActivitySensing();
   if (!sensing) return { activitySummary: null, isStopped: false };

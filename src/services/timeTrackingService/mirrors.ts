@@ -13,8 +13,8 @@ export interface MirrorOptions {
 }
 
 /**
- * Leaves the stored pointer, the ledger, the native core and the crash record with this session, or with none. A session
- * that the ledger refuses is held no longer. Answers the state of the native provider when its projection was cleared.
+ * Leaves the stored pointer, the ledger, the native core and the crash record with this session, or with none. What the
+ * ledger refuses is held no longer. Answers the state of the native provider when its projection was cleared.
  */
 export async function syncCanonicalSessionMirrors(
   service: TimeTrackingService,

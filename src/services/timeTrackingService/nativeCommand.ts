@@ -4,7 +4,7 @@ import type { CheckInResult } from './types';
 const NATIVE_COMMAND_LIMIT_MS = 12_000;
 
 /**
- * What became of a command to the native core. Its effects follow the answer, however late that comes; who asked is told
+ * What became of a command to the native core. Its effects follow the answer, however late that is. Who asked is told
  * after a while that the outcome is open.
  */
 export async function outcomeOf<Result>(settled: Promise<Result>, open: () => Result): Promise<Result> {

@@ -13,10 +13,10 @@ import type { ActiveSession, ServerOpenEntry } from './types';
 const YOUNG_SESSION_MS = 300_000;
 const OLD_SESSION_MS = 900_000;
 
-export const SERVER_NULL_CONFIRMATIONS_REQUIRED = 3;
-export const SERVER_NULL_CONFIRMATION_WINDOW_MS = 120_000;
+const SERVER_NULL_CONFIRMATIONS_REQUIRED = 3;
+const SERVER_NULL_CONFIRMATION_WINDOW_MS = 120_000;
 
-/** Settles the held session with the open entry that the server reports: null when it has none, undefined when unknown. */
+/** Settles the held session with the server's open entry: null when the server has none, undefined when unknown. */
 export async function reconcileWithServer(
   service: TimeTrackingService,
   serverEntry?: ServerOpenEntry | null,
