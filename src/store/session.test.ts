@@ -293,6 +293,26 @@ describe('a sign-in', () => {
     expect(sessionGeneration).toBe(2);
   });
 
+  test.each([
+    [0, ['sync after the sign-in']],
+    [2, ['restore', 'sync now']],
+  ])('synchronises once, with %i changes parked under an earlier session', async (parked, expected) => {
+    const app = await startApplication();
+    const steps: string[] = [];
+    const note = (step: string) => async () => steps.push(step);
+    app.partners.register({
+      offlineSyncService: {
+        getExpiredTokenQueueCount: async () => parked,
+        processExpiredTokenQueue: note('restore'),
+        forceSync: note('sync now'),
+        syncAfterSignIn: note('sync after the sign-in'),
+        getPreservedWorkerBreakdown: async () => ({ hasForeignWorkerRows: false }),
+      } as never,
+    });
+    await signIn(app, ION);
+    expect(steps).toEqual(expected);
+  });
+
   test('with an office account goes through a link of its own', async () => {
     const app = await startApplication();
     const email = 'ion@casa-temeinica.example';

@@ -1,0 +1,76 @@
+import '../../../simulator/testing/buildSettings';
+import { type NetworkState, network } from '#platform/network';
+import type { SyncQueueItem } from '../../database/asyncStorageDb';
+import { useAuthStore } from '../../store/authStore';
+import { attendanceCoreModule } from '../attendanceCore/module';
+import { sessionStoreStarted, signIn } from '../attendanceCore/testing';
+import { OfflineSyncService } from '../offlineSyncService';
+import { registerOfflineSyncPartners } from './partners';
+
+const OWNER = { companyId: 'firma-1', workerId: 'ana', sessionGeneration: 3 };
+const ONLINE: NetworkState = { isConnected: true, isInternetReachable: null, type: 'wifi' };
+const OFFLINE: NetworkState = { isConnected: false, isInternetReachable: false, type: 'none' };
+
+/** What waits on the phone, place by place. */
+let waiting: { native: unknown[]; processing: number; ready: object[]; legacy: Partial<SyncQueueItem>[] };
+let engine: OfflineSyncService;
+const sync = jest.fn();
+
+beforeAll(sessionStoreStarted);
+beforeEach(() => {
+  signIn(OWNER);
+  useAuthStore.setState({ needsReLogin: false, upgradeRequired: false });
+  waiting = { native: [], processing: 0, ready: [], legacy: [] };
+  jest
+    .spyOn(attendanceCoreModule, 'listPendingAttendanceOutbox')
+    .mockImplementation(async () => waiting.native as never);
+  jest.spyOn(network, 'fetch').mockResolvedValue(ONLINE);
+  registerOfflineSyncPartners({ offlineDb: { getSyncQueueDebug: async () => waiting.legacy } as never });
+  engine = new OfflineSyncService();
+  engine.initialized = true;
+  const store = {
+    getOutboxCountsForWorker: async () => ({ processing: waiting.processing }),
+    listReadyOutboxForWorker: async () => waiting.ready,
+  };
+  Object.defineProperty(engine, 'offlineV2Store', { get: () => store });
+  sync.mockReset().mockResolvedValue(undefined);
+  Object.assign(engine, { sync });
+});
+afterEach(() => jest.restoreAllMocks());
+
+const row = (table_name: string, worker_id: string) => ({
+  table_name,
+  status: 'failed' as const,
+  data: JSON.stringify({ worker_id, company_id: OWNER.companyId }),
+});
+
+test.each<[string, () => unknown, boolean]>([
+  ['attendance in the native core', () => waiting.native.push({}), true],
+  ['attendance on its way', () => Object.assign(waiting, { processing: 1 }), true],
+  ['attendance in the ledger', () => waiting.ready.push({}), true],
+  ['attendance in the older queue', () => waiting.legacy.push(row('time_entries', 'ana')), true],
+  ['attendance of somebody else', () => waiting.legacy.push(row('time_entries', 'dan')), false],
+  ['telemetry', () => waiting.legacy.push(row('device_telemetry', 'ana')), false],
+])('whether a photo waits for %s', async (_, put, expected) => {
+  put();
+  expect(await engine.prepareForMediaUpload(OWNER)).toBe(!expected);
+  expect(sync).toHaveBeenCalledTimes(expected ? 1 : 0);
+
+  sync.mockImplementation(async () => Object.assign(waiting, { native: [], processing: 0, ready: [], legacy: [] }));
+  expect(await engine.prepareForMediaUpload(OWNER)).toBe(true);
+});
+
+test.each<[string, () => unknown]>([
+  ['before the engine has started', () => Object.assign(engine, { initialized: false })],
+  ['during a sync', () => engine.takeSyncLock()],
+  ['while the worker checks in', () => engine.timeEntryMutex.acquire()],
+  ['while native attendance is recorded', () => Object.assign(engine, { nativeAttendanceMaterializationPending: 1 })],
+  ['before the worker has signed in again', () => useAuthStore.setState({ needsReLogin: true })],
+  ['after another sign-in', () => useAuthStore.setState({ sessionGeneration: 4 })],
+  ['without a network', () => jest.mocked(network.fetch).mockResolvedValue(OFFLINE)],
+  ['when a store cannot be read', () => Object.assign(waiting, { native: null })],
+])('nothing is uploaded %s', async (_, prepare) => {
+  prepare();
+  expect(await engine.prepareForMediaUpload(OWNER)).toBe(false);
+  expect(sync).not.toHaveBeenCalled();
+});

@@ -1,0 +1,161 @@
+import '../testing/backendAddress';
+import { offlineDb } from '../../../database/asyncStorageDb';
+import { offlineV2SqliteClient } from '../../../database/offlineV2';
+import { connectServices } from '../../../startup/connectServices';
+import { useAuthStore } from '../../../store/authStore';
+import { convex } from '../../convex';
+import { BOOTSTRAP_QUERY } from '../../mobileSessionBootstrap';
+import { clearBootstrapCache } from '../../mobileSessionBootstrapCache';
+import { type OfflineSyncService, offlineSyncService } from '../../offlineSyncService';
+import { pontajModeService } from '../../pontajModeService';
+import { registerOfflineSyncPartners } from '../partners';
+import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, VASILE, withSyncEngine } from '../testing';
+
+const { backend } = withSyncEngine();
+const OFFICIAL = 'officialAttendanceChanges:getOfficialAttendanceChangesForSession';
+let engine: OfflineSyncService;
+let applyServerPayload: jest.SpyInstance;
+
+beforeAll(async () => {
+  connectServices();
+  await offlineDb.initialize();
+});
+beforeEach(async () => {
+  engine = createEngine();
+  jest.spyOn(offlineSyncService, 'syncAfterSignIn').mockResolvedValue();
+  clearBootstrapCache();
+  await offlineDb.clearAllData();
+  applyServerPayload = jest.spyOn(pontajModeService, 'applyServerPayload').mockResolvedValue(true);
+  await signIn(ION);
+});
+
+async function signIn(workerId: string): Promise<void> {
+  const link = backend().controls.createSignInLink({ workerId });
+  expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
+}
+
+/** What was asked of the backend meanwhile. */
+async function questionsOf(work: () => Promise<unknown>) {
+  const before = backend().controls.readJournal().length;
+  await work();
+  return backend().controls.readJournal().slice(before);
+}
+
+const names = async () => (await offlineDb.getProjects(COMPANY)).map(({ id }) => id);
+
+test('the worker, his sites and his configuration come with one answer, which costs little while nothing changes', async () => {
+  const { errors, pulled } = await engine.pullData();
+  expect([errors, pulled > 2]).toEqual([[], true]);
+  expect(await offlineDb.getWorkers(COMPANY)).toMatchObject([{ convex_id: ION, is_active: 1, synced: 1 }]);
+  expect(await names()).toContain('site_bloc_aviatiei');
+  expect(applyServerPayload).toHaveBeenCalledWith(expect.objectContaining({ success: true }));
+
+  const questions = await questionsOf(() => engine.pullData());
+  expect(new Set(questions.map(({ name }) => name))).toEqual(new Set([BOOTSTRAP_QUERY, OFFICIAL]));
+  expect(questions[0]!.arguments).toMatchObject({ knownRevisions: { assignmentRev: expect.any(String) } });
+  expect(await names()).toContain('site_bloc_aviatiei');
+});
+
+test('a section that the phone no longer remembers is asked for by itself, and whole the next time', async () => {
+  const body = { status: 'ok', projects: { unchanged: true, revision: 'r' }, sectionRevisions: { assignmentRev: 'r' } };
+  backend().controls.addFault({ target: BOOTSTRAP_QUERY, times: 1, fault: { do: 'answer', body } });
+  const questions = await questionsOf(() => engine.pullData());
+  expect(questions.map(({ name }) => name)).toContain('projects:listForSession');
+  expect(await names()).toContain('site_bloc_aviatiei');
+  const [next] = await questionsOf(() => engine.pullData());
+  expect(next!.arguments).not.toHaveProperty('knownRevisions');
+});
+
+test('a project leaves the phone only when a whole list no longer names it', async () => {
+  const site = { _id: 'p1', companyId: COMPANY, name: 'Bloc' };
+  const listed = async (projects: object) => {
+    await signIn(ION);
+    const body = { status: 'ok', projects: { rows: [site], ...projects } };
+    backend().controls.addFault({ target: BOOTSTRAP_QUERY, times: 1, fault: { do: 'answer', body } });
+    await engine.pullData();
+    return names();
+  };
+  await offlineDb.bulkUpsertProjects([{ convex_id: 'old', company_id: COMPANY, name: 'Vechi' }]);
+  expect(await listed({ authoritativeForScope: true })).toEqual(['old', 'p1']);
+  expect(await listed({ authoritativeForPrune: true, authoritativeForScope: true, hasMore: true })).toEqual([
+    'old',
+    'p1',
+  ]);
+  expect(await listed({ authoritativeForPrune: true, rows: [] })).toEqual(['old', 'p1']);
+  expect(await listed({ authoritativeForPrune: true })).toEqual(['p1']);
+});
+
+test('what was asked for one worker is not kept for the next', async () => {
+  backend().controls.addFault({ target: 'projects:listForSession', times: 1, fault: { do: 'delay', ms: 150 } });
+  const body = { status: 'ok', config: { success: true, config: {} } };
+  backend().controls.addFault({ target: BOOTSTRAP_QUERY, times: 1, fault: { do: 'answer', body } });
+  const pulling = engine.pullData();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await signIn(ANDREI);
+  expect((await pulling).errors).toEqual([]);
+  expect([await names(), await offlineDb.getWorkers(COMPANY)]).toEqual([[], []]);
+  expect(applyServerPayload).not.toHaveBeenCalled();
+});
+
+test('a backend that does not answer holds a pass for its time limit, and asks nobody to sign in again', async () => {
+  backend().controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'drop' } });
+  expect(await engine.pullData()).toMatchObject({ errors: [] });
+  expect(await offlineDb.getWorkers(COMPANY)).toMatchObject([{ convex_id: ION, name: 'Ion Popescu' }]);
+  expect(useAuthStore.getState().needsReLogin).toBe(false);
+});
+
+test('a session that the backend has ended is renewed, or else the worker has to sign in again', async () => {
+  const status = async () => {
+    await engine.pullData();
+    return useAuthStore.getState().needsReLogin;
+  };
+  const body = { status: 'expired' };
+  backend().controls.addFault({ target: BOOTSTRAP_QUERY, times: 1, fault: { do: 'answer', body } });
+  expect(await status()).toBe(false);
+  backend().controls.revokeSession({ workerId: ION });
+  expect(await status()).toBe(true);
+});
+
+test('a worker whom the company removed is signed out, unless his attendance could not be sent', async () => {
+  const markSessionInvalid = jest.fn(async () => undefined);
+  const clearStaleNativeProjection = jest.fn(async () => undefined);
+  registerOfflineSyncPartners({ sessionAuthorityResolver: { clearStaleNativeProjection } });
+  await engine.pullData();
+  useAuthStore.setState({ sessionToken: null, token: 'first versions', markSessionInvalid });
+  const answers: Record<string, unknown> = {
+    'projects:list': [],
+    'workers:list': [{ _id: VASILE, companyId: COMPANY }],
+  };
+  jest.spyOn(convex, 'query').mockImplementation(async (name) => answers[name] as never);
+  const purge = jest.spyOn(engine.offlineV2Store!, 'purgeWorkers').mockResolvedValue(undefined as never);
+
+  const [ion] = await offlineDb.getWorkers(COMPANY);
+  engine.offlineV2AttendancePushFailedWorkerIds.add(ION);
+  await engine.pullData();
+  expect([purge.mock.calls, markSessionInvalid.mock.calls]).toEqual([[], []]);
+
+  engine.offlineV2AttendancePushFailedWorkerIds.clear();
+  await offlineDb.bulkUpsertWorkers([ion!]);
+  await engine.pullData();
+  expect(purge).toHaveBeenCalledWith(COMPANY, [ION]);
+  expect(clearStaleNativeProjection).toHaveBeenCalledWith('worker_removed_from_server');
+  expect(markSessionInvalid).toHaveBeenCalledWith('worker_removed_from_server');
+  useAuthStore.setState({ token: null });
+});
+
+test('one visit that contradicts itself does not keep the decisions on the others from the phone', async () => {
+  await recordVisit({ checkIn: Date.now() - HOUR, checkOut: null });
+  const db = await offlineV2SqliteClient.getDb();
+  await db.run(
+    "UPDATE outbox_v2 SET state = 'dead_letter', server_receipt_status = 'needs_review', payload_json = '{'",
+  );
+  const result = await engine.pullData();
+  expect(result).toMatchObject({
+    errors: [],
+    nonFatalErrors: [expect.stringMatching(/^attendance_review_recovery: .+:outbox_/)],
+  });
+  const { value } = (await db.first<{ value: string }>(
+    "SELECT value FROM schema_meta WHERE key LIKE 'attendance_review_recovery_v2:%'",
+  ))!;
+  expect(JSON.parse(value)).toMatchObject({ revision: 1, cursor: { outboxId: expect.any(String) } });
+});
