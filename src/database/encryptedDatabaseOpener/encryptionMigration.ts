@@ -54,7 +54,10 @@ export async function encryptDatabase(
 async function exportEncrypted(source: SqliteConnection, path: string, key: string, version: number): Promise<void> {
   await source.attach(path, 'encrypted', key);
   try {
+    // In one transaction: otherwise every table and index of the copy waits for the disk by itself.
+    await source.exec('BEGIN');
     await source.exportInto('encrypted');
+    await source.exec('COMMIT');
     await source.exec(`PRAGMA encrypted.user_version = ${Math.max(0, Math.trunc(version))}`);
     await source.exec('PRAGMA encrypted.journal_mode = DELETE');
   } finally {
