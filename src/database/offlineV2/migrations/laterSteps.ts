@@ -1,3 +1,4 @@
+import { LARGE_LEDGER_INDEXES } from '../schema/largeLedger';
 import { SAFETY_INCIDENT_OUTBOX_INDEXES, SAFETY_INCIDENT_OUTBOX_TABLE } from '../schema/ledger';
 import { rawRetentionMigrationStatements } from '../schema/rawRetention';
 import {
@@ -50,5 +51,5 @@ export const LATER_STEPS: readonly OfflineV2Migration[] = [
     ...RECOVERY_CAPTURE_TRIGGERS.map((trigger) => `DROP TRIGGER IF EXISTS ${trigger}`),
     ...getRecoveryExportSchemaStatements(),
   ]),
-  lastingStep(31, rawRetentionMigrationStatements()),
+  lastingStep(31, [...rawRetentionMigrationStatements(), ...LARGE_LEDGER_INDEXES]),
 ];

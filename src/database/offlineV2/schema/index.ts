@@ -1,4 +1,5 @@
 import { EVIDENCE_INDEXES, EVIDENCE_TABLES } from './evidence';
+import { LARGE_LEDGER_INDEXES } from './largeLedger';
 import { LEDGER_INDEXES, LEDGER_TABLES } from './ledger';
 import { RAW_RETENTION_TABLES, rawRetentionIndexStatements } from './rawRetention';
 import {
@@ -26,6 +27,7 @@ export function getBaseSchemaStatements(): string[] {
     ...EVIDENCE_TABLES,
     ...LEDGER_INDEXES,
     ...EVIDENCE_INDEXES,
+    ...LARGE_LEDGER_INDEXES,
     ...RAW_RETENTION_TABLES.flatMap(rawRetentionIndexStatements),
     ...getRecoveryExportSchemaStatements(),
     ...getRecoveryPackSchemaStatements(),

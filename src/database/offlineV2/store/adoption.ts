@@ -219,7 +219,7 @@ async function findByServerId(
   serverEntryId: string,
 ): Promise<MirroredCheckIn | null> {
   const entry = await database.first<KnownEntry>(
-    `${KNOWN_ENTRY} WHERE company_id = ? AND server_entry_id = ? ORDER BY created_at DESC LIMIT 1`,
+    `${KNOWN_ENTRY} WHERE +company_id = ? AND server_entry_id = ? ORDER BY created_at DESC LIMIT 1`,
     [companyId, serverEntryId],
   );
   if (!entry) return null;

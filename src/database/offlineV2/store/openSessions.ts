@@ -110,23 +110,26 @@ export async function resolveEntryLinkage(
   const project = trimmedText(query.projectId);
   const entryId = trimmedText(query.entryId);
   const sessionId = trimmedText(query.sessionId);
-  const { checkInTs, requireOpen = true } = query;
+  const { checkInTs } = query;
+  const requireOpen = query.requireOpen !== false;
   const missing: EntryLinkageResolution = { status: 'missing', matchedBy: null, entry: null, candidates: [] };
   if (!worker || !project || !Number.isFinite(checkInTs)) return missing;
 
   const database = await context.getDb();
   const owner = [company, worker, project];
   const owned = 'e.company_id = ? AND e.worker_id = ? AND e.project_id = ?';
+  // The plus signs lead SQLite to the named rows, not to all of their owner.
+  const namedOfOwner = '+e.company_id = ? AND +e.worker_id = ? AND +e.project_id = ?';
   const newestFirst = 'e.updated_at DESC';
   const byEntry = entryId
     ? await readEntries(
         database,
-        `${owned} AND (e.entry_id = ? OR e.server_entry_id = ?) ORDER BY ${newestFirst} LIMIT 5`,
+        `${namedOfOwner} AND (e.entry_id = ? OR e.server_entry_id = ?) ORDER BY ${newestFirst} LIMIT 5`,
         [...owner, entryId, entryId],
       )
     : [];
   const bySession = sessionId
-    ? await readEntries(database, `${owned} AND e.session_id = ? ORDER BY ${newestFirst} LIMIT 5`, [
+    ? await readEntries(database, `${namedOfOwner} AND e.session_id = ? ORDER BY ${newestFirst} LIMIT 5`, [
         ...owner,
         sessionId,
       ])
@@ -168,7 +171,7 @@ export async function getEntryForCheckout(
   const company = context.requireCompanyId(companyId, 'offline_v2_checkout_entry_lookup');
   const [row] = await readEntries(
     await context.getDb(),
-    `e.company_id = ? AND (e.entry_id = ? OR e.session_id = ? OR e.server_entry_id = ?)
+    `+e.company_id = ? AND (e.entry_id = ? OR e.session_id = ? OR e.server_entry_id = ?)
       ORDER BY CASE WHEN e.entry_id = ? THEN 0 WHEN e.session_id = ? THEN 1 ELSE 2 END, e.created_at DESC LIMIT 1`,
     [company, wanted, wanted, wanted, wanted, wanted],
   );

@@ -1,5 +1,6 @@
 import type { SqlValue } from '#platform/sqlite';
 import { SUPPORT_ONLY_DEAD_LETTER_WORDS } from '../reviewRules';
+import { IS_ENTRY_IN_REVIEW, IS_ENTRY_UNFINISHED } from '../schema/largeLedger';
 import type { OutboxRowV2 } from '../types';
 import type { StoreContext } from './context';
 import { type StoredRow, toOutboxRow } from './rows';
@@ -52,7 +53,8 @@ export interface NeedsReviewRecord {
 const OWNER = 'company_id = ? AND worker_id = ?';
 const OTHERS = '(company_id <> ? OR worker_id <> ?)';
 const EVERYBODY = '1 = 1';
-const IN_REVIEW = `(needs_review = 1 OR status = 'pending_review')`;
+const ACTIVE_STATES = `'pending', 'retrying', 'blocked_auth', 'processing'`;
+const UNFINISHED_STATES = `${ACTIVE_STATES}, 'dead_letter'`;
 
 /** The dead letters of one worker, the longest parked first. */
 export async function listDeadLetterOutbox(
@@ -98,12 +100,12 @@ export async function listNeedsReviewRecords(
           CASE status WHEN 'pending_review' THEN 'OfflineV2 time entry is pending support review.'
             ELSE 'OfflineV2 time entry needs support review.' END AS reasonMessage,
           created_at AS createdAt, updated_at AS updatedAt
-        FROM time_entries_v2 WHERE ${IN_REVIEW}
+        FROM time_entries_v2 WHERE ${IS_ENTRY_IN_REVIEW}
       UNION ALL
       SELECT 'session', company_id, worker_id, project_id, project_name, NULL, session_id, NULL, 'needs_review',
           'OfflineV2 session needs support review.', created_at, updated_at
         FROM sessions WHERE status = 'needs_review'
-          AND session_id NOT IN (SELECT session_id FROM time_entries_v2 WHERE ${IN_REVIEW}))
+          AND session_id NOT IN (SELECT session_id FROM time_entries_v2 WHERE ${IS_ENTRY_IN_REVIEW}))
       WHERE ${owner ? 'companyId = ? AND workerId = ?' : EVERYBODY}
       ORDER BY updatedAt DESC LIMIT ?`,
     [...(owner ? [owner.companyId, owner.workerId] : []), wholeWithin(limit, 1, 100, 0)],
@@ -160,8 +162,7 @@ export async function getForeignWorkerOpenEntryCount(
   workerId: string,
 ): Promise<number> {
   const owner = ownerOf(context, companyId, workerId, 'offline_v2_foreign_open_count');
-  const unfinished = `(check_out_ts IS NULL OR ${IN_REVIEW} OR sync_state <> 'synced')`;
-  return countEntries(context, `${OTHERS} AND ${unfinished}`, owner);
+  return countEntries(context, `${OTHERS} AND ${IS_ENTRY_UNFINISHED}`, owner);
 }
 
 export async function getNeedsReviewEntryCountForWorker(
@@ -196,7 +197,7 @@ async function countOutbox(context: StoreContext, whose: string, owner: string[]
   if (owner) {
     const database = await context.getDb();
     const rows = await database.all<{ state: string; count: number }>(
-      `SELECT state, COUNT(*) AS count FROM outbox_v2 WHERE ${whose} GROUP BY state`,
+      `SELECT state, COUNT(*) AS count FROM outbox_v2 WHERE ${whose} AND state IN (${UNFINISHED_STATES}) GROUP BY state`,
       owner,
     );
     for (const { state, count } of rows) counts[state] = count;
@@ -235,7 +236,7 @@ async function measureOutbox(context: StoreContext, whose: string, owner: string
     `SELECT COUNT(*) AS activeCount, MIN(created_at) AS oldestActiveCreatedAt,
         COUNT(*) FILTER (WHERE state = 'retrying') AS retryingCount, COALESCE(AVG(retry_count), 0) AS avgRetryCount,
         COALESCE(MAX(retry_count), 0) AS maxRetryCount, COUNT(*) FILTER (WHERE retry_count >= 10) AS highRetryCount
-      FROM outbox_v2 WHERE ${whose} AND state IN ('pending', 'retrying', 'blocked_auth', 'processing')`,
+      FROM outbox_v2 WHERE ${whose} AND state IN (${ACTIVE_STATES})`,
     owner,
   );
   return health ?? none;

@@ -1,4 +1,4 @@
-import type { OutboxRowV2 } from '../types';
+import type { OutboxRowV2, OutboxState } from '../types';
 import type { StoreContext } from './context';
 import { type StoredRow, toOutboxRow } from './rows';
 import { trimmedText, wholeWithin } from './values';
@@ -8,11 +8,11 @@ export interface ReadyOutboxOptions {
   includeBlockedAuth?: boolean;
 }
 
-function readyCondition(options: ReadyOutboxOptions | undefined): string {
-  const states =
-    options?.includeBlockedAuth === true ? `'pending', 'retrying', 'blocked_auth'` : `'pending', 'retrying'`;
-  return `state IN (${states}) AND (next_retry_at IS NULL OR next_retry_at <= ?)`;
+function readyStates(options: ReadyOutboxOptions | undefined): OutboxState[] {
+  return options?.includeBlockedAuth === true ? ['pending', 'retrying', 'blocked_auth'] : ['pending', 'retrying'];
 }
+
+const IS_DUE = '(next_retry_at IS NULL OR next_retry_at <= ?)';
 
 /** What may be sent now, of every owner. */
 export async function listReadyOutbox(
@@ -23,8 +23,8 @@ export async function listReadyOutbox(
 ): Promise<OutboxRowV2[]> {
   const database = await context.getDb();
   const rows = await database.all<StoredRow>(
-    `SELECT * FROM outbox_v2 WHERE ${readyCondition(options)} ORDER BY created_at LIMIT ?`,
-    [now, limit],
+    `SELECT * FROM outbox_v2 WHERE state IN (SELECT value FROM json_each(?)) AND ${IS_DUE} ORDER BY created_at LIMIT ?`,
+    [JSON.stringify(readyStates(options)), now, limit],
   );
   return rows.map(toOutboxRow);
 }
@@ -42,10 +42,13 @@ export async function listReadyOutboxForWorker(
   if (!worker) return [];
   const company = context.requireCompanyId(companyId, 'offline_v2_outbox_worker_list');
   const database = await context.getDb();
+  const states = readyStates(options);
+  // One query a state: each reads its index in order, and SQLite merges them only as far as the limit. Asked for all
+  // states at once, it would read every finished row, or sort every waiting one.
+  const ofOneState = `SELECT * FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND state = ? AND ${IS_DUE}`;
   const rows = await database.all<StoredRow>(
-    `SELECT * FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND ${readyCondition(options)}
-      ORDER BY created_at, outbox_id LIMIT ?`,
-    [company, worker, now, wholeWithin(limit, 1, 100, 25)],
+    `${states.map(() => ofOneState).join(' UNION ALL ')} ORDER BY created_at, outbox_id LIMIT ?`,
+    [...states.flatMap((state) => [company, worker, state, now]), wholeWithin(limit, 1, 100, 25)],
   );
   return rows.map(toOutboxRow);
 }
@@ -76,16 +79,12 @@ export async function getCheckInOutboxForEntry(
 ): Promise<OutboxRowV2 | null> {
   const company = context.requireCompanyId(companyId, 'offline_v2_original_checkin_read');
   const database = await context.getDb();
-  const entry = await database.first<{ operationId: string }>(
-    `SELECT operation_id AS operationId FROM time_entries_v2
-      WHERE entry_id = ? AND company_id = ? AND worker_id = ? AND session_id = ?`,
+  const row = await database.first<StoredRow>(
+    `SELECT o.* FROM time_entries_v2 e
+      JOIN outbox_v2 o ON o.company_id = e.company_id AND o.worker_id = e.worker_id AND o.operation_id = e.operation_id
+        AND o.entry_id = e.entry_id AND o.session_id = e.session_id AND o.event_type = 'checkin_create'
+      WHERE e.entry_id = ? AND e.company_id = ? AND e.worker_id = ? AND e.session_id = ?`,
     [entryId, company, workerId, sessionId],
   );
-  const row = entry && (await getOutboxByOperationId(context, company, entry.operationId));
-  const isItsCheckIn =
-    row?.eventType === 'checkin_create' &&
-    row.workerId === workerId &&
-    row.entryId === entryId &&
-    row.sessionId === sessionId;
-  return isItsCheckIn ? row : null;
+  return row ? toOutboxRow(row) : null;
 }

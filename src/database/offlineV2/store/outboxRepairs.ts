@@ -1,6 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
+import { HAS_WORKSITE_SUFFIX, WORKSITE_SUFFIX } from '../schema/largeLedger';
 import type { OutboxState } from '../types';
 import type { StoreContext } from './context';
 import {
@@ -8,7 +9,6 @@ import {
   isWorksiteIdentityDeadLetterRetryCandidate,
   normalizeWorksiteRuntimeProjectId,
   patchWorksiteRuntimeProjectPayload,
-  WORKSITE_SUFFIX,
 } from './payloads';
 import { isNonBlank, wholeWithin } from './values';
 
@@ -133,7 +133,7 @@ export async function repairWorksiteRuntimeProjectIdentity(
         project_id AS projectId, payload_json AS payloadJson, state, last_error_code AS lastErrorCode,
         last_error_message AS lastErrorMessage
       FROM outbox_v2
-      WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter') AND ${HAS_SUFFIX}
+      WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter') AND ${HAS_WORKSITE_SUFFIX}
       ORDER BY created_at LIMIT ?`,
     [wholeWithin(limit, 1, 500, 0)],
   );
@@ -144,11 +144,12 @@ export async function repairWorksiteRuntimeProjectIdentity(
     const sessions = await database.run(
       `UPDATE sessions SET ${WITHOUT_SUFFIX}, updated_at = ?, runtime_candidate_key =
           CASE WHEN TRIM(COALESCE(runtime_candidate_key, '')) = '' THEN project_id ELSE runtime_candidate_key END
-        WHERE ${HAS_SUFFIX}`,
+        WHERE ${HAS_WORKSITE_SUFFIX}`,
       [now],
     );
     const cutSuffix = async (table: string) =>
-      (await database.run(`UPDATE ${table} SET ${WITHOUT_SUFFIX}, updated_at = ? WHERE ${HAS_SUFFIX}`, [now])).changes;
+      (await database.run(`UPDATE ${table} SET ${WITHOUT_SUFFIX}, updated_at = ? WHERE ${HAS_WORKSITE_SUFFIX}`, [now]))
+        .changes;
     const result: WorksiteProjectIdentityRepairResult = {
       scannedOutboxRows: rows.length,
       outboxRowsUpdated: 0,
@@ -164,7 +165,6 @@ export async function repairWorksiteRuntimeProjectIdentity(
   });
 }
 
-const HAS_SUFFIX = `substr(project_id, -${WORKSITE_SUFFIX.length}) = '${WORKSITE_SUFFIX}'`;
 const WITHOUT_SUFFIX = `project_id = substr(project_id, 1, length(project_id) - ${WORKSITE_SUFFIX.length})`;
 
 interface RepairCandidate {

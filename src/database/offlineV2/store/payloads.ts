@@ -1,8 +1,6 @@
 import { isSupportOnlyDeadLetter } from '../reviewRules';
+import { WORKSITE_SUFFIX } from '../schema/largeLedger';
 import { isNonBlank, isRecord, toSessionGeneration, trimmedText } from './values';
-
-/** Marks the key of a native work site; what stands before it is the project. */
-export const WORKSITE_SUFFIX = ':worksite';
 
 export interface WorksiteRuntimeProjectIdentity {
   raw: string;

@@ -31,6 +31,6 @@ export function wholeWithin(value: unknown, lowest: number, highest: number, fal
 
 /** A session generation is a positive whole number; anything else counts as none. */
 export function toSessionGeneration(value: unknown): number | null {
-  const generation = toNumberOrNull(value);
-  return generation !== null && generation > 0 ? Math.trunc(generation) : null;
+  const generation = Math.trunc(toNumberOrNull(value) ?? 0);
+  return generation > 0 ? generation : null;
 }
