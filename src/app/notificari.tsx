@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
-
-export default function NotificariScreen() {
-  return <NotAvailableYet title="Notificări" />;
-}
+export { NotificariScreen as default } from '../screens/notifications/NotificariScreen';

@@ -1,4 +1,5 @@
 import { router } from 'expo-router';
+import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useMobileCopy } from '../i18n';
@@ -8,7 +9,7 @@ import { Icon } from './Icon';
 import { FontScaleText } from './text';
 
 /** Stands in for a screen that this version does not have yet. */
-export function NotAvailableYet({ title }: { title: string }) {
+export function NotAvailableYet({ title, children }: { title: string; children?: ReactNode }) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   return (
@@ -30,6 +31,7 @@ export function NotAvailableYet({ title }: { title: string }) {
         <FontScaleText accessibilityRole="header" style={styles.title}>
           {copy(title)}
         </FontScaleText>
+        {children}
       </View>
       <FontScaleText style={styles.line}>{copy('Încă nu este disponibil în această versiune.')}</FontScaleText>
     </ScrollView>

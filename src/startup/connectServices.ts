@@ -1,6 +1,7 @@
 import { offlineDb, registerOfflineDbPartners } from '../database/asyncStorageDb';
 import { connectAttendanceRecords } from '../services/attendanceRecords';
 import { mobileConfigService } from '../services/mobileConfigService';
+import { notificationFeed } from '../services/notifications';
 import { findOfflineV2Store } from '../services/offlineSync/partners';
 import { offlineSyncService, registerOfflineSyncPartners } from '../services/offlineSyncService';
 import { pontajModeService, registerPontajModePartners } from '../services/pontajModeService';
@@ -10,6 +11,7 @@ import { startupIntegrityScannerService } from '../services/startupIntegrityScan
 import { registerStateRecoveryPartners } from '../services/stateRecoveryService';
 import { registerTimeTrackingPartners } from '../services/timeTrackingService';
 import { registerSessionPartners } from '../store/authStore';
+import { useNotificationStore } from '../store/notificationStore';
 import {
   dismissWorkerFeedNotifications,
   resetBadgeCount,
@@ -29,6 +31,10 @@ export function connectServices(): void {
     masterTrackingService: { destroy: () => seamlessTracking.disable() },
     mobileConfigService,
     pontajModeService,
+    notificationFeed: {
+      clearAll: notificationFeed.clearAll,
+      refresh: () => useNotificationStore.getState().refresh(),
+    },
     workerNotifications: { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning },
   });
   registerOfflineSyncPartners({

@@ -1,31 +1,87 @@
+import { clock } from '#platform/clock';
+import { attendanceCoreModule } from '../services/attendanceCore';
+import { batteryOptimizationService } from '../services/batteryOptimizationService';
 import { errorReportingService } from '../services/errorReportingService';
 import { offlineSyncService } from '../services/offlineSyncService';
+import { pontajModeService } from '../services/pontajModeService';
 import { logStartupError, logStartupStage } from '../services/startupCrashLogger';
+import { trackingHealthReminderService } from '../services/trackingHealthReminderService';
+import { watchdogService } from '../services/watchdogService';
+
+interface Shell {
+  onSessionExpired(): void;
+  /** Where the worker frees automatic attendance from the phone's battery saving. */
+  openPermissions(): void;
+}
+
+type IsStopped = () => boolean;
+
+const HELPERS_DELAY_MS = 12_000;
 
 /** Starts what a worker on the tabs needs beside the screens. Answers its stop. */
-export function startWorkerServices(workerId: string | null, onSessionExpired: () => void): () => void {
+export function startWorkerServices(workerId: string | null, shell: Shell): () => void {
   const details = { workerIdPresent: Boolean(workerId) };
-  let isStopped = false;
+  let hasStopped = false;
+  const isStopped = () => hasStopped;
 
-  const start = async () => {
-    logStartupStage('tabs_init_services_begin', details);
-    logStartupStage('tabs_init_error_reporting_start');
-    await errorReportingService.initialize();
-    logStartupStage('tabs_init_error_reporting_done');
-    if (isStopped) return;
-    offlineSyncService.setOnSessionError(() => {
-      logStartupStage('tabs_session_error_callback_triggered');
-      onSessionExpired();
-    });
-    logStartupStage('tabs_session_error_callback_set');
-  };
-  start().catch((error) => {
+  startSessionGuard(shell, details, isStopped).catch((error) => {
     logStartupError('tabs_init_services_failed', error, { ...details, phase: 'light' });
     errorReportingService.captureException(error, { context: 'TabsLayout.initLight' });
   });
 
+  logStartupStage('tabs_attendance_helpers_deferred', { delayMs: HELPERS_DELAY_MS });
+  const timer = clock.setTimeout(() => {
+    const start = async () => {
+      if (workerId) await startAttendanceHelpers(shell, isStopped);
+      if (!isStopped()) logStartupStage('tabs_init_services_done');
+    };
+    start().catch((error) => {
+      logStartupError('tabs_init_services_failed', error, details);
+      errorReportingService.captureException(error, { context: 'TabsLayout.initServices' });
+    });
+  }, HELPERS_DELAY_MS);
+
   return () => {
-    isStopped = true;
+    hasStopped = true;
+    clock.clearTimeout(timer);
     offlineSyncService.setOnSessionError(null);
+    void pontajModeService.destroy();
+    watchdogService.stop();
+    trackingHealthReminderService.stop();
   };
+}
+
+async function startSessionGuard(shell: Shell, details: object, isStopped: IsStopped): Promise<void> {
+  logStartupStage('tabs_init_services_begin', { ...details });
+  logStartupStage('tabs_init_error_reporting_start');
+  await errorReportingService.initialize();
+  logStartupStage('tabs_init_error_reporting_done');
+  if (isStopped()) return;
+  offlineSyncService.setOnSessionError(() => {
+    logStartupStage('tabs_session_error_callback_triggered');
+    shell.onSessionExpired();
+  });
+  logStartupStage('tabs_session_error_callback_set');
+}
+
+/** What keeps automatic attendance alive, once the first screens have had the phone to themselves. */
+async function startAttendanceHelpers(shell: Shell, isStopped: IsStopped): Promise<void> {
+  logStartupStage('tabs_attendance_helpers_start');
+  attendanceCoreModule.requestImmediateBackgroundSync('tabs_layout_bootstrap').catch((error) => {
+    logStartupError('tabs_background_sync_request_failed', error);
+  });
+  logStartupStage('tabs_background_sync_request_triggered');
+
+  watchdogService.start();
+  logStartupStage('tabs_watchdog_started');
+
+  if ((await batteryOptimizationService.shouldPromptVerified()) && !isStopped()) {
+    logStartupStage('tabs_battery_redirect_permissions');
+    await batteryOptimizationService.recordPromptShown();
+    await batteryOptimizationService.recordDismissal();
+    if (!isStopped()) shell.openPermissions();
+  }
+  if (isStopped()) return;
+  await trackingHealthReminderService.start();
+  logStartupStage('tabs_tracking_health_reminder_started');
 }

@@ -1,5 +1,10 @@
 import { NotAvailableYet } from '../../components/NotAvailableYet';
+import { NotificationBell } from '../../components/NotificationBell';
 
 export default function HomeScreen() {
-  return <NotAvailableYet title="Acasă" />;
+  return (
+    <NotAvailableYet title="Acasă">
+      <NotificationBell />
+    </NotAvailableYet>
+  );
 }

@@ -8,6 +8,7 @@ import { useAuthStore } from '../../store/authStore';
 import { INK_SURFACES } from '../../theme/ink';
 import { AuthSync } from './AuthSync';
 import { MandatoryUpdateGate } from './MandatoryUpdateGate';
+import { NotificationEngineHost } from './NotificationEngineHost';
 import { isUpdateOffered, OptionalUpdateBanner } from './OptionalUpdateBanner';
 import { StartupBrandScreen } from './StartupBrandScreen';
 import { ToastHost } from './ToastHost';
@@ -84,6 +85,7 @@ export function RootLayoutNav() {
         </Stack>
       </SafeAreaInsetsContext>
       <ToastHost />
+      <NotificationEngineHost />
       <AlertHost />
     </>
   );

@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 import { clock } from '#platform/clock';
+import { useMobileSessionBootstrap } from '../../hooks/useMobileSessionBootstrap';
+import { useScheduleAutoTracking } from '../../hooks/useScheduleAutoTracking';
 import { useSeamlessTracking } from '../../hooks/useSeamlessTracking';
+import { syncScheduleAlarms } from '../../services/scheduleAlarms';
 import { logStartupStage } from '../../services/startupCrashLogger';
 import { useAuthStore } from '../../store/authStore';
 
@@ -9,7 +12,17 @@ const DELAY_MS = 8000;
 /** What runs for a signed-in worker beside the screens. It shows nothing. */
 export function DeferredWorkerStartupServices() {
   useSeamlessTracking();
+  useScheduleAutoTracking();
+  useScheduleAlarms();
   return null;
+}
+
+/** Whoever signs out takes the alarms along, whatever this component still hears. */
+function useScheduleAlarms(): void {
+  const { status, schedule } = useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 10 });
+  useEffect(() => {
+    if (status !== 'loading' && useAuthStore.getState().isAuthenticated) void syncScheduleAlarms(schedule);
+  }, [status, schedule]);
 }
 
 /** Whether it is time for it: not before the first screen has had the phone to itself. */

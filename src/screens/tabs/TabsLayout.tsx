@@ -1,4 +1,4 @@
-import { Tabs } from 'expo-router';
+import { router, Tabs } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -6,6 +6,8 @@ import { ErrorBoundary } from '../../components/ErrorBoundary';
 import { SessionExpiredModal } from '../../components/SessionExpiredModal';
 import { useSyncStatus } from '../../hooks/useSyncStatus';
 import { useMobileCopy } from '../../i18n';
+import { convex } from '../../services/convex';
+import { ensurePushRegistration } from '../../services/pushRegistration';
 import { logStartupStage } from '../../services/startupCrashLogger';
 import { startWorkerServices } from '../../startup/workerServices';
 import { useAuthStore } from '../../store/authStore';
@@ -42,7 +44,14 @@ export function TabsLayout() {
   useMountedStage();
   useTabRedirects();
   useTabStateLog(sync);
-  useEffect(() => startWorkerServices(workerId, () => setSessionExpired(true)), [workerId]);
+  usePushRegistration(workerId);
+  useEffect(() => {
+    const onSessionExpired = () => setSessionExpired(true);
+    return startWorkerServices(workerId, {
+      onSessionExpired,
+      openPermissions: () => router.push('/permissions-setup'),
+    });
+  }, [workerId]);
 
   return (
     <ErrorBoundary>
@@ -75,6 +84,16 @@ export function TabsLayout() {
       />
     </ErrorBoundary>
   );
+}
+
+/** Tried again here: at the sign-in the worker may not have allowed notifications yet. */
+function usePushRegistration(workerId: string | null): void {
+  const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
+  useEffect(() => {
+    const { sessionToken } = useAuthStore.getState();
+    if (!isAuthenticated || !workerId || !sessionToken) return;
+    void ensurePushRegistration({ workerId, sessionToken, runMutation: convex.mutation });
+  }, [isAuthenticated, workerId]);
 }
 
 function useMountedStage(): void {

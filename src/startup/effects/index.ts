@@ -1,4 +1,5 @@
 import { DeepLinkIntake } from './deepLinks';
+import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
 import { StartupEffects } from './runner';
 import {
@@ -31,7 +32,11 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     synchronise,
     resetBadge,
     createNotificationChannels,
+    presentNotices,
     dismissStaleCheckouts,
+    wakeByPush,
+    registerForPush,
+    removeAlarmsOfOthers,
     deepLinks.intake,
     markReady,
   ]);

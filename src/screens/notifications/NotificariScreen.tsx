@@ -1,0 +1,184 @@
+import { Redirect, router } from 'expo-router';
+import { Fragment } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AuroraRule } from '../../components/Aurora';
+import { Icon } from '../../components/Icon';
+import { ScreenHeader } from '../../components/ScreenHeader';
+import { FontScaleText } from '../../components/text';
+import { useNotificationFeed } from '../../hooks/useNotificationFeed';
+import { useOpenWorkerNotification } from '../../hooks/useOpenWorkerNotification';
+import { useSessionOwner } from '../../hooks/useSessionOwner';
+import { useMobileCopy, useTranslation } from '../../i18n';
+import {
+  captureNotificationScope,
+  isNotificationScopeCurrent,
+  syncNotificationRead,
+  type WorkerNotification,
+} from '../../services/notifications';
+import { useAuthStore } from '../../store/authStore';
+import { useNotificationStore } from '../../store/notificationStore';
+import { FONTS } from '../../theme/fonts';
+import { INK_SURFACES, RADII } from '../../theme/ink';
+import { NotificationRow } from './NotificationRow';
+
+export function NotificariScreen() {
+  const isLoading = useAuthStore((session) => session.isLoading);
+  const isSignedIn = useAuthStore(({ isAuthenticated, needsReLogin }) => isAuthenticated && !needsReLogin);
+  const { sessionToken, sessionGeneration } = useSessionOwner();
+  if (isLoading) return null;
+  if (!isSignedIn || !sessionToken) return <Redirect href="/(auth)/login" />;
+  return <NotificationFeed key={`${sessionToken}:${sessionGeneration}`} />;
+}
+
+/** What the worker has seen need not be confirmed to the office: only an opened message is. */
+async function markAllRead(unread: readonly WorkerNotification[]): Promise<void> {
+  const scope = captureNotificationScope();
+  if (!scope) return;
+  await useNotificationStore.getState().markAllRead();
+  if (!isNotificationScopeCurrent(scope)) return;
+  await Promise.all(unread.map(({ receiptTarget }) => syncNotificationRead(receiptTarget, scope.sessionToken)));
+}
+
+function NotificationFeed() {
+  const { copy } = useMobileCopy();
+  const { t } = useTranslation();
+  const { top, bottom } = useSafeAreaInsets();
+  const { items } = useNotificationFeed();
+  const unread = items.filter(({ read }) => !read);
+  const earlier = items.filter(({ read }) => read);
+  return (
+    <View style={[styles.page, { paddingTop: top }]}>
+      <ScreenHeader title={copy('Notificări')}>
+        {unread.length > 0 && (
+          <Pressable
+            accessibilityRole="button"
+            onPress={() => void markAllRead(unread)}
+            style={({ pressed }) => [styles.readAll, pressed && styles.pressed]}
+          >
+            <Icon name="checkmark-done" size={20} color={INK_SURFACES.text} />
+            <FontScaleText maxFontSizeMultiplier={1.4} style={styles.readAllLabel}>
+              {copy('Toate citite')}
+            </FontScaleText>
+          </Pressable>
+        )}
+      </ScreenHeader>
+      <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>
+        <MessagesShortcut />
+        <FontScaleText style={styles.subtitle}>{t('workerScreens.inboxSubtitle')}</FontScaleText>
+        <AuroraRule />
+        {items.length === 0 && <NothingYet />}
+        <Section title={copy('Nou')} count={unread.length} items={unread} />
+        <Section title={copy('Mai devreme')} items={earlier} />
+      </ScrollView>
+    </View>
+  );
+}
+
+function MessagesShortcut() {
+  const { copy } = useMobileCopy();
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={copy('Deschide mesajele')}
+      onPress={() => router.push('/conversatii')}
+      style={({ pressed }) => [styles.messages, pressed && styles.pressed]}
+    >
+      <Icon name="chatbubbles-outline" size={24} color={INK_SURFACES.text} />
+      <View style={styles.messagesText}>
+        <FontScaleText style={styles.strong}>{copy('Mesaje')}</FontScaleText>
+        <FontScaleText style={styles.muted}>
+          {copy('Conversațiile tale, inclusiv fotografii și mesaje vocale.')}
+        </FontScaleText>
+      </View>
+      <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
+    </Pressable>
+  );
+}
+
+function NothingYet() {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={styles.empty}>
+      <Icon name="notifications-outline" size={34} color={INK_SURFACES.textMuted} />
+      <FontScaleText style={[styles.strong, styles.centred]}>{copy('Nicio notificare nouă')}</FontScaleText>
+      <FontScaleText style={[styles.muted, styles.centred]}>
+        {copy(
+          'Aici vezi când orele tale sunt aprobate, contestațiile primesc răspuns, materialele sunt gata sau ești programat la un loc de muncă.',
+        )}
+      </FontScaleText>
+    </View>
+  );
+}
+
+function Section({ title, count, items }: { title: string; count?: number; items: readonly WorkerNotification[] }) {
+  const open = useOpenWorkerNotification();
+  if (items.length === 0) return null;
+  return (
+    <View>
+      <SectionLabel title={title} count={count} />
+      {items.map((item, place) => (
+        <Fragment key={item.id}>
+          {place > 0 && <View style={styles.divider} />}
+          <NotificationRow item={item} onPress={() => void open(item)} />
+        </Fragment>
+      ))}
+    </View>
+  );
+}
+
+function SectionLabel({ title, count }: { title: string; count?: number }) {
+  return (
+    <View style={styles.section}>
+      <FontScaleText accessibilityRole="header" style={styles.sectionTitle}>
+        {title}
+      </FontScaleText>
+      {count !== undefined && (
+        <View style={styles.pill}>
+          <FontScaleText maxFontSizeMultiplier={1.4} style={styles.pillText}>
+            {count}
+          </FontScaleText>
+        </View>
+      )}
+    </View>
+  );
+}
+
+const semibold = { fontFamily: FONTS.semibold, fontWeight: '600', color: INK_SURFACES.text } as const;
+
+const styles = StyleSheet.create({
+  page: { flex: 1, backgroundColor: INK_SURFACES.pageBg },
+  pressed: { opacity: 0.7 },
+  readAll: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 48, paddingHorizontal: 4 },
+  readAllLabel: { ...semibold, fontSize: 15, lineHeight: 20 },
+  content: { paddingHorizontal: 20, gap: 16 },
+  messages: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 14,
+    padding: 16,
+    borderRadius: RADII.card,
+    borderWidth: 1,
+    borderColor: INK_SURFACES.surfaceHair,
+    backgroundColor: INK_SURFACES.surface,
+  },
+  messagesText: { flex: 1, gap: 2 },
+  strong: { ...semibold, fontSize: 17, lineHeight: 23 },
+  muted: { fontFamily: FONTS.regular, fontSize: 15, lineHeight: 21, color: INK_SURFACES.textMuted },
+  subtitle: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 23, color: INK_SURFACES.textMuted },
+  empty: { alignItems: 'center', gap: 10, paddingVertical: 32 },
+  centred: { textAlign: 'center' },
+  section: { flexDirection: 'row', alignItems: 'center', gap: 8, paddingVertical: 8 },
+  sectionTitle: {
+    fontFamily: FONTS.semibold,
+    fontWeight: '600',
+    fontSize: 13,
+    lineHeight: 18,
+    letterSpacing: 0.8,
+    textTransform: 'uppercase',
+    color: INK_SURFACES.textMuted,
+  },
+  pill: { paddingHorizontal: 8, borderRadius: RADII.pill, backgroundColor: INK_SURFACES.surfaceRaised },
+  pillText: { ...semibold, fontSize: 13, lineHeight: 20 },
+  divider: { height: 1, backgroundColor: INK_SURFACES.surfaceHair },
+});

@@ -1,0 +1,234 @@
+import type { NotificationTap, ShownNotification } from '#platform/notifications';
+import { phone } from '../../../simulator/testing/phone';
+import { mmkvStorage } from '../../database/mmkvStorage';
+import { useAuthStore } from '../../store/authStore';
+import { useNotificationStore } from '../../store/notificationStore';
+import { getNotifications } from '../../utils/notifications';
+import { convex } from '../convex';
+import { dismissNoticesOfOthers, handleNotificationEngineError } from './engine';
+import { notificationFeed } from './feed';
+import { notifyNew } from './poster';
+import { captureNotificationScope } from './scope';
+import { followNotificationTaps } from './tapListener';
+import { forgetHandledTaps, type RouteParams } from './tapRouter';
+import { BOGDAN, CARMEN, clearTray, idsInTray, signInAs } from './testing';
+import type { NewNotification } from './types';
+
+const item = (id: string, more: Partial<NewNotification> = {}): NewNotification => ({
+  ...{ id, type: 'task_new', title: id, accent: 'blue' },
+  ...more,
+});
+const idsOf = (items: { id: string }[]) => items.map(({ id }) => id);
+const feedIds = async () => idsOf(await notificationFeed.listNotifications());
+const settled = () => new Promise((resolve) => setTimeout(resolve, 30));
+
+/** Each time under a new session, as a phone does. */
+let sessions = 0;
+function signIn(worker: typeof BOGDAN): void {
+  sessions += 1;
+  signInAs(worker, `session-${sessions}`);
+}
+
+const opened: [string, RouteParams?][] = [];
+let tellTap: (tap: NotificationTap) => void;
+let stop: () => void;
+
+function listen(): void {
+  stop?.();
+  stop = followNotificationTaps(useAuthStore.getState().sessionToken, (...destination) => opened.push(destination));
+}
+
+async function tap(notification: Partial<ShownNotification>, actionIdentifier = 'default'): Promise<void> {
+  const notice = { identifier: 'notice', deliveredAt: 1, content: { title: '', body: '' }, ...notification };
+  tellTap({ notification: notice, actionIdentifier });
+  await settled();
+}
+
+const withData = (data: object, identifier = 'notice') => ({
+  identifier,
+  content: { title: '', body: '', data: data as never },
+});
+
+beforeAll(async () => {
+  while (useAuthStore.getState().isLoading) await settled();
+});
+beforeEach(async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  jest.spyOn(getNotifications()!, 'onTapped').mockImplementation((listener) => {
+    tellTap = listener;
+    return () => undefined;
+  });
+  await mmkvStorage.removeItem('@notif_state_v2');
+  await clearTray();
+  forgetHandledTaps();
+  opened.length = 0;
+  signIn(BOGDAN);
+  listen();
+});
+afterEach(() => {
+  stop();
+  jest.restoreAllMocks();
+});
+
+test('the feed keeps the newest fifty, each once, and what was read', async () => {
+  await notificationFeed.appendNotifications([item('c')]);
+  const offered = [item('a'), item('b'), item('c', { title: 'Nou' }), item('a')];
+  expect(idsOf(await notificationFeed.appendNotifications(offered))).toEqual(['a', 'b']);
+  expect(await feedIds()).toEqual(['a', 'b', 'c']);
+  await useNotificationStore.getState().markRead('a');
+  expect(useNotificationStore.getState().unreadCount).toBe(2);
+
+  const many = Array.from({ length: 60 }, (_, index) => item(`m${index}`));
+  expect(await notificationFeed.appendNotifications(many)).toHaveLength(60);
+  expect(await feedIds()).toEqual(idsOf(many.slice(0, 50)));
+  await useNotificationStore.getState().markAllRead();
+  expect(await notificationFeed.unreadCount()).toBe(0);
+});
+
+test('a feed that cannot be read for a moment is not replaced by an empty one', async () => {
+  await notificationFeed.appendNotifications([item('a')]);
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'read', effect: 'fail', matching: 'notif_state' }]);
+  expect(await notificationFeed.appendNotifications([item('b')])).toEqual([]);
+  phone.storage.setFaults([]);
+  expect(await feedIds()).toEqual(['a']);
+});
+
+test('the next worker on the phone sees nothing of the one before, and gets nothing of what was under way', async () => {
+  const added = await notificationFeed.appendNotifications([item('a')]);
+  const scope = captureNotificationScope();
+  await notifyNew(added, scope);
+  const late = notificationFeed.appendNotifications([item('late')], scope);
+  await notificationFeed.clearAll();
+  expect(await late).toEqual([]);
+  // The session store may hold the worker for a moment longer.
+  expect(await notificationFeed.appendNotifications([item('later')])).toEqual([]);
+
+  signIn(CARMEN);
+  await useNotificationStore.getState().refresh();
+  expect(useNotificationStore.getState().items).toEqual([]);
+  await notifyNew(added, scope);
+  dismissNoticesOfOthers();
+  await settled();
+  expect(idsInTray()).toEqual([]);
+});
+
+test('without a sign-out too, a feed stays with its owner until somebody else has one', async () => {
+  await notificationFeed.appendNotifications([item('a')]);
+  signIn(BOGDAN);
+  expect(await feedIds()).toEqual(['a']);
+  signIn(CARMEN);
+  expect(await feedIds()).toEqual([]);
+  signIn(BOGDAN);
+  expect(await feedIds()).toEqual(['a']);
+  signIn(CARMEN);
+  await notificationFeed.appendNotifications([item('b')]);
+  signIn(BOGDAN);
+  expect(await feedIds()).toEqual([]);
+});
+
+test('a tapped notice of the feed opens its screen once, is read, and the server hears of it', async () => {
+  const markRead = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  const receiptTarget = { kind: 'worker_announcement', messageId: 'a1' } as const;
+  const added = await notificationFeed.appendNotifications([
+    item('a', { route: '/ore', params: { day: '1' }, receiptTarget }),
+  ]);
+  await notifyNew(added);
+  const [notice] = phone.notifications.state().shown;
+  await tap(notice!);
+  await tap(notice!);
+  expect(opened).toEqual([['/ore', { day: '1' }]]);
+  expect(await notificationFeed.unreadCount()).toBe(0);
+  expect(markRead.mock.calls).toEqual([
+    ['workerAnnouncements:markReadForSession', { sessionToken: `session-${sessions}`, announcementId: 'a1' }],
+  ]);
+
+  forgetHandledTaps();
+  signIn(CARMEN);
+  listen();
+  await tap(notice!);
+  expect(opened).toHaveLength(1);
+  expect(markRead).toHaveBeenCalledTimes(1);
+});
+
+const feedPush = (more: object) => ({ notifType: 'task_new', notificationId: 'n', ...more });
+const subject = (subjectType: string, subjectId = 's1') => ({ type: 'field_alert:new', subjectType, subjectId });
+
+test.each<[string, object, ...[string, RouteParams?][]]>([
+  [
+    'a notice of an earlier version',
+    { type: 'worker_notif:task_new', notifType: 'x', notificationId: 'n', route: '/ore' },
+    ['/notificari', undefined],
+  ],
+  ['the end of a duty', { type: 'attendance_duty_boundary' }, ['/(tabs)/pontaj', undefined]],
+  ['a health notice', { type: 'tracking_health_reminder' }, ['/permissions-setup', undefined]],
+  ['an alert about a task', subject(' task '), ['/teren-detaliu', { subjectType: 'task', subjectId: 's1' }]],
+  ['an alert about materials', subject('materials'), ['/materiale', undefined]],
+  ['an alert with an endless subject', subject('task', 's'.repeat(181))],
+  ['an alert about something else', subject('weather')],
+  [
+    'a push that names a feed item',
+    feedPush({ route: '/ore', params: { a: 1, b: { c: 1 }, ['n'.repeat(81)]: 1 } }),
+    ['/ore', { a: '1' }],
+  ],
+  [
+    'a push with too many parameters',
+    feedPush({ route: '/ore', params: Object.fromEntries(Array.from({ length: 25 }, (_, i) => [`p${i}`, i])) }),
+    ['/ore', Object.fromEntries(Array.from({ length: 20 }, (_, i) => [`p${i}`, `${i}`]))],
+  ],
+  ['a push to a place outside', feedPush({ route: 'https://elsewhere.example' })],
+  ['a push without a place', feedPush({})],
+  [
+    'a message of the office',
+    feedPush({ receiptKind: 'mobile_agent_message', messageId: 'm1', commandId: 'c1', threadId: 't1' }),
+    ['/conversatie', { messageId: 'm1', threadId: 't1' }],
+  ],
+  ['a push for somebody else', feedPush({ feedOwnerKey: 'somebody else', route: '/ore' })],
+  ['anything else', { type: 'unknown', route: '/ore' }],
+])('a tap on %s', async (_, data, ...destinations) => {
+  await tap(withData(data));
+  expect(opened).toEqual(destinations);
+});
+
+test('a reminder that rings again can be tapped again', async () => {
+  const reminder = withData({ type: 'tracking_health_reminder' });
+  for (const deliveredAt of [1, 1, 2]) await tap({ ...reminder, deliveredAt });
+  expect(opened).toHaveLength(2);
+});
+
+test('the notice that opened the application waits for its worker, but the end of a duty does not', async () => {
+  const launchTap = jest.spyOn(getNotifications()!, 'launchTap');
+  const forget = jest.spyOn(getNotifications()!, 'forgetLaunchTap');
+  const launchedBy = (data: object) =>
+    launchTap.mockResolvedValue({ notification: { ...withData(data), deliveredAt: 1 }, actionIdentifier: 'default' });
+
+  useAuthStore.setState({ isAuthenticated: false, sessionToken: null });
+  launchedBy(feedPush({ route: '/ore' }));
+  listen();
+  await settled();
+  expect(forget).not.toHaveBeenCalled();
+  signIn(BOGDAN);
+  listen();
+  await settled();
+  expect(opened).toEqual([['/ore', undefined]]);
+  expect(forget).toHaveBeenCalledTimes(1);
+
+  useAuthStore.setState({ isAuthenticated: false, sessionToken: null });
+  launchedBy({ type: 'attendance_duty_boundary' });
+  listen();
+  await settled();
+  expect(opened[1]).toEqual(['/(tabs)/pontaj', undefined]);
+});
+
+test.each([
+  [{ data: { code: 'session_revoked' } }, 'session_revoked'],
+  [Object.assign(new Error('x'), { data: { code: ' ', error: 'invalid_session ' } }), 'invalid_session'],
+  [new Error('Server: SESSION_NOT_FOUND.'), 'session_not_found'],
+  [{ data: { code: 'worker_inactive' } }, null],
+  [new Error('my_invalid_sessions'), null],
+])('the failure %j ends the session only where the server has', (error, code) => {
+  const markSessionInvalid = jest.fn();
+  useAuthStore.setState({ markSessionInvalid });
+  expect(handleNotificationEngineError(error)).toBe(code !== null);
+  expect(markSessionInvalid.mock.calls).toEqual(code ? [[`notification_engine_${code}`]] : []);
+});

@@ -1,0 +1,49 @@
+import { defaultMobileAgentWake } from '../../services/attendanceWakeHandler';
+import { convex } from '../../services/convex';
+import { offlineSyncService } from '../../services/offlineSyncService';
+import { ensurePushRegistration } from '../../services/pushRegistration';
+import { installForegroundNotificationHandler, installPushWake } from '../../services/pushWake';
+import { syncScheduleAlarms } from '../../services/scheduleAlarms';
+import { onSessionOwnerChange } from '../../store/authStore';
+import type { StartupEffect } from './runner';
+
+export const presentNotices: StartupEffect = {
+  name: 'foreground_notices',
+  start() {
+    installForegroundNotificationHandler();
+    return undefined;
+  },
+};
+
+export const wakeByPush: StartupEffect = {
+  name: 'push_wake',
+  start: () =>
+    installPushWake((type) =>
+      type === 'mobile_command_available' ? defaultMobileAgentWake({ reason: type }) : offlineSyncService.sync(),
+    ),
+};
+
+export const registerForPush: StartupEffect = {
+  name: 'push_registration',
+  watches: ({ session: { sessionToken, user } }) => [sessionToken, user?.workerId || user?.id],
+  start({ session: { sessionToken, user } }) {
+    const workerId = user?.workerId || user?.id;
+    if (sessionToken && workerId) {
+      void ensurePushRegistration({ workerId, sessionToken, runMutation: convex.mutation });
+    }
+    return undefined;
+  },
+};
+
+/** "Tomorrow you work" is for the worker who is signed in: not for nobody, and not for the next one. */
+export const removeAlarmsOfOthers: StartupEffect = {
+  name: 'schedule_alarms',
+  watches: ({ session }) => [session.isLoading],
+  start({ session }) {
+    if (session.isLoading) return undefined;
+    if (!session.isAuthenticated) void syncScheduleAlarms(null);
+    return onSessionOwnerChange((_, before) => {
+      if (before) void syncScheduleAlarms(null);
+    });
+  },
+};
