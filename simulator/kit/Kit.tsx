@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 // biome-ignore lint/style/noRestrictedImports: the pieces ask for the edges of the screen, as in the application.
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { Accordion, AccordionItem } from '../../src/components/Accordion';
@@ -35,6 +35,8 @@ import { changeLanguage, useMobileCopy } from '../../src/i18n';
 import type { ToastMessage, ToastType } from '../../src/services/toastService';
 import { FONTS } from '../../src/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '../../src/theme/ink';
+import { AttendancePieces } from './AttendancePieces';
+import { Line, row, Section, text } from './Section';
 
 /** Every piece of which screens are made, on one page. */
 export function Kit() {
@@ -52,6 +54,7 @@ export function Kit() {
           <Texts />
           <Buttons />
           <Fields />
+          <AttendancePieces />
           <Lists />
           <Surfaces />
           <Notices />
@@ -70,28 +73,6 @@ function LanguageSwitch() {
   const other = language === 'ro' ? 'en' : 'ro';
   return <Button size="sm" variant="outline" label={other.toUpperCase()} onPress={() => void changeLanguage(other)} />;
 }
-
-function Section({ id, title, children }: { id: string; title: string; children: ReactNode }) {
-  return (
-    <section
-      id={id}
-      style={{ display: 'grid', gap: 14, padding: '32px 20px 0', gridTemplateColumns: 'minmax(0, 1fr)' }}
-    >
-      <FontScaleText accessibilityRole="header" style={{ ...text, fontFamily: FONTS.semibold, fontSize: 18 }}>
-        {title}
-      </FontScaleText>
-      {children}
-    </section>
-  );
-}
-
-const text = { color: INK_SURFACES.text, fontFamily: FONTS.regular, fontSize: 16, lineHeight: 24 };
-const muted = { ...text, color: INK_SURFACES.textMuted };
-function Line({ says, quiet = false }: { says: string; quiet?: boolean }) {
-  return <FontScaleText style={quiet ? muted : text}>{says}</FontScaleText>;
-}
-
-const row = { display: 'flex', flexWrap: 'wrap', gap: 10, alignItems: 'center' } as const;
 
 const SAMPLE = 'Șantier Nord · 7:00–15:30, țeavă și șapă';
 

@@ -18,8 +18,11 @@ afterAll(async () => {
 let page: Page;
 afterEach(() => page.close());
 
-async function openKit(reducedMotion: 'reduce' | 'no-preference' = 'no-preference'): Promise<void> {
-  page = await browser.newPage({ viewport: { width: 390, height: 844 }, reducedMotion });
+async function openKit(
+  reducedMotion: 'reduce' | 'no-preference' = 'no-preference',
+  device: { hasTouch?: boolean } = {},
+): Promise<void> {
+  page = await browser.newPage({ viewport: { width: 390, height: 844 }, reducedMotion, ...device });
   page.setDefaultTimeout(10_000);
   await page.goto(kit.address);
   await page.locator('#windows').waitFor();
@@ -87,6 +90,62 @@ test('a toast springs back from a small push and flies out from a large one', as
   expect(Math.round((await toast.boundingBox())!.x)).toBe(16);
   await drag(text, { x: 160, y: 0 });
   await toast.waitFor({ state: 'detached' });
+});
+
+describe('the button that ends a shift', () => {
+  const ended = (times: number) => page.getByText(`Ture încheiate: ${times}`, { exact: true });
+
+  async function pointAtButton(): Promise<{ x: number; y: number }> {
+    const stop = page.getByTestId('check-out-hold-btn');
+    await stop.scrollIntoViewIfNeeded();
+    const box = (await stop.boundingBox())!;
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  }
+
+  test('listens to a mouse that stays, not to one that leaves or a page that scrolls', async () => {
+    await openKit();
+    const { x, y } = await pointAtButton();
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.waitForTimeout(300);
+    await page.mouse.move(x, y + 120);
+    await page.waitForTimeout(1700);
+    await page.mouse.up();
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.waitForTimeout(300);
+    await page.mouse.wheel(0, 8);
+    await page.waitForTimeout(1700);
+    await page.mouse.up();
+    expect(await ended(0).isVisible()).toBe(true);
+
+    const again = await pointAtButton();
+    await page.mouse.move(again.x, again.y);
+    await page.mouse.down();
+    await ended(1).waitFor();
+    await page.waitForTimeout(1700);
+    await page.mouse.up();
+    expect(await ended(1).isVisible()).toBe(true);
+  });
+
+  test('listens to a finger that stays, and lets a browser open no menu under it', async () => {
+    await openKit('reduce', { hasTouch: true });
+    const { x, y } = await pointAtButton();
+    const finger = await page.context().newCDPSession(page);
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', points: { x: number; y: number }[]) =>
+      finger.send('Input.dispatchTouchEvent', { type, touchPoints: points });
+    await touch('touchStart', [{ x, y }]);
+    await page.waitForTimeout(300);
+    await touch('touchMove', [{ x, y: y + 120 }]);
+    await page.waitForTimeout(1700);
+    await touch('touchEnd', []);
+    expect(await ended(0).isVisible()).toBe(true);
+
+    const again = await pointAtButton();
+    await touch('touchStart', [again]);
+    await ended(1).waitFor();
+    await touch('touchEnd', []);
+  });
 });
 
 test('the language changes everywhere at once and stays after a restart', async () => {

@@ -1,9 +1,10 @@
 import { Image, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import Svg, { Circle } from 'react-native-svg';
+import Svg from 'react-native-svg';
 import { FONTS } from '../../theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '../../theme/ink';
 import { shadow } from '../../theme/shadow';
 import { initialsFromName } from '../../utils/initials';
+import { Arc, fromTheTop } from '../Arc';
 import { decorative } from '../Icon';
 import { SafeLinearGradient } from '../SafeLinearGradient';
 import { FontScaleText } from '../text';
@@ -57,12 +58,10 @@ export function InitialsAvatar({ name, avatarUrl, size = 44, style, ring = false
 }
 
 function RingedInitials({ name, size, progress }: { name?: string | null; size: number; progress?: number }) {
-  const stroke = Math.max(2.5, size * 0.045);
-  const radius = (size - stroke) / 2;
-  const circumference = 2 * Math.PI * radius;
+  const strokeWidth = Math.max(2.5, size * 0.045);
+  const ring = { centre: size / 2, radius: (size - strokeWidth) / 2, strokeWidth };
   const part = progress === undefined ? 1 : Math.min(1, Math.max(0, progress));
-  const inset = stroke + size * 0.06;
-  const arc = { cx: size / 2, cy: size / 2, r: radius, fill: 'none', strokeWidth: stroke };
+  const inset = strokeWidth + size * 0.06;
   return (
     <>
       <View
@@ -75,17 +74,9 @@ function RingedInitials({ name, size, progress }: { name?: string | null; size: 
         <View style={[styles.gloss, { height: '50%', backgroundColor: withOpacity(INK_SURFACES.text, 0.06) }]} />
         <Initials name={name} fontSize={Math.round(size * 0.36)} />
       </View>
-      <Svg width={size} height={size} style={styles.fromTheTop}>
-        {progress !== undefined && <Circle {...arc} stroke={withOpacity(INK_SURFACES.text, 0.12)} />}
-        {part > 0 && (
-          <Circle
-            {...arc}
-            stroke={GN_ACCENTS.steelSoft}
-            strokeLinecap="round"
-            strokeDasharray={[circumference]}
-            strokeDashoffset={circumference * (1 - part)}
-          />
-        )}
+      <Svg width={size} height={size} style={fromTheTop}>
+        {progress !== undefined && <Arc {...ring} part={1} stroke={withOpacity(INK_SURFACES.text, 0.12)} />}
+        <Arc {...ring} part={part} stroke={GN_ACCENTS.steelSoft} />
       </Svg>
     </>
   );
@@ -108,7 +99,6 @@ const styles = StyleSheet.create({
   clip: { overflow: 'hidden' },
   disc: { position: 'absolute', backgroundColor: INK_SURFACES.surfaceRaised },
   gloss: { position: 'absolute', top: 0, left: 0, right: 0 },
-  fromTheTop: { transform: [{ rotate: '-90deg' }] },
   centre: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center' },
   initials: { fontFamily: FONTS.regular, letterSpacing: 0.5, color: INK_SURFACES.text },
 });

@@ -33,4 +33,48 @@ export const kitTexts = {
   'Realizare deblocată!': 'Achievement unlocked!',
   'Nivel nou!': 'New level!',
   'Apasă pentru a continua': 'Tap to continue',
+
+  'CONTINUĂ SĂ ȚII...': 'KEEP HOLDING...',
+
+  'GPS dezactivat': 'GPS is off',
+  'Activează GPS-ul pentru a te putea ponta. Avem nevoie de locația ta pentru verificare.':
+    'Turn on GPS to check in. We need your location to check it.',
+  'Setări > Locație > Activează': 'Settings > Location > Turn on',
+  'Deschide setări': 'Open settings',
+  'Permisiune GPS necesară': 'GPS permission needed',
+  'Aplicația are nevoie de acces la locație pentru pontaj. Te rugăm să permiți accesul în setări.':
+    'The app needs access to your location for attendance. Please allow it in settings.',
+  'Setări > Aplicații > {{app}} > Permisiuni > Locație': 'Settings > Apps > {{app}} > Permissions > Location',
+  'Locație indisponibilă': 'Location unavailable',
+  'Nu am putut determina locația. Ieși afară sau mută-te într-un loc cu semnal GPS mai bun.':
+    'We could not find your location. Go outside or move to a place with a better GPS signal.',
+  'Încearcă să ieși din clădire sau să te îndepărtezi de ziduri groase':
+    'Try leaving the building or moving away from thick walls',
+  'Încearcă din nou': 'Try again',
+  'Nu ești la locul de muncă': 'You are not at your worksite',
+  'Ești la {{distance}}m de {{project}}. Apropie-te ca să te pontăm automat.':
+    'You are {{distance}}m from {{project}}. Move closer and we check you in automatically.',
+  'locul de muncă': 'your worksite',
+  'Nu ești în zona de lucru{{project}}. Apropie-te ca să te pontezi.':
+    'You are outside the work area{{project}}. Move closer to check in.',
+  'Dacă ești sigur că ești la muncă, poți ponta manual.':
+    'If you are sure that you are at work, you can check in manually.',
+  'Pontează manual': 'Check in manually',
+  'Fără conexiune': 'No connection',
+  'Nu ai conexiune la internet. Pontajul va fi salvat local și sincronizat când vei avea semnal.':
+    'You have no internet connection. Your attendance is saved on your phone and syncs when you have signal.',
+  'Poți continua să lucrezi offline': 'You can go on working offline',
+  'Continuă offline': 'Continue offline',
+  'Nu ne putem conecta acum': 'We cannot connect right now',
+  'Încearcă din nou peste câteva momente. Pontajul tău rămâne salvat pe telefon.':
+    'Try again in a few moments. Your attendance stays saved on your phone.',
+  'Dacă tot nu merge, anunță administratorul.': 'If it still does not work, tell your administrator.',
+  'Te-ai delogat': 'You have been signed out',
+  'Conectează-te din nou ca să continui. Pontajul tău rămâne salvat.':
+    'Sign in again to continue. Your attendance stays saved.',
+  'Conectează-te': 'Sign in',
+  'Ceva nu a funcționat': 'Something did not work',
+  'A apărut o eroare neașteptată. Te rugăm să încerci din nou sau contactează suportul.':
+    'An unexpected error occurred. Please try again or contact support.',
+  Setări: 'Settings',
 } as const;
