@@ -10,11 +10,11 @@ export async function checkIn(row: NativeAttendanceOutboxRow) {
   await storeAt(CAME).commitCheckIn(checkInOf(row));
 }
 
-/** Dies right before one of the changes that the check-out makes to the ledger. */
-export async function checkOutAndDie(row: NativeAttendanceOutboxRow, changesBefore: number) {
+/** Dies right before a statement of the ledger, once as many like it as told have passed. */
+export async function checkOutAndDie(row: NativeAttendanceOutboxRow, matching: string, after: number) {
   const offlineV2Store = storeAt(LEFT);
   await offlineV2SqliteClient.getDb();
-  phone.storage.setFaults([{ store: 'databases', operation: 'write', after: changesBefore, effect: 'die' }]);
+  phone.storage.setFaults([{ store: 'databases', operation: 'write', matching, after, effect: 'die' }]);
   const request = checkOutOf(row);
   return completeNativeCheckoutTransition(request, { claimOwner: 'sync_materialization', offlineV2Store });
 }
