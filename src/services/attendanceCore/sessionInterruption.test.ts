@@ -10,25 +10,35 @@ import {
 
 type Evidence = Partial<NativeSessionInterruptionEvidence>;
 
-/** A shift that the native core cut at its longest duration. */
-async function cutShift() {
+/** What the native core records of a shift that it cut at its longest duration. */
+async function recordCutShift() {
   const phone = await workingPhone([{ from: MORNING, to: MORNING + 30 * HOUR }]);
   phone.place = SITE_A;
   phone.core.surroundingsChanged();
   phone.pass(17 * HOUR);
   phone.place = FAR_AWAY;
   const [cameRow, cutRow] = await phone.module.listPendingAttendanceOutbox(10);
-  const native = normalizeNativeAttendancePayload(cutRow!.payload);
+  return { cameRow: cameRow!, cutRow: cutRow! };
+}
+
+let recorded: Awaited<ReturnType<typeof recordCutShift>>;
+beforeAll(async () => {
+  recorded = await recordCutShift();
+});
+
+async function cutShift() {
+  const { cameRow, cutRow } = recorded;
+  const native = normalizeNativeAttendancePayload(cutRow.payload);
   const evidence: NativeSessionInterruptionEvidence = {
     ...native,
     ...WORKER,
     version: native.interruptionVersion ?? 0,
-    operationId: cutRow!.operationId,
-    idempotencyKey: cutRow!.idempotencyKey,
-    nativeOutboxId: cutRow!.outboxId,
+    operationId: cutRow.operationId,
+    idempotencyKey: cutRow.idempotencyKey,
+    nativeOutboxId: cutRow.outboxId,
   };
   const ledger = await openTestStore();
-  const visit = await ledger.store.commitCheckIn(checkInOf(cameRow!));
+  const visit = await ledger.store.commitCheckIn(checkInOf(cameRow));
   return {
     ...ledger,
     visit,

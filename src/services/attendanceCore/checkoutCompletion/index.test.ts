@@ -267,6 +267,10 @@ describe('an interrupted visit', () => {
 describe('a native answer that cannot be right', () => {
   type Payload = Record<string, unknown>;
   const missing = 'missing';
+  let workday: Awaited<ReturnType<typeof recordWorkday>>;
+  beforeAll(async () => {
+    workday = await recordWorkday();
+  });
 
   test.each<[string, Payload, string]>([
     ['no ids at all', { nativeTransitionId: ' ', operationId: null }, 'missing_claim_key'],
@@ -279,7 +283,7 @@ describe('a native answer that cannot be right', () => {
     ['another site', { projectId: 'p-b' }, missing],
     ['an earlier visit', { checkInTs: CAME - HOUR }, missing],
   ])('changes no visit and says why: %s', async (name, change, reason) => {
-    const { cameRow, leftRow } = await recordWorkday();
+    const { cameRow, leftRow } = workday;
     const ledger = await openTestStore();
     const { store } = ledger;
     await store.commitCheckIn(checkInOf(cameRow));
