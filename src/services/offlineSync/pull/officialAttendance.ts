@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { IS_ENTRY_UNFINISHED } from '../../../database/offlineV2/schema/largeLedger';
 import { convex } from '../../convex';
 import type { OfflineSyncService } from '../../offlineSyncService';
 import { offlineSyncPartner, openOfflineV2Database } from '../partners';
@@ -62,10 +63,12 @@ export async function pullOfficialAttendanceChanges(
 
 /** Entries that the phone still asks about, although the backend would no longer mention them. */
 async function listUnsettledOldEntries(db: SqliteConnection, companyId: string, workerId: string): Promise<string[]> {
+  // Unfinished they are anyhow: saying so, and the plus sign, lead SQLite to the index of the few such entries.
   const rows = await db.all<{ id: string }>(
     `SELECT DISTINCT server_entry_id AS id FROM time_entries_v2
-      WHERE company_id = ? AND worker_id = ? AND check_in_ts < ? AND server_entry_id <> ''
+      WHERE company_id = ? AND worker_id = ? AND +check_in_ts < ? AND server_entry_id <> ''
         AND (needs_review = 1 OR sync_state IN ('pending', 'retrying', 'blocked_auth'))
+        AND ${IS_ENTRY_UNFINISHED}
       ORDER BY server_entry_id LIMIT ?`,
     [companyId, workerId, clock.now() - RECENT_MS, MAX_REFERENCES + 1],
   );
