@@ -8,8 +8,9 @@ import {
   WORKER,
   workingPhone,
 } from '../../../simulator/testing/attendanceCore';
+import { useAuthStore } from '../../store/authStore';
 import { onBoard, sessionStoreStarted, signIn, signOut } from '../attendanceCore/testing';
-import { seamlessTracking } from '.';
+import { SeamlessTimeTrackingService, seamlessTracking } from '.';
 
 jest.mock('#platform/attendanceCore', () => ({
   get attendanceCore() {
@@ -174,5 +175,46 @@ describe('with a native core', () => {
     });
     expect(await seamlessTracking.manualCheckIn()).toEqual(accepted);
     expect(seamlessTracking.getState().checkInTime).toBeNull();
+  });
+
+  describe('a worker who leaves the phone', () => {
+    const isWatched = async () => (await phone.module.getUiProjection()).trackingEnabled;
+    /** What the session's changes set off has been done by then. */
+    const settled = () => seamlessTracking.finishDisabling();
+
+    beforeEach(async () => {
+      expect(await seamlessTracking.enable()).toBe(true);
+    });
+
+    it('is not watched any more, at the latest when the core can be reached again', async () => {
+      onBoard.replaced = { disableAuto: () => Promise.reject(new Error('dead object')) };
+      signOut();
+      await settled();
+      expect(await isWatched()).toBe(true);
+      onBoard.replaced = {};
+      const afterRestart = new SeamlessTimeTrackingService();
+      await afterRestart.finishDisabling();
+      expect(await isWatched()).toBe(false);
+    });
+
+    it.each<[string, () => void, boolean]>([
+      ['another one signs in', () => signIn(ION), false],
+      [
+        'he only has to sign in again',
+        () => useAuthStore.setState({ isAuthenticated: false, needsReLogin: true }),
+        true,
+      ],
+    ])('when %s', async (_case, change, watched) => {
+      change();
+      await settled();
+      expect(await isWatched()).toBe(watched);
+      useAuthStore.setState({ needsReLogin: false });
+    });
+  });
+
+  it('is not on before the core has taken over', async () => {
+    onBoard.replaced = { enableAuto: () => Promise.reject(new Error('dead object')) };
+    expect(await seamlessTracking.enable()).toBe(false);
+    expect(seamlessTracking.getState().isEnabled).toBe(false);
   });
 });
