@@ -91,6 +91,7 @@ const visitsOnServer = () =>
     .reverse();
 
 test('a worker whose application is closed is checked in and out on the server, at the times that the phone saw', async () => {
+  const arrivedAt = phone.time.now();
   arrive();
   await phone.time.advance(5 * MINUTE);
   await delivered();
@@ -102,11 +103,13 @@ test('a worker whose application is closed is checked in and out on the server, 
   });
 
   await phone.time.advance(2 * HOUR);
+  const leftAt = phone.time.now();
   phone.position.place(FAR_AWAY);
   await phone.time.advance(10 * MINUTE);
   await delivered();
   const visit = await lastVisit();
-  expect(visit).toMatchObject({ checkIn, hoursWorked: expect.closeTo(2.1, 1) });
+  const mistakes = [visit.checkIn - arrivedAt, visit.checkOut - leftAt].map(Math.abs);
+  expect(Math.max(...mistakes)).toBeLessThan(MINUTE / 2);
   expect(visitsOnServer()).toEqual([visit]);
 }, 120_000);
 
