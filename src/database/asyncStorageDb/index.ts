@@ -1,7 +1,5 @@
 import type { TimerHandle } from '#platform/clock';
 import type { SampleDbRoot } from '../../config/featureFlags';
-import { registerOfflineSyncPartners } from '../../services/offlineSync/partners';
-import { registerSessionPartners } from '../../store/authStore';
 import { createChain, createKeyedChain, singleFlight } from '../../utils/async';
 import * as cleanup from './cleanup';
 import * as criticalBackup from './criticalBackup';
@@ -20,7 +18,7 @@ import * as serverRecords from './serverRecords';
 import * as startup from './startup';
 import * as storedTables from './storedTables';
 import * as syncQueue from './syncQueue';
-import type { TableName, TableRow } from './tables';
+import { TABLE_NAMES, type TableName, type TableRow } from './tables';
 import * as timeEntries from './timeEntries';
 import type {
   LocationSample,
@@ -70,14 +68,7 @@ export class OfflineDatabase {
   syncQueueCache: SyncQueueItem[] = [];
   locationSamplesCache: LocationSample[] = [];
   /** Tables of which storage may hold more than memory: they are read before they are written. */
-  readonly unreadTables = new Set<TableName>([
-    'projects',
-    'workers',
-    'time_entries',
-    'daily_logs',
-    'sync_queue',
-    'location_samples',
-  ]);
+  readonly unreadTables = new Set(TABLE_NAMES);
   /** What an unread table was given of the backup file, as it was then. */
   readonly backupRows = new Map<TableName, Map<TableRow['id'], TableRow>>();
   /** Keys whose stored value cannot be parsed. */
@@ -242,6 +233,3 @@ type ActivitySegments = ReturnType<typeof activitySegmentService>;
 
 export const offlineDb = new OfflineDatabase();
 export default offlineDb;
-
-registerOfflineSyncPartners({ offlineDb });
-registerSessionPartners({ offlineDb });

@@ -1,4 +1,4 @@
-/** Services that this store leans on at the moment of use. Each registers itself when it is created. */
+/** Services that this store leans on at the moment of use. Handed over at the start of the application. */
 export interface OfflineDbPartners {
   /** Tells the worker, outside the application too, that data is held in memory only. */
   sendStorageFailureNotification(): unknown;
