@@ -6,7 +6,7 @@ import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
 import { getReceiptServerEntryId, shouldFallbackFromReceiptIngest } from './receiptErrors';
-import { completeReceipt, type OfflineV2PushResult, receiptsOf } from './receiptSend';
+import { captureReceiptEvidence, completeReceipt, type OfflineV2PushResult, receiptsOf } from './receiptSend';
 
 /** What the backend made of one row of a batch. */
 export type ReceiptBatchRowOutcome =
@@ -50,8 +50,17 @@ export async function pushPreparedOfflineV2ReceiptBatch(
     });
     const receipts = receiptsOf(reply);
     for (const prepared of preparedItems) {
-      outcomes.set(prepared.item.outboxId, await judge(engine, prepared, receipts, preparedItems.length));
+      outcomes.set(prepared.item.outboxId, await judge(engine, prepared, receipts));
     }
+    // All at once, so that the long list they stand in is stored once and not for each row.
+    await Promise.all(
+      preparedItems.map(async (prepared) => {
+        const outcome = outcomes.get(prepared.item.outboxId)!;
+        if ('result' in outcome) {
+          await captureReceiptEvidence(engine, prepared, outcome.result, preparedItems.length);
+        }
+      }),
+    );
     return outcomes;
   } catch (error) {
     if (shouldFallbackFromReceiptIngest(error)) return null;
@@ -65,9 +74,8 @@ async function judge(
   engine: OfflineSyncService,
   prepared: PreparedOfflineV2ReceiptItem,
   receipts: AttendanceReceiptResult[],
-  batchSize: number,
 ): Promise<ReceiptBatchRowOutcome> {
-  const { item, operation, payloadHash } = prepared;
+  const { item, payloadHash } = prepared;
   const retry = (status: string, errorCode: string, errorMessage: string, serverEntryId: string | null = null) =>
     ({ kind: 'retry', status, errorCode, errorMessage, serverEntryId, payloadHash }) as const;
 
@@ -98,7 +106,7 @@ async function judge(
     return retry(status, 'missing_server_entry_id', message);
   }
   try {
-    const result = await completeReceipt(engine, { item, operation, receipt, serverEntryId, batchSize });
+    const result = await completeReceipt(engine, prepared, receipt, serverEntryId);
     return { kind: status === 'applied' ? 'accepted' : 'idempotent', result };
   } catch (error) {
     return retry(status, inferSyncTelemetryErrorCode(error), safeMessageOf(error), serverEntryId);

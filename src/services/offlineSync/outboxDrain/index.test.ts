@@ -1,5 +1,6 @@
 import '../testing/backendAddress';
 import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
 import type { FaultRule } from '../../../../simulator/backend/faults';
 import { offlineV2SqliteClient } from '../../../database/offlineV2';
 import { useAuthStore } from '../../../store/authStore';
@@ -98,6 +99,14 @@ test.each<[string, FaultRule[]]>([
   expect((await outboxRows()).map(({ state }) => state)).toEqual(Array(6).fill('done'));
   expect(visitsOnServer(visits)).toEqual(visits);
   expect(pushed).toBe(6);
+});
+
+test('what is known of the sent rows is stored once a batch: the list is long, and storage slow', async () => {
+  await signIn(ION);
+  await recordDay(3);
+  const setItem = jest.spyOn(keyValue, 'setItem');
+  expect((await createEngine().pushOfflineV2Outbox()).pushed).toBe(6);
+  expect(setItem.mock.calls.filter(([key]) => key === '@transition_evidence_v1')).toHaveLength(1);
 });
 
 test('attendance that the native core decided waits for receipts, however long that takes', async () => {

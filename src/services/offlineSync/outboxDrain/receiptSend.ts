@@ -110,52 +110,53 @@ export function requireOfflineV2Store(engine: OfflineSyncService): OfflineV2Stor
   return store;
 }
 
+interface SentOperation {
+  item: OutboxRowV2;
+  operation: AttendanceReceiptOperation;
+}
+
 /** Links the local entry to the server's, once a receipt has proved that the server holds the operation. */
 export async function completeReceipt(
   engine: OfflineSyncService,
-  {
-    item,
-    operation,
-    receipt,
-    serverEntryId,
-    batchSize,
-  }: {
-    item: OutboxRowV2;
-    operation: AttendanceReceiptOperation;
-    receipt: AttendanceReceiptResult;
-    serverEntryId: string;
-    batchSize?: number;
-  },
+  { item, operation }: SentOperation,
+  receipt: AttendanceReceiptResult,
+  serverEntryId: string,
 ): Promise<OfflineV2PushResult> {
-  const { payload, payloadHash, workerId } = operation;
-  const receiptStatus = receipt.status;
-  const receiptId = receipt.receiptId ?? null;
   assertCheckoutReceiptAnchorMatches({ item, operation, receiptServerEntryId: serverEntryId });
   await requireOfflineV2Store(engine).setServerEntryId(item.entryId, serverEntryId);
-  if (item.eventType !== 'session_interrupted') {
-    await engine.captureServerVisibleTransitionEvidence({
-      operationId: item.operationId,
-      transitionType: item.eventType === 'checkin_create' ? 'checkin' : 'checkout',
-      workerId,
-      projectId: payload.project_id || item.projectId,
-      projectName: payload.project_name,
-      metadata: {
-        origin: 'offline_v2_receipt_sync',
-        outboxId: item.outboxId,
-        serverEntryId,
-        receiptStatus,
-        receiptId,
-        payloadHash,
-        ...(batchSize !== undefined && { batchSize }),
-      },
-    });
-  }
   return {
     serverEntryId,
-    serverReceiptStatus: receiptStatus,
-    serverReceiptId: receiptId,
+    serverReceiptStatus: receipt.status,
+    serverReceiptId: receipt.receiptId ?? null,
     serverReceiptAt: receipt.acceptedAt ?? null,
     serverReceiptErrorCode: receipt.errorCode ?? null,
-    payloadHash,
+    payloadHash: operation.payloadHash,
   };
+}
+
+/** Never rejects. */
+export async function captureReceiptEvidence(
+  engine: OfflineSyncService,
+  { item, operation }: SentOperation,
+  { serverEntryId, serverReceiptStatus, serverReceiptId, payloadHash }: OfflineV2PushResult,
+  batchSize?: number,
+): Promise<void> {
+  if (item.eventType === 'session_interrupted') return;
+  const { payload, workerId } = operation;
+  await engine.captureServerVisibleTransitionEvidence({
+    operationId: item.operationId,
+    transitionType: item.eventType === 'checkin_create' ? 'checkin' : 'checkout',
+    workerId,
+    projectId: payload.project_id || item.projectId,
+    projectName: payload.project_name,
+    metadata: {
+      origin: 'offline_v2_receipt_sync',
+      outboxId: item.outboxId,
+      serverEntryId,
+      receiptStatus: serverReceiptStatus,
+      receiptId: serverReceiptId,
+      payloadHash,
+      ...(batchSize !== undefined && { batchSize }),
+    },
+  });
 }

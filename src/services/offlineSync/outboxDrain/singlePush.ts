@@ -25,7 +25,13 @@ import {
   isOfflineV2LocalAuthorityAttendance,
   shouldFallbackFromReceiptIngest,
 } from './receiptErrors';
-import { completeReceipt, type OfflineV2PushResult, receiptsOf, requireOfflineV2Store } from './receiptSend';
+import {
+  captureReceiptEvidence,
+  completeReceipt,
+  type OfflineV2PushResult,
+  receiptsOf,
+  requireOfflineV2Store,
+} from './receiptSend';
 import { findScopeProblem, identifyRow } from './scope';
 
 /** Sends one claimed row. Rejects with an error whose text says what is to become of the row. */
@@ -111,7 +117,9 @@ export async function pushOfflineV2ItemViaReceipt(
     }
     const serverEntryId = getReceiptServerEntryId(receipt);
     if (!isUsableConvexTimeEntryId(serverEntryId)) throw buildMissingServerEntryReceiptRetry(receipt, payloadHash);
-    return await completeReceipt(engine, { item, operation, receipt, serverEntryId });
+    const result = await completeReceipt(engine, { item, operation }, receipt, serverEntryId);
+    await captureReceiptEvidence(engine, { item, operation }, result);
+    return result;
   } catch (error) {
     if (shouldFallbackFromReceiptIngest(error)) return null;
     throw error;
