@@ -53,8 +53,8 @@ async function passUntilQuiet(): Promise<number> {
 }
 
 async function recordVisit(workerId = ION) {
-  const checkIn = clock.now();
   const id = await engine.createLocalTimeEntry(workerId, SITE, '45.1,25.2');
+  const checkIn = (await offlineDb.getTimeEntryById(id))!.check_in;
   time.passed += HOUR;
   const checkOut = clock.now();
   await engine.updateLocalTimeEntry(id, checkOut);
