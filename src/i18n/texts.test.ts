@@ -36,6 +36,7 @@ const WITHOUT_ENGLISH = new Set([
   'Intră din nou în cont',
   'Alege perioada. Responsabilul îți răspunde aici.',
   'Intră în cont',
+  'Reîncercări: ',
 ]);
 
 const SOURCE = join(__dirname, '..');
@@ -44,9 +45,11 @@ const SOURCE = join(__dirname, '..');
 const ALWAYS_ROMANIAN = [
   'i18n/',
   'screens/session/noticeTexts.ts',
+  'services/attendanceDutyReminders/',
   'services/batteryOptimizationService/oemInstructions.ts',
   'services/buildInfo.ts',
   'services/pontajModeService/geofenceNotices.ts',
+  'services/scheduleAlarms.ts',
   'services/startupIntegrityScannerService/findings.ts',
   'services/stateRecoveryService/estimates.ts',
   'services/trackingHealthTriage.ts',

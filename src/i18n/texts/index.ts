@@ -9,6 +9,7 @@ import { scheduleTexts } from './schedule';
 import { sessionTexts } from './session';
 import { shellTexts } from './shell';
 import { signInTexts } from './signIn';
+import { syncStatusTexts } from './syncStatus';
 import { termsTexts } from './terms';
 import { trackingConsentTexts } from './trackingConsent';
 import { workerNewsTexts } from './workerNews';
@@ -27,6 +28,7 @@ export const featureTexts: Readonly<Record<string, Texts>> = {
   sessionTexts,
   shellTexts,
   signInTexts,
+  syncStatusTexts,
   termsTexts,
   trackingConsentTexts,
   workerNewsTexts,

@@ -1,12 +1,6 @@
 import { copy } from '../../i18n/copy';
 import { workerSentence } from '../../i18n/workerSentence';
-
-const SERVER_WORDS = ['convex', 'queue task', 'request id', 'server error called by client'];
-
-/** Words of the backend, or an id of it. */
-export function isServerFailureText(lower: string): boolean {
-  return SERVER_WORDS.some((word) => lower.includes(word)) || /[0-9a-f]{10}/.test(lower);
-}
+import { isServerFailureText } from '../../utils/serverFailureText';
 
 /** What a failure of the whole application means to the worker. */
 export function getUserFriendlyMessage(error?: { message?: unknown } | null): string {

@@ -1,0 +1,60 @@
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { ion, andrei } = DEMONSTRATION.workers;
+const phone = phoneInBrowser();
+
+const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
+const heading = (name: string) => phone.page.getByRole('heading', { name, exact: true });
+const tray = () => phone.control.notifications.state().shown;
+
+async function inTray(...titles: string[]): Promise<void> {
+  const isThere = () => JSON.stringify(tray().map(({ content }) => content.title)) === JSON.stringify(titles);
+  while (!isThere()) await phone.page.waitForTimeout(50);
+}
+
+async function signIn(workerId: string): Promise<void> {
+  await phone.signIn(workerId);
+  await phone.page.getByTestId('consent-read-checkbox').click();
+  await phone.page.getByTestId('consent-accept-btn').click();
+  await heading('Acasă').waitFor();
+}
+
+function decideLeave(workerId: string): void {
+  phone.simulator.backend.change((db) =>
+    db.insert('absences', {
+      companyId: DEMONSTRATION.company,
+      workerId,
+      type: 'rest',
+      startDate: '2026-07-01',
+      endDate: '2026-07-05',
+      status: 'approved',
+      requestSource: 'worker_app',
+    }),
+  );
+}
+
+test('a worker hears of a decision, opens it from the closed application, and leaves nothing to the next one', async () => {
+  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+  for (const name of ['notifications', 'locationForeground', 'locationBackground'] as const) {
+    phone.control.permissions.set(name, 'granted');
+  }
+  await signIn(ion);
+  await button('Notificări').click();
+  await phone.page.getByText('Nicio notificare nouă').waitFor();
+  decideLeave(ion);
+  await phone.page.getByText('Cererea ta de concediu a fost aprobată').waitFor();
+  await inTray('Cererea ta de concediu a fost aprobată');
+
+  await phone.kill();
+  phone.control.notifications.tap(tray()[0]!.identifier);
+  await phone.open();
+  await heading('Concedii').waitFor();
+
+  decideLeave(ion);
+  await inTray('Cererea ta de concediu a fost aprobată');
+  await phone.kill();
+  await signIn(andrei);
+  await button('Notificări').click();
+  await phone.page.getByText('Nicio notificare nouă').waitFor();
+  await inTray();
+});

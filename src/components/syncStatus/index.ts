@@ -1,0 +1,2 @@
+export { SyncStatusBanner } from './SyncStatusBanner';
+export { SyncStatusBar } from './SyncStatusBar';

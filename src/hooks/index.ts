@@ -1,0 +1,2 @@
+export { useBackgroundLocation, useLocation, useLocationHistory } from './useLocation';
+export { useSyncStatus } from './useSyncStatus';

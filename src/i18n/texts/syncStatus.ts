@@ -1,0 +1,32 @@
+/** How far the phone's work has reached the server. */
+export const syncStatusTexts = {
+  '{{count}} zi': '{{count}} day',
+  '{{count}} zile': '{{count}} days',
+  'Te deconectezi azi — reconectează-te acum': 'You will be signed out today — sign in again now',
+  'Sesiunea expira in {{days}}': 'Your session expires in {{days}}',
+  'Sesiunea expira in {{days}}. Conecteaza-te la internet': 'Your session expires in {{days}}. Connect to the internet',
+  'Apasă pentru reînnoire': 'Press to renew',
+  'Pontaj necesită verificare': 'An attendance record needs review',
+  '{{count}} pontaje necesită verificare': '{{count}} attendance records need review',
+  'Apasă pentru verificare': 'Press to review',
+  'Fără internet': 'No internet',
+  Detalii: 'Details',
+  'Nicio eroare de afișat': 'No errors to show',
+  Protejat: 'Protected',
+
+  'Fără internet — pontajul tău e salvat pe telefon': 'No internet — your attendance is saved on this phone',
+  'Conectează-te la internet ca să te reconectezi': 'Connect to the internet to sign in again',
+  'Sesiunea expiră în {{days}} - conectați-vă la internet':
+    'Your session expires in {{days}} - connect to the internet',
+  '{{count}} erori de sincronizare': '{{count}} sync errors',
+  'Se sincronizează {{count}} elemente...': 'Sending {{count}} items...',
+  'Ultima sincronizare: acum 1 oră': 'Last sync: 1 hour ago',
+  'Ultima sincronizare: acum {{count}} ore': 'Last sync: {{count}} hours ago',
+  'Ultima sincronizare: acum 1 zi': 'Last sync: 1 day ago',
+  'Ultima sincronizare: acum {{count}} zile': 'Last sync: {{count}} days ago',
+  Sincronizat: 'Synced',
+  'Reîncearcă →': 'Try again →',
+  'Nu ne putem conecta — încearcă din nou': 'We cannot connect — try again',
+  'Problemă de conexiune': 'Connection problem',
+  'Nu am putut trimite datele': 'The data could not be sent',
+} as const;

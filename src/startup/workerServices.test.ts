@@ -1,0 +1,68 @@
+import '../../simulator/testing/buildSettings';
+import { attendanceCoreModule } from '../services/attendanceCore';
+import { batteryOptimizationService } from '../services/batteryOptimizationService';
+import { offlineSyncService } from '../services/offlineSyncService';
+import { pontajModeService } from '../services/pontajModeService';
+import { trackingHealthReminderService } from '../services/trackingHealthReminderService';
+import { watchdogService } from '../services/watchdogService';
+import { startWorkerServices } from './workerServices';
+
+const happened: string[] = [];
+const note = (name: string) => async () => void happened.push(name);
+const shell = {
+  onSessionExpired: jest.fn(),
+  openPermissions: () => void happened.push('permissions'),
+};
+const STOPPED = ['mode closed', 'watchdog off', 'reminders off'];
+
+let stop: () => void;
+
+beforeEach(() => {
+  jest.useFakeTimers();
+  happened.length = 0;
+  jest.spyOn(attendanceCoreModule, 'requestImmediateBackgroundSync').mockRejectedValue(new Error('no core'));
+  jest.spyOn(batteryOptimizationService, 'shouldPromptVerified').mockResolvedValue({} as never);
+  jest.spyOn(batteryOptimizationService, 'recordPromptShown').mockImplementation(note('counted'));
+  jest.spyOn(batteryOptimizationService, 'recordDismissal').mockImplementation(note('dismissed'));
+  jest.spyOn(pontajModeService, 'destroy').mockImplementation(note('mode closed'));
+  jest.spyOn(watchdogService, 'start').mockImplementation(note('watchdog'));
+  jest.spyOn(watchdogService, 'stop').mockImplementation(note('watchdog off'));
+  jest.spyOn(trackingHealthReminderService, 'start').mockImplementation(note('reminders'));
+  jest.spyOn(trackingHealthReminderService, 'stop').mockImplementation(note('reminders off'));
+});
+afterEach(() => {
+  jest.useRealTimers();
+  jest.restoreAllMocks();
+});
+
+test('what keeps attendance alive starts once the first screens are there, and ends with the tabs', async () => {
+  stop = startWorkerServices('ion', shell);
+  await jest.advanceTimersByTimeAsync(11_999);
+  expect(happened).toEqual([]);
+  await jest.advanceTimersByTimeAsync(1);
+  expect(happened).toEqual(['watchdog', 'counted', 'dismissed', 'permissions', 'reminders']);
+  happened.length = 0;
+  stop();
+  expect(happened).toEqual(STOPPED);
+});
+
+test.each([
+  ['nobody is known', null, 20_000],
+  ['the worker leaves the tabs before', 'ion', 5_000],
+])('nothing of it starts when %s', async (_, workerId, ms) => {
+  stop = startWorkerServices(workerId, shell);
+  await jest.advanceTimersByTimeAsync(ms);
+  stop();
+  await jest.advanceTimersByTimeAsync(20_000);
+  expect(happened).toEqual(STOPPED);
+});
+
+test('a session that ended before the tabs opened is told as soon as they are', async () => {
+  const installed = jest.spyOn(offlineSyncService, 'setOnSessionError');
+  stop = startWorkerServices('ion', shell);
+  await jest.advanceTimersByTimeAsync(10);
+  installed.mock.calls[0]![0]!();
+  expect(shell.onSessionExpired).toHaveBeenCalledTimes(1);
+  stop();
+  expect(installed).toHaveBeenLastCalledWith(null);
+});
