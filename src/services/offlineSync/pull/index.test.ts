@@ -50,7 +50,9 @@ test('the worker, his sites and his configuration come with one answer, which co
   expect(await names()).toContain('site_bloc_aviatiei');
   expect(applyServerPayload).toHaveBeenCalledWith(expect.objectContaining({ success: true }));
 
+  const write = jest.spyOn(offlineDb, 'saveToStorage');
   const questions = await questionsOf(() => engine.pullData());
+  expect(write).not.toHaveBeenCalled();
   expect(new Set(questions.map(({ name }) => name))).toEqual(new Set([BOOTSTRAP_QUERY, OFFICIAL]));
   expect(questions[0]!.arguments).toMatchObject({ knownRevisions: { assignmentRev: expect.any(String) } });
   expect(await names()).toContain('site_bloc_aviatiei');

@@ -6,6 +6,7 @@ import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer'
 import { convex } from '../../convex';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
 import { withTimeout } from '../timing';
+import { changedRecords } from './changedRecords';
 import type { PullScope } from './scope';
 
 interface ServerWorker {
@@ -27,7 +28,11 @@ export async function pullWorkers(scope: PullScope): Promise<number> {
   const companyId = workers[0]!.companyId || scope.storedCompanyId;
   const offlineDb = offlineSyncPartner('offlineDb');
   const known = companyId ? await offlineDb.getWorkers(companyId).catch(() => []) : [];
-  await offlineDb.bulkUpsertWorkers(workers.map((worker) => toStoredWorker(worker, companyId)));
+  const changed = changedRecords(
+    workers.map((worker) => toStoredWorker(worker, companyId)),
+    known,
+  );
+  if (changed.length > 0) await offlineDb.bulkUpsertWorkers(changed);
   if (!scope.sessionToken) {
     const listed = workers.map(({ _id }) => _id);
     await offlineDb.removeStaleWorkers(listed);
