@@ -15,8 +15,8 @@ let opened = 0;
 beforeEach(async () => {
   opened += 1;
   ledger = await sqlite.open(`legacy_${opened}.db`);
-  await ledger.exec(`${V10}; ALTER TABLE sessions ADD COLUMN company_id TEXT;
-    ALTER TABLE time_entries_v2 ADD COLUMN company_id TEXT; ALTER TABLE outbox_v2 ADD COLUMN company_id TEXT`);
+  await ledger.exec(`BEGIN; ${V10}; ALTER TABLE sessions ADD COLUMN company_id TEXT;
+    ALTER TABLE time_entries_v2 ADD COLUMN company_id TEXT; ALTER TABLE outbox_v2 ADD COLUMN company_id TEXT; COMMIT`);
   await signIn(null);
 });
 afterEach(() => ledger.close());

@@ -25,6 +25,8 @@ export async function openFreshLedger(): Promise<SqliteConnection> {
   const ledger = await sqlite.open(`fresh_ledger_${opened}.db`);
   await ledger.applyKey('5a'.repeat(32));
   for (const statement of PRAGMA_STATEMENTS) await ledger.exec(statement);
+  // It never outlives its test, so no write has to wait for the disk.
+  await ledger.exec('PRAGMA synchronous = OFF');
   const statements = [...getBaseSchemaStatements(), ...TABLES_WITH_A_COMPANY.flatMap(companyTriggerStatements)];
   await ledger.exec(`BEGIN;${statements.join(';\n')};COMMIT`);
   return ledger;
