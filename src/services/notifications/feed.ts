@@ -11,7 +11,7 @@ import {
 } from './scope';
 import type { NewNotification, WorkerNotification } from './types';
 
-export const MAX_NOTIFICATIONS = 50;
+const MAX_NOTIFICATIONS = 50;
 
 const STATE_KEY = '@notif_state_v2';
 /** Of versions that kept the feed without its owner. */

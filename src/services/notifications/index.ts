@@ -5,7 +5,7 @@ export {
   tellNews,
 } from './engine';
 export { notificationFeed } from './feed';
-export { buildNotificationInput, notifyNew } from './poster';
+export { notifyNew } from './poster';
 export {
   receiptTargetFromPushData,
   recordNotificationOpened,

@@ -35,7 +35,7 @@ test('who signs in for the first time is told nothing of what was there before',
   expect(idsInTray()).toEqual([]);
 });
 
-const entry = (payrollStatus: string) => ({ rows: [{ _id: 'e1', date: Date.UTC(2026, 5, 14), payrollStatus }] });
+const entry = (payrollStatus: string) => ({ rows: [{ _id: 'e1', date: Date.UTC(2026, 5, 13, 21), payrollStatus }] });
 const schedules = (...each: object[]) => ({ allSchedules: each });
 const blocA = { projectName: 'Bloc A', scheduleType: 'fixed', fixedStartTime: '08:00' };
 const month = (totals: object) => ({ periodMonthKey: '2026-06', month: totals });

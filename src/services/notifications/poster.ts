@@ -13,7 +13,7 @@ import { captureNotificationScope, isNotificationScopeCurrent, type Notification
 import type { WorkerNotification } from './types';
 
 /** With what a tap needs to open the right screen and to confirm the right message. */
-export function buildNotificationInput(
+function buildNotificationInput(
   item: WorkerNotification,
   feedOwnerKey: string,
   identifier: string,

@@ -1,7 +1,8 @@
-import { copy, getMobileLocale } from '../../i18n';
+import { copy } from '../../i18n';
 import { attempt } from '../../utils/attempt';
 import { disputeTypeLabel } from '../../utils/disputeTypeLabel';
 import { finiteOrNull, isRecord, type PlainRecord, recordsOf, toText } from '../../utils/plainData';
+import { ROMANIA_TIME_ZONE } from '../../utils/romaniaDay';
 import { formatWorkerDate } from '../../utils/workerDate';
 import type { MobileSessionBootstrap } from '../mobileSessionBootstrap';
 import type { NotificationSourceRows } from './deriver';
@@ -16,6 +17,9 @@ export interface SourceAnswers {
   announcements: unknown;
   documents: unknown;
 }
+
+/** A worked day begins at midnight in Romania, wherever the phone thinks it is. */
+const WORKED_DAY = { day: 'numeric', month: 'short', year: 'numeric', timeZone: ROMANIA_TIME_ZONE } as const;
 
 const textOr = <T>(value: unknown, otherwise: T) => (typeof value === 'string' ? value : otherwise);
 const idText = (value: unknown) => (value === undefined || value === null ? '' : toText(value));
@@ -33,7 +37,7 @@ export function buildSourceRows(answers: SourceAnswers): NotificationSourceRows 
   return {
     approvals: rowsById(recentEntries?.rows, ({ _id, date, payrollStatus }) => ({
       id: idText(_id),
-      dayLabel: formatWorkerDate(textOr(date, finiteOrNull(date))),
+      dayLabel: formatWorkerDate(textOr(date, finiteOrNull(date)), WORKED_DAY),
       payrollStatus: textOr(payrollStatus, 'none'),
     })),
     disputes: rowsById(answers.disputes, ({ _id, status, type }) => ({
@@ -122,13 +126,13 @@ function payrollMonthRow({ periodMonthKey, month }: PlainRecord): PayrollMonthRo
 }
 
 /** The month's name, without its year. */
-export function monthLabel(monthKey: string, locale: string = getMobileLocale()): string | null {
+function monthLabel(monthKey: string): string | null {
   const month = Number(/^\d{4}-(\d{2})$/.exec(monthKey)?.[1]);
   if (!(month >= 1 && month <= 12)) return null;
-  return formatWorkerDate(Date.UTC(2024, month - 1, 1), { month: 'long', timeZone: 'UTC' }, locale);
+  return formatWorkerDate(Date.UTC(2024, month - 1, 1), { month: 'long', timeZone: 'UTC' });
 }
 
-export function minutesToHoursLabel(minutes: unknown): string | null {
+function minutesToHoursLabel(minutes: unknown): string | null {
   const known = finiteOrNull(minutes);
   return known === null ? null : `${Math.round(known / 60)}h`;
 }
