@@ -15,4 +15,5 @@ export { RadialProgress } from './RadialProgress';
 export { SessionExpiredModal } from './SessionExpiredModal';
 export { ShimmerCard, ShimmerListItem, ShimmerLoader } from './ShimmerLoader';
 export { SuccessOverlay } from './SuccessOverlay';
+export { SyncStatusBanner, SyncStatusBar } from './syncStatus';
 export { Toast, ToastContainer } from './Toast';
