@@ -7,7 +7,7 @@ const values = async () => (await ledger.all<{ a: number }>('SELECT a FROM t ORD
 
 beforeAll(async () => {
   ledger = await sqlite.open('transactions.db');
-  await ledger.exec('CREATE TABLE t (a INTEGER UNIQUE)');
+  await ledger.exec('PRAGMA busy_timeout = 0; CREATE TABLE t (a INTEGER UNIQUE)');
 });
 beforeEach(() => ledger.exec('DELETE FROM t'));
 afterAll(() => ledger.close());

@@ -9,7 +9,9 @@ import { OFFLINE_V2_ENCRYPTION_PROFILE, OfflineV2SqliteClient, type OfflineV2Sql
 
 const fixture = (version: number) => readFileSync(join(__dirname, `../migrations/fixtures/v${version}.sql`), 'utf8');
 
-function newPhone() {
+type Form = 'encrypted' | 'plaintext';
+
+function newPhone(form: Form = 'encrypted') {
   const folder = newTemporaryPhoneFolder();
   const faults = new StorageFaults(() => undefined);
   const storage = storageOf(folder, faults);
@@ -39,7 +41,7 @@ function newPhone() {
     /** The ledger as it lies there, past the client. */
     async look<T>(read: (db: SqliteConnection) => Promise<T>): Promise<T> {
       const db = await storage.sqlite.open('offline_v2.db');
-      await db.applyKey('7e'.repeat(32));
+      if (form === 'encrypted') await db.applyKey('7e'.repeat(32));
       const found = await read(db);
       await db.close();
       return found;
@@ -141,65 +143,71 @@ async function damageTable(phone: Phone, table: string): Promise<Buffer> {
   const { page } = leaves[Math.floor(leaves.length / 2)];
   const whole = readFileSync(phone.file('offline_v2.db'));
   const torn = Buffer.from(whole);
-  torn.fill(0xa5, (page - 1) * 4096 + 512, (page - 1) * 4096 + 600);
+  torn.fill(0xa5, (page - 1) * 4096, (page - 1) * 4096 + 600);
   writeFileSync(phone.file('offline_v2.db'), torn);
   return whole;
 }
 
-async function phoneWithFinishedLedger(changes = ''): Promise<Phone> {
-  const phone = newPhone();
-  await writeLedger(phone.storage, fixture(30));
-  const client = phone.client();
+async function phoneWithFinishedLedger(changes = '', form: Form = 'encrypted'): Promise<Phone> {
+  const phone = newPhone(form);
+  await writeLedger(phone.storage, fixture(30), form);
+  const client = phone.client({ migratePlaintext: false });
   await (await client.getDb()).exec(changes);
   await client.destroy();
   return phone;
 }
 
-test('a damaged page: the file is moved aside whole, and the new ledger has everything that was not finished', async () => {
-  const phone = await phoneWithFinishedLedger(`
+test.each<Form>(['encrypted', 'plaintext'])(
+  'a damaged page: the %s file is moved aside whole, and the new ledger has all unfinished work',
+  async (form) => {
+    const phone = await phoneWithFinishedLedger(
+      `
     INSERT INTO dead_letter_v2 (dead_letter_id, operation_id, outbox_id, reason_code, payload_json, created_at)
       VALUES ('dead_1', 'op_out_1', 'outbox_2', 'rejected', '{}', 5);
     UPDATE outbox_v2 SET state = 'dead_letter' WHERE outbox_id = 'outbox_2';
     UPDATE outbox_v2 SET state = 'done' WHERE outbox_id = 'outbox_3';
     UPDATE safety_incident_outbox_v1 SET state = 'processing', claim_owner = 'gone', lease_expires_at = 9;
     INSERT INTO operation_journal_v2 (operation_id, aggregate_type, aggregate_id, stage, outcome, created_at)
-      VALUES ('op_out_1', 'outbox', 'outbox_2', 'sync_dead_letter', 'failure', 5)`);
-  await damageTable(phone, 'policy_violations_v2');
-  const damaged = readFileSync(phone.file('offline_v2.db'));
+      VALUES ('op_out_1', 'outbox', 'outbox_2', 'sync_dead_letter', 'failure', 5)`,
+      form,
+    );
+    await damageTable(phone, 'policy_violations_v2');
+    const damaged = readFileSync(phone.file('offline_v2.db'));
 
-  const client = phone.client();
-  const db = await client.getDb();
-  expect(await db.all('SELECT outbox_id, state FROM outbox_v2 ORDER BY 1')).toEqual([
-    { outbox_id: 'outbox_1', state: 'done' },
-    { outbox_id: 'outbox_2', state: 'dead_letter' },
-  ]);
-  expect(await db.all('SELECT entry_id, session_id, hours_worked FROM time_entries_v2')).toEqual([
-    { entry_id: 'entry_1', session_id: 'session_1', hours_worked: 9 },
-  ]);
-  expect(await db.all('SELECT dead_letter_id FROM dead_letter_v2')).toHaveLength(1);
-  expect(await db.all('SELECT stage FROM operation_journal_v2')).toEqual([{ stage: 'sync_dead_letter' }]);
-  expect(
-    await db.first('SELECT state, last_error_code, claim_owner, lease_expires_at FROM safety_incident_outbox_v1'),
-  ).toEqual({
-    ...{ state: 'retrying', last_error_code: 'quarantine_recovered_processing' },
-    ...{ claim_owner: null, lease_expires_at: null },
-  });
-  expect(phone.reports).toMatchObject([
-    { message: 'offline_v2_integrity_issue' },
-    {
-      message: 'offline_v2_quarantine_salvage',
-      salvagedUnfinishedAttendanceRows: 1,
-      salvagedUnfinishedSafetyRows: 1,
-    },
-  ]);
-  expect(readFileSync(phone.file(phone.quarantined()[0])).equals(damaged)).toBe(true);
-  await client.destroy();
+    const client = phone.client();
+    const db = await client.getDb();
+    expect(await db.all('SELECT outbox_id, state FROM outbox_v2 ORDER BY 1')).toEqual([
+      { outbox_id: 'outbox_1', state: 'done' },
+      { outbox_id: 'outbox_2', state: 'dead_letter' },
+    ]);
+    expect(await db.all('SELECT entry_id, session_id, hours_worked FROM time_entries_v2')).toEqual([
+      { entry_id: 'entry_1', session_id: 'session_1', hours_worked: 9 },
+    ]);
+    expect(await db.all('SELECT dead_letter_id FROM dead_letter_v2')).toHaveLength(1);
+    expect(await db.all('SELECT stage FROM operation_journal_v2')).toEqual([{ stage: 'sync_dead_letter' }]);
+    expect(
+      await db.first('SELECT state, last_error_code, claim_owner, lease_expires_at FROM safety_incident_outbox_v1'),
+    ).toEqual({
+      ...{ state: 'retrying', last_error_code: 'quarantine_recovered_processing' },
+      ...{ claim_owner: null, lease_expires_at: null },
+    });
+    expect(phone.reports).toMatchObject([
+      { message: 'offline_v2_integrity_issue' },
+      {
+        message: 'offline_v2_quarantine_salvage',
+        salvagedUnfinishedAttendanceRows: 1,
+        salvagedUnfinishedSafetyRows: 1,
+      },
+    ]);
+    expect(readFileSync(phone.file(phone.quarantined()[0])).equals(damaged)).toBe(true);
+    await client.destroy();
 
-  const next = phone.client();
-  await next.getDb();
-  expect(phone.reports).toHaveLength(2);
-  await next.destroy();
-});
+    const next = phone.client();
+    await next.getDb();
+    expect(phone.reports).toHaveLength(2);
+    await next.destroy();
+  },
+);
 
 test('an index that lost a row is damage too, though a quick check sees nothing', async () => {
   const phone = await phoneWithFinishedLedger();

@@ -85,7 +85,7 @@ async function isCloseRequestTableRebuilt(db: SqliteConnection, statement: strin
   return legacyTables.length === 1 && Object.entries(finalForm).every(([name, place]) => form.get(name) === place);
 }
 
-export function isDestructive(step: OfflineV2Migration): boolean {
+function isDestructive(step: OfflineV2Migration): boolean {
   return step.upStatements.some((statement) => {
     const text = statement.replace(/\s+/g, ' ').trim().toUpperCase();
     return (

@@ -13,7 +13,7 @@ export interface QuarantineFence {
 /** The ledger last: as long as it stands in its place, everything can still be put back. */
 const SUFFIXES = ['-wal', '-shm', '-journal', ''];
 
-export function quarantineIncomplete(cause?: unknown): Error {
+function quarantineIncomplete(cause?: unknown): Error {
   return new Error('offline_v2_quarantine_incomplete', cause === undefined ? undefined : { cause });
 }
 
