@@ -1,10 +1,12 @@
 import '../../../simulator/testing/buildSettings';
 import { links } from '#platform/links';
+import { phone } from '../../../simulator/testing/phone';
 import { authTransitionTelemetryService } from '../../services/authTransitionTelemetryService';
 import { offlineSyncService } from '../../services/offlineSyncService';
 import { routeVisibilityService } from '../../services/routeVisibilityService';
 import { getStartupTraceSnapshot } from '../../services/startupCrashLogger';
 import { useAuthStore } from '../../store/authStore';
+import { getNotifications } from '../../utils/notifications';
 import type { NavigationState } from '../navigation';
 import { beginStartupHandoff, getPendingStartupHandoff } from '../startupHandoff';
 import { createStartupEffects, type ShellView, type StartupEffects } from '.';
@@ -259,4 +261,32 @@ test('attendance is sent by itself from the sign-in on, unless the worker has le
   finish();
   await jest.advanceTimersByTimeAsync(0);
   expect(startAutoSync).toHaveBeenCalledTimes(1);
+});
+
+test('the alarms for the next working day go with the worker, however he left', async () => {
+  const scheduled = () => phone.notifications.state().scheduled.map(({ identifier }) => identifier);
+  const plan = () =>
+    getNotifications()!.post({
+      identifier: 'schedule-alarm-2026-06-16',
+      content: { title: 'Mâine lucrezi', body: '' },
+      trigger: { type: 'date', at: Date.now() + 3_600_000 },
+    });
+  const settle = () => jest.advanceTimersByTimeAsync(10);
+
+  await plan();
+  await start();
+  await settle();
+  expect(scheduled()).toHaveLength(1);
+  show({ session: { ...view.session, isLoading: false } });
+  await settle();
+  expect(scheduled()).toEqual([]);
+
+  const worker = (id: string) => ({ user: { id, workerId: id, companyId: 'c' } as never, workerId: id });
+  useAuthStore.setState({ isAuthenticated: true, ...worker('ion') });
+  await settle();
+  await plan();
+  useAuthStore.setState(worker('ana'));
+  await settle();
+  expect(scheduled()).toEqual([]);
+  useAuthStore.setState({ isAuthenticated: false, user: null, workerId: null });
 });
