@@ -36,6 +36,7 @@ import type { ToastMessage, ToastType } from '../../src/services/toastService';
 import { FONTS } from '../../src/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '../../src/theme/ink';
 import { AttendancePieces } from './AttendancePieces';
+import { RestingPieces } from './RestingPieces';
 import { Line, row, Section, text } from './Section';
 
 /** Every piece of which screens are made, on one page. */
@@ -62,6 +63,7 @@ export function Kit() {
           <Failures />
           <Loading />
           <Classic />
+          <RestingPieces />
         </main>
       </LiquidMotionProvider>
     </SafeAreaProvider>

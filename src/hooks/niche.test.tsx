@@ -3,7 +3,8 @@ import { Text } from 'react-native';
 import '../../simulator/testing/buildSettings';
 import { convex } from '../services/convex';
 import { useAuthStore } from '../store/authStore';
-import { NicheProvider, useNiche } from './niche';
+import { NicheProvider } from './niche';
+import { useNiche } from './useNiche';
 
 /** The backend's side of every watched query, newest last. */
 const watches: { name: string; result: () => unknown; tell: () => void; isStopped: boolean }[] = [];

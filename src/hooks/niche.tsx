@@ -1,9 +1,8 @@
-import { createContext, type ReactNode, useContext } from 'react';
-import { CONSTRUCTII, getNicheTerms, type NicheTerms } from '../i18n/niche';
+import type { ReactNode } from 'react';
+import { getNicheTerms } from '../i18n/niche';
 import { useAuthStore } from '../store/authStore';
 import { useLiveQuery } from './useLiveQuery';
-
-const Niche = createContext<NicheTerms>(CONSTRUCTII);
+import { Niche } from './useNiche';
 
 /** Serves the vocabulary of the worker's industry. The backend tells it only to sessions without a token. */
 export function NicheProvider({ children }: { children: ReactNode }) {
@@ -13,8 +12,4 @@ export function NicheProvider({ children }: { children: ReactNode }) {
     isAsked ? {} : null,
   );
   return <Niche value={getNicheTerms(answer?.businessNiche)}>{children}</Niche>;
-}
-
-export function useNiche(): NicheTerms {
-  return useContext(Niche);
 }

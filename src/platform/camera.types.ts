@@ -8,8 +8,9 @@ export interface Photo {
 
 export interface CameraPort {
   /**
-   * Opens the phone's camera for one picture; the quality is between 0 and 1. Null when the worker turned back.
+   * Opens the phone's camera for one picture, at first on the given side; the quality is between 0 and 1. Null when
+   * the worker turned back.
    * Fails on a phone without a camera, and without the permission for it.
    */
-  takePhoto(options: { quality: number }): Promise<Photo | null>;
+  takePhoto(options: { quality: number; side?: 'front' | 'back' }): Promise<Photo | null>;
 }

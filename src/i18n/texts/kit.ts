@@ -77,4 +77,40 @@ export const kitTexts = {
   'A apărut o eroare neașteptată. Te rugăm să încerci din nou sau contactează suportul.':
     'An unexpected error occurred. Please try again or contact support.',
   Setări: 'Settings',
+
+  'alte lucrări': 'more tasks',
+  'SĂPTĂMÂNA ASTA': 'THIS WEEK',
+  'Săptămâna asta:': 'This week:',
+  '{{count}} ore': '{{count}} hours',
+  'Apasă dublu pentru detalii în Ore': 'Double-tap for details in Hours',
+  'MÂINE LUCREZI': 'TOMORROW YOU WORK',
+  'locul tău de muncă': 'your worksite',
+  'de la {{time}}': 'from {{time}}',
+  'Mâine lucrezi la {{site}}, de la {{start}} până la {{end}}.':
+    'Tomorrow you work at {{site}}, from {{start}} to {{end}}.',
+  'Mâine lucrezi la {{site}}, de la {{start}}.': 'Tomorrow you work at {{site}}, from {{start}}.',
+
+  'Acces cameră necesar': 'Camera access needed',
+  'Pentru verificarea prezenței avem nevoie de acces la cameră pentru a face o selfie rapidă la check-in.':
+    'To confirm that you are there, we need access to the camera for a quick selfie at check-in.',
+  'Permite accesul': 'Allow access',
+  'Selfie verificare': 'Verification selfie',
+  'Poziționează fața în cadru și apasă butonul': 'Position your face in the frame and press the button',
+  'Poziționează fața aici': 'Position your face here',
+  'Fă fotografia': 'Take the photo',
+  'Schimbă camera': 'Switch camera',
+  'Sari peste': 'Skip',
+  'Verificarea foto este obligatorie': 'The photo check is required',
+  'Verificare foto': 'Photo check',
+  'Confirmă că fotografia e clară': 'Confirm that the photo is clear',
+  REFĂ: 'RETAKE',
+  CONFIRMĂ: 'CONFIRM',
+  'Eroare la captură': 'Capture error',
+  'Nu am putut face fotografia. Încearcă din nou.': 'Could not take the photo. Try again.',
+
+  'La locul de muncă': 'At your worksite',
+  'În afara zonei': 'Outside the area',
+  'GPS Excelent': 'GPS Excellent',
+  'GPS Bun': 'GPS Good',
+  'GPS Slab': 'GPS Weak',
 } as const;

@@ -1,0 +1,223 @@
+import { useState } from 'react';
+// biome-ignore lint/style/noRestrictedImports: drawings as the pieces make them.
+import Svg, { Circle } from 'react-native-svg';
+import { ActivityRecordingView, type ActivityUpdate } from '../../src/components/ActivityRecordingView';
+import { AnimatedPontajIcon, AnimatedTabIcon } from '../../src/components/AnimatedTabIcon';
+import { Button } from '../../src/components/Button';
+import { Card } from '../../src/components/catalog/Card';
+import { Chip } from '../../src/components/catalog/Chip';
+import { TomorrowHorizonCard } from '../../src/components/catalog/TomorrowHorizonCard';
+import { WeekBarsCard } from '../../src/components/catalog/WeekBarsCard';
+import { GreetingHeader, PageHeader } from '../../src/components/classic/PageHeader';
+import { ProgressBar, SimpleProgressBar } from '../../src/components/classic/ProgressBar';
+import { LiveBadge, SectionHeader } from '../../src/components/classic/SectionHeader';
+import { StatPill } from '../../src/components/classic/StatPill';
+import { FlipTimer } from '../../src/components/FlipTimer';
+import { GlassBackground, GlassmorphCard, GlassStatCard } from '../../src/components/GlassmorphCard';
+import { Icon } from '../../src/components/Icon';
+import { LottieAnimation } from '../../src/components/LottieAnimation';
+import { LiquidBackground } from '../../src/components/liquid/LiquidBackground';
+import { ProgressRing } from '../../src/components/liquid/ProgressRing';
+import { WaveFill } from '../../src/components/liquid/WaveFill';
+import { PhotoVerification } from '../../src/components/PhotoVerification';
+import { StatPodRow } from '../../src/components/StatPod';
+import { TaskList } from '../../src/components/TaskCard';
+import { TeamAvatars } from '../../src/components/TeamAvatars';
+import { useReducedMotion } from '../../src/hooks/useReducedMotion';
+import { COLORS } from '../../src/theme';
+import { INK_SURFACES, LIQUID, TONES } from '../../src/theme/ink';
+import { Line, row, Section } from './Section';
+
+const nothing = () => undefined;
+
+/** Pieces that no screen shows yet. */
+export function RestingPieces() {
+  return (
+    <>
+      <Headers />
+      <People />
+      <Glass />
+      <Liquid />
+      <Time />
+      <Selfie />
+    </>
+  );
+}
+
+function Headers() {
+  return (
+    <Section id="headers" title="Titluri și bare">
+      <PageHeader label="Ore" title="Săptămâna asta" subtitle="luni până vineri" rightElement={<LiveBadge />} />
+      <GreetingHeader greeting="Bună dimineața" name="Andrei" />
+      <SectionHeader
+        title="Pe scurt"
+        icon={<Icon name="stats-chart" size={14} color={INK_SURFACES.text} />}
+        rightElement={<Line quiet says="detalii" />}
+      />
+      <div style={{ display: 'flex', gap: 10 }}>
+        <StatPill value="38,5" label="ore" />
+        <StatPill value={5} label="zile" variant="light" />
+        <StatPill value={2} label="locuri" variant="accent" />
+      </div>
+      <ProgressBar showLabel color="success" current={20} target={40} />
+      <SimpleProgressBar showLabel color="accent" current={47.6} target={40} size="lg" />
+      <SimpleProgressBar showLabel color="info" current={0} target={0} size="sm" />
+    </Section>
+  );
+}
+
+const tasks = [
+  { id: '1', title: 'Cofraj la stâlpii din axul B', priority: 'urgent', dueTime: '10:00', category: 'Structură' },
+  { id: '2', title: 'Armătură la grinda de la etajul doi, partea dinspre stradă', priority: 'high' },
+  { id: '3', title: 'Curățenie la scara principală', isCompleted: true },
+  { id: '4', title: 'Transport dulapi' },
+];
+
+const names = ['Ion Șerban', 'Maria Țurcanu', 'gheorghe', 'Dan Pop', 'Ana Ilie', 'Vasile Rusu', 'Andrei Popa'];
+const workers = names.map((name) => ({ id: name, name }));
+
+const activity: ActivityUpdate = {
+  workerId: 'andrei',
+  activityEmoji: '🔨',
+  activityLabel: 'Lucru manual',
+  confidence: 87,
+  intensity: 'high',
+  stepsSinceCheckin: 4120,
+  location: { accuracy: 8.4 },
+  isOnSite: true,
+};
+
+const tell = (listener: (update: ActivityUpdate) => void) => {
+  listener(activity);
+  return nothing;
+};
+
+function People() {
+  return (
+    <Section id="people" title="Echipa și munca">
+      <TaskList tasks={tasks} onTaskPress={nothing} />
+      <TeamAvatars workers={workers} currentWorkerId="Andrei Popa" onPress={nothing} />
+      <TeamAvatars workers={[]} />
+      <ActivityRecordingView workerId="andrei" subscribe={tell} />
+      <ActivityRecordingView compact workerId="andrei" subscribe={tell} />
+      <ActivityRecordingView workerId="alt muncitor" subscribe={tell} />
+    </Section>
+  );
+}
+
+const stats = [
+  { value: 5, label: 'zile', color: TONES.green.base },
+  { value: '38,5', label: 'ore' },
+  { value: 2, label: 'locuri', color: TONES.amber.base },
+];
+
+function Glass() {
+  const [tab, setTab] = useState(0);
+  const icon = (name: 'home' | 'time' | 'person') => <Icon name={name} size={22} color={INK_SURFACES.text} />;
+  return (
+    <Section id="glass" title="Sticlă">
+      <div style={{ display: 'flex', height: 300, borderRadius: 24, overflow: 'hidden' }}>
+        <GlassBackground>
+          <div style={{ display: 'grid', gap: 14, padding: 16 }}>
+            <GlassStatCard tint="accent" label="Ore luna asta" value={168} trend="up" icon={icon('time')} />
+            <GlassmorphCard gradientBorder pressable tint="accent">
+              <Line says="O suprafață care cedează sub deget" />
+            </GlassmorphCard>
+          </div>
+        </GlassBackground>
+      </div>
+      <StatPodRow stats={stats} />
+      <div style={{ ...row, justifyContent: 'space-around', paddingTop: 40 }}>
+        <AnimatedTabIcon icon={icon('home')} focused={tab === 0} />
+        <AnimatedPontajIcon icon={icon('time')} focused={tab === 1} />
+        <AnimatedTabIcon showGlow variant="center" icon={icon('person')} focused={tab === 2} />
+        <Button size="sm" variant="secondary" label="Următorul" onPress={() => setTab((tab + 1) % 3)} />
+      </div>
+    </Section>
+  );
+}
+
+const blinking = {
+  durationMs: 2000,
+  frames: 60,
+  draw: (moment: number) => (
+    <Svg width={60} height={60}>
+      <Circle cx={30} cy={30} r={8 + 20 * Math.sin(moment * Math.PI)} fill={TONES.green.base} />
+    </Svg>
+  ),
+};
+
+function Liquid() {
+  const reducedMotion = useReducedMotion();
+  const [part, setPart] = useState(0.6);
+  return (
+    <Section id="liquid" title="Lichid">
+      <div style={{ position: 'relative', height: 140 }}>
+        <LiquidBackground {...LIQUID.amberHero} borderRadius={24} />
+      </div>
+      <div style={{ position: 'relative', height: 140, borderRadius: 24, overflow: 'hidden' }}>
+        <WaveFill color={TONES.blue.tint} progress={part} reducedMotion={reducedMotion} />
+      </div>
+      <div style={row}>
+        <ProgressRing progress={part}>
+          <Line says={`${Math.round(part * 100)}%`} />
+        </ProgressRing>
+        <ProgressRing progress={1} tone="green" />
+        <LottieAnimation autoPlay loop source={blinking} staticFrame={50} width={60} height={60} />
+        <Button size="sm" variant="secondary" label="Umple" onPress={() => setPart(part > 0.9 ? 0.1 : part + 0.3)} />
+      </div>
+    </Section>
+  );
+}
+
+const hours = [8, 9.5, 12, 7, 4, 0, 0];
+const week = {
+  totalHours: 40.5,
+  workedDays: 5,
+  hasDailyBreakdown: true,
+  hoursCompleteness: 'complete' as const,
+  interruptedDateKeys: [],
+  days: hours.map((worked, place) => ({
+    dateKey: `2026-03-0${place + 2}`,
+    dayName: 'LMMJVSD'.charAt(place),
+    hours: worked,
+    isToday: place === 4,
+    isWeekend: place > 4,
+  })),
+};
+
+const leave = { title: 'Concediu de odihnă', days: '5 zile, din 6 iulie' };
+
+function Time() {
+  const reducedMotion = useReducedMotion();
+  const [seconds, setSeconds] = useState(42);
+  return (
+    <Section id="time" title="Timp">
+      <WeekBarsCard dark weekStats={week} totalLabel="40 h 30 min" reducedMotion={reducedMotion} onPress={nothing} />
+      <TomorrowHorizonCard siteName="Șantier Nord" startTime="07:00" endTime="15:30" reducedMotion={reducedMotion} />
+      <FlipTimer time={`08:15:${seconds}`} color={INK_SURFACES.text} label="În tură" />
+      <FlipTimer time={`08:15:${seconds}`} color={COLORS.yellow} size="medium" />
+      <Button size="sm" variant="secondary" label="+ 1 s" onPress={() => setSeconds(seconds + 1)} />
+      <Card>
+        <Card.Header>
+          <Card.Title>{leave.title}</Card.Title>
+          <Card.Description>{leave.days}</Card.Description>
+        </Card.Header>
+        <Card.Footer>
+          <Chip label="Aprobat" color="success" />
+          <Chip label="2026" variant="outline" size="sm" />
+        </Card.Footer>
+      </Card>
+    </Section>
+  );
+}
+
+function Selfie() {
+  return (
+    <Section id="selfie" title="Fotografie">
+      <div style={{ display: 'flex', height: 780, borderRadius: 24, overflow: 'hidden' }}>
+        <PhotoVerification onCapture={nothing} onCancel={nothing} onSkip={nothing} />
+      </div>
+    </Section>
+  );
+}
