@@ -26,7 +26,7 @@ export { SessionExpiredModal } from './SessionExpiredModal';
 export { ShimmerCard, ShimmerListItem, ShimmerLoader } from './ShimmerLoader';
 export { StatPod, StatPodRow } from './StatPod';
 export { SuccessOverlay } from './SuccessOverlay';
-export { SyncStatusBanner, SyncStatusBanner, SyncStatusBar, SyncStatusBar } from './syncStatus';
+export { SyncStatusBanner, SyncStatusBar } from './syncStatus';
 export { TaskCard, TaskList } from './TaskCard';
 export { TeamAvatars } from './TeamAvatars';
 export { Toast, ToastContainer } from './Toast';
