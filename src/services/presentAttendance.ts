@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
 import { onSessionOwnerChange } from '../store/authStore';
-import { buildStableSnapshotSignature } from '../utils/stableSnapshotSignature';
 import { isMobileNativeAttendanceAuthorityActive } from './attendanceCore/authoritySubmit';
 import { attendanceCoreSnapshotCoordinator } from './attendanceCore/snapshotCoordinator';
 import { timeTrackingService } from './timeTrackingService';
@@ -12,6 +12,7 @@ export interface PresentAttendance {
   session: ActiveSession | null;
   /** What the native core last showed; null while it has not answered. */
   projection: AttendanceCoreUiProjection | null;
+  /** The visit that the core shows is not the worker's present one. */
   isProjectionStale: boolean;
 }
 
@@ -36,31 +37,41 @@ export function followPresentAttendance(): () => void {
 }
 
 function follow(): () => void {
-  const readStale = (projection: AttendanceCoreUiProjection | null) =>
-    projection?.blockingReasonCode === 'stale_native_projection' ||
-    timeTrackingService.getAuthoritySnapshot().staleNativeProjection === true;
+  let isFollowed = true;
+  let shownVisit: string | null = null;
+  let shownSince = clock.now();
+
+  const show = (change: Partial<PresentAttendance>) => {
+    const { session, projection } = { ...presentAttendance.getState(), ...change };
+    const visit = String(projection?.activeSession?.startedAt);
+    if (visit !== shownVisit) [shownVisit, shownSince] = [visit, clock.now()];
+    // The service judged what the core showed then. A visit that the core shows since is news.
+    const { staleNativeProjection, updatedAt } = timeTrackingService.getAuthoritySnapshot();
+    const isProjectionStale =
+      projection?.blockingReasonCode === 'stale_native_projection' ||
+      (staleNativeProjection === true && updatedAt > shownSince);
+    presentAttendance.setState({ session, projection, isProjectionStale });
+  };
+
   const stops = [
-    timeTrackingService.subscribe((session) => {
-      presentAttendance.setState(({ projection }) => ({ session, isProjectionStale: readStale(projection) }));
-    }),
-    onSessionOwnerChange(() => presentAttendance.setState({ projection: null })),
+    timeTrackingService.subscribe((session) => show({ session })),
+    onSessionOwnerChange(() => show({ projection: null })),
   ];
   if (isMobileNativeAttendanceAuthorityActive()) {
     stops.push(
       attendanceCoreSnapshotCoordinator.subscribe({
         subscriberId: 'present-attendance',
-        onSnapshot: ({ projection }) => {
-          const shown = presentAttendance.getState().projection;
-          const isSame = buildStableSnapshotSignature(projection) === buildStableSnapshotSignature(shown);
-          presentAttendance.setState({
-            projection: isSame ? shown : projection,
-            isProjectionStale: readStale(projection),
-          });
-        },
+        onSnapshot: ({ projection }) => show({ projection }),
       }),
     );
+    // The others may have been told already, and the next news be seconds away.
+    attendanceCoreSnapshotCoordinator
+      .requestRefresh('present_attendance')
+      .then(({ projection }) => isFollowed && show({ projection }))
+      .catch(() => undefined);
   }
   return () => {
+    isFollowed = false;
     for (const end of stops) end();
   };
 }

@@ -41,6 +41,7 @@ export type ManualCheckInOptions = Omit<CheckInOptions, 'manualSource'> & {
   manualSource?: 'manual_no_gps' | 'mobile' | null;
 };
 
+const REFRESH_REASON = 'time_tracking_request';
 const SERVER_RECONCILE_INTERVAL_MS = 10_000;
 
 let viewsMade = 0;
@@ -181,9 +182,10 @@ export class TimeTrackingView implements ActingView {
 
   /** Ends only after every subscriber, this view included, has taken the new projection in. */
   readonly refreshNativeProjection = async (): Promise<void> => {
-    if (this.isVisible && hasNativeAuthority()) {
-      await attendanceCoreSnapshotCoordinator.requestRefresh('time_tracking_request');
-    }
+    if (!this.isVisible || !hasNativeAuthority()) return;
+    const { reason } = await attendanceCoreSnapshotCoordinator.requestRefresh(REFRESH_REASON);
+    // A refresh that was under way may have read the core before the worker's tap.
+    if (reason !== REFRESH_REASON) await attendanceCoreSnapshotCoordinator.requestRefresh(REFRESH_REASON);
   };
 
   /** Settles the held session with the open entry that the server shows; null when it shows none. */

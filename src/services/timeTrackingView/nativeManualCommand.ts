@@ -85,7 +85,11 @@ export async function runNativeManualCommand(
     return answer;
   } catch (error) {
     const reason = errorText(error);
-    if (!reason.includes('_timeout')) return refuse(reason);
+    if (!reason.includes('_timeout')) {
+      // It may have failed after its work.
+      view.refreshNativeProjection().catch(() => undefined);
+      return refuse(reason);
+    }
     isOutcomeOpen = true;
     void learnOutcome(action, view).finally(() => {
       isInFlight = false;
@@ -143,6 +147,8 @@ async function carryOn(action: ManualAction, view: ActingView): Promise<void> {
   } catch (error) {
     warn(`Native manual ${action} sync failed`)(error);
   }
+  // The synchronisation may have brought the transition into the ledger just now.
+  await timeTrackingService.refreshActiveSessionFromStorage().catch(warn(`Native manual ${action} reload failed`));
 }
 
 async function requestBackgroundSync(reason: string, failure: string): Promise<void> {

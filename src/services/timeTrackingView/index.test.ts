@@ -1,0 +1,174 @@
+import { clock } from '#platform/clock';
+import { HOUR, MINUTE, MORNING, SITE_A, SITE_B } from '../../../simulator/testing/attendanceCore';
+import { useAuthStore } from '../../store/authStore';
+import { publishedPolicy, signIn } from '../attendanceCore/testing';
+import { CAME, DAN, visitsInLedger, withNativeAttendance } from '../offlineSync/nativeRoad/testing';
+import { offlineSyncService } from '../offlineSyncService';
+import { pontajModeService } from '../pontajModeService';
+import { timeTrackingService } from '../timeTrackingService';
+import { registerTimeTrackingPartners } from '../timeTrackingService/partners';
+import { Sensors } from '../timeTrackingService/testing';
+import { TimeTrackingView } from './index';
+import { whatScreensSay } from './testing';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('../attendanceCore/testing').attendanceCorePort;
+  },
+}));
+
+const setTimer = clock.setTimeout;
+const current = withNativeAttendance();
+const forceSync = jest.fn();
+const ends: (() => void)[] = [];
+
+beforeEach(async () => {
+  jest.spyOn(console, 'warn').mockImplementation();
+  // Nobody waits long for a silent core.
+  jest
+    .spyOn(clock, 'setTimeout')
+    .mockImplementation((run, delayMs) => setTimer(run, delayMs === 12_000 ? 100 : delayMs <= 250 ? 0 : delayMs));
+  forceSync.mockReset().mockImplementation(async () => {
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+    return { success: true, errors: [] };
+  });
+  Object.assign(offlineSyncService, { updatePendingCounts: async () => undefined, forceSync });
+  await pontajModeService.setConfig({
+    privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]),
+    privacyDutyStop: null,
+    canSelfClock: true,
+  });
+  registerTimeTrackingPartners({ offlineSyncService, activitySensing: new Sensors().services });
+  current.phone.passUntil(CAME);
+});
+afterEach(async () => {
+  for (const end of ends.splice(0)) end();
+  await idle();
+  // What is still under way must not reach the next test's phone.
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await timeTrackingService.forceReset(false);
+});
+
+function openScreen(): TimeTrackingView {
+  const view = new TimeTrackingView();
+  ends.push(view.show(), () => view.close());
+  return view;
+}
+
+/** The answer that a tap gets while nothing is under way, without doing anything. */
+async function idle(): Promise<void> {
+  const { user } = useAuthStore.getState();
+  const view = new TimeTrackingView();
+  view.owner = { companyId: 'nobody', workerId: 'nobody' };
+  while ((await view.checkOut()).error === 'native_manual_action_in_progress') {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  expect(useAuthStore.getState().user).toBe(user);
+}
+
+const tap = (view: TimeTrackingView, { id, name } = SITE_A) => view.checkIn(id, name);
+const IN_PROGRESS = { success: false, error: 'native_manual_action_in_progress' };
+const OPEN_OUTCOME = {
+  success: true,
+  replicationStatus: 'queued_for_sync',
+  fallbackReason: 'progress_unknown:native_manual_checkin_timeout',
+};
+
+describe('one tap is one visit', () => {
+  test.each<[string, (view: TimeTrackingView) => Promise<unknown>]>([
+    ['the core answers', async (view) => expect(await tap(view)).toMatchObject({ success: true })],
+    [
+      'two taps at once, on two screens',
+      async (view) => {
+        const answers = await Promise.all([tap(view), tap(openScreen(), SITE_B)]);
+        expect(answers).toMatchObject([{ success: true }, IN_PROGRESS]);
+      },
+    ],
+    [
+      'the core never answers, and the worker taps again and again',
+      async (view) => {
+        current.phone.core.misbehave('submitManualFallback', { silent: true });
+        expect(await tap(view)).toMatchObject(OPEN_OUTCOME);
+        expect(await tap(view)).toMatchObject(IN_PROGRESS);
+        await idle();
+        current.phone.core.misbehave('submitManualFallback', null);
+        expect(await tap(view)).toMatchObject({ success: true });
+      },
+    ],
+    [
+      'the core answers late',
+      async (view) => {
+        current.phone.core.misbehave('submitManualFallback', { delayMs: MINUTE });
+        expect(await tap(view)).toMatchObject(OPEN_OUTCOME);
+        await idle();
+        current.phone.pass(MINUTE);
+      },
+    ],
+    [
+      'the core fails after it has recorded',
+      async (view) => {
+        current.phone.core.misbehave('submitManualFallback', { fails: 'binder died', afterItsWork: true });
+        expect(await tap(view)).toMatchObject({ success: false, error: 'binder died' });
+      },
+    ],
+    [
+      'the core dies after it has recorded',
+      async (view) => {
+        current.phone.core.misbehave('submitManualFallback', { silent: true });
+        await tap(view);
+        current.phone.killCore();
+      },
+    ],
+    [
+      'a synchronisation is under way already',
+      async (view) => {
+        forceSync.mockResolvedValue({ success: false, errors: ['Sync already in progress'] });
+        expect(await tap(view)).toMatchObject({ success: true });
+      },
+    ],
+  ])('%s', async (_name, act) => {
+    await act(openScreen());
+    const visit = { isCheckedIn: true, at: SITE_A.id, since: CAME };
+    expect(await whatScreensSay()).toMatchObject(visit);
+    await idle();
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+    current.phone.pass(90 * MINUTE);
+    expect(await whatScreensSay()).toMatchObject({ ...visit, todayHours: (current.phone.now - CAME) / HOUR });
+    expect(await visitsInLedger()).toMatchObject([{ projectId: SITE_A.id, checkIn: CAME, checkOut: null }]);
+  });
+});
+
+test('a check-out ends the visit that the worker sees, and is never refused for want of it', async () => {
+  const view = openScreen();
+  await tap(view);
+  current.phone.pass(90 * MINUTE);
+  const { session } = view.store.getState();
+  expect(session).toMatchObject({ projectId: SITE_A.id, checkInTime: CAME });
+  expect(await view.checkOut('gata', session)).toMatchObject({ success: true, hoursWorked: 1.5 });
+  expect(view.store.getState().session).toBeNull();
+  expect(await whatScreensSay()).toMatchObject({ isCheckedIn: false, todayHours: 1.5 });
+  expect(await view.checkOut()).toMatchObject({ success: false, error: 'no_active_session' });
+});
+
+test('a tap on a screen that was drawn for another worker does nothing', async () => {
+  const view = openScreen();
+  signIn(DAN);
+  expect(await tap(view)).toMatchObject({ success: false, error: 'stale_auth_worker_mismatch' });
+  signIn();
+});
+
+test('who may not check in by himself is told so; he may still leave', async () => {
+  const view = openScreen();
+  await tap(view);
+  await pontajModeService.setConfig({ canSelfClock: false });
+  const error = 'Acest muncitor poate fi pontat doar din kiosk sau de pe dispozitivul supervizorului';
+  expect(await tap(view)).toMatchObject({ success: false, error });
+  expect(await view.checkOut()).toMatchObject({ success: true });
+});
+
+test('a check-in by hand takes an earlier end of duty back', async () => {
+  await timeTrackingService.stopExplicitDuty();
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+  await tap(openScreen());
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+});
