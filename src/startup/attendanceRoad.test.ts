@@ -90,27 +90,29 @@ const visitsOnServer = () =>
     .map(({ checkIn, checkOut, hoursWorked }) => ({ checkIn, checkOut, hoursWorked }))
     .reverse();
 
-test('a worker whose application is closed is checked in and out on the server, at the times that the phone saw', async () => {
+test('a worker whose application is closed is checked in and out on the server when he comes and goes, whatever the phone’s clock says', async () => {
+  phone.time.setWallError(2 * HOUR);
   const arrivedAt = phone.time.now();
   arrive();
   await phone.time.advance(5 * MINUTE);
   await delivered();
   const checkIn = Number((await phone.attendanceCore.projection())!.activeSession!.checkInTs);
-  expect(visitsOnServer()).toEqual([{ checkIn }]);
+  expect(visitsOnServer()).toEqual([{ checkIn: expect.any(Number) }]);
   expect(await ledger()).toMatchObject({
     entries: [{ worker_id: workerId, check_in_ts: checkIn, check_out_ts: null, sync_state: 'synced' }],
     outbox: [{ event_type: 'checkin_create', state: 'done', server_receipt_status: 'applied' }],
   });
 
+  phone.time.setWallError(0);
   await phone.time.advance(2 * HOUR);
   const leftAt = phone.time.now();
   phone.position.place(FAR_AWAY);
   await phone.time.advance(10 * MINUTE);
   await delivered();
-  const visit = await lastVisit();
-  const mistakes = [visit.checkIn - arrivedAt, visit.checkOut - leftAt].map(Math.abs);
+  const [visit, ...others] = visitsOnServer();
+  const mistakes = [visit!.checkIn - arrivedAt, visit!.checkOut! - leftAt].map(Math.abs);
   expect(Math.max(...mistakes)).toBeLessThan(MINUTE / 2);
-  expect(visitsOnServer()).toEqual([visit]);
+  expect({ visit, others }).toMatchObject({ visit: { hoursWorked: (await lastVisit()).hoursWorked }, others: [] });
 }, 120_000);
 
 test('a day without a network, on a phone that keeps killing the application, arrives whole', async () => {

@@ -24,7 +24,10 @@ export interface Place {
 export interface OpenSession extends Place {
   sessionId: string;
   owner: Owner;
+  /** By the phone's clock at the check-in, which goes on as this session's clock whatever the phone is told later. */
   checkIn: Moment;
+  /** What turns the session's times into the server's; null when that was not known at the check-in. */
+  clockOffsetMs: number | null;
   /** The core's own check-in; null for a session that the application had begun. */
   operationId: string | null;
   triggerReason: string;
@@ -115,12 +118,14 @@ export class Attendance {
   ): OutboxRow {
     return this.journal.atomically(() => {
       const operationId = evidence.operationId ?? `native_checkin_${randomUUID()}`;
+      const clockOffsetMs = this.time.deviceClockOffset();
       const session: OpenSession = {
         ...place,
         ...context,
         sessionId: `native-session-${randomUUID()}`,
         owner,
-        checkIn: moment,
+        checkIn: { ...moment, at: moment.at - (clockOffsetMs ?? 0) },
+        clockOffsetMs,
         operationId,
         triggerReason: evidence.reasonCode,
         links: {},
@@ -197,14 +202,19 @@ export class Attendance {
     const now = this.time.moment();
     return now.bootCount === session.checkIn.bootCount
       ? now.elapsedMs - session.checkIn.elapsedMs
-      : Math.max(0, now.at - session.checkIn.at);
+      : Math.max(0, this.bySessionClock(session, now) - session.checkIn.at);
   }
 
-  /** A session begun on an untrusted clock ends by the time that really passed, else its hours would be wrong. */
-  private endOf({ checkIn }: OpenSession, end: Moment): number {
-    const comparable = checkIn.timeTrust === end.timeTrust || checkIn.bootCount !== end.bootCount;
-    const at = comparable ? end.at : checkIn.at + end.elapsedMs - checkIn.elapsedMs;
+  /** A session ends by the time that really passed, else its hours would be wrong. */
+  private endOf(session: OpenSession, end: Moment): number {
+    const { checkIn } = session;
+    const isSameRun = checkIn.bootCount === end.bootCount;
+    const at = isSameRun ? checkIn.at + end.elapsedMs - checkIn.elapsedMs : this.bySessionClock(session, end);
     return Math.max(at, checkIn.at);
+  }
+
+  private bySessionClock({ clockOffsetMs }: OpenSession, { at, timeTrust }: Moment): number {
+    return timeTrust === 'trusted_server_anchor' ? at - (clockOffsetMs ?? 0) : at;
   }
 
   private record(
@@ -215,9 +225,8 @@ export class Attendance {
     evidence: TransitionEvidence,
     facts: Record<string, unknown>,
   ): OutboxRow {
-    const { owner, site, links } = session;
+    const { owner, site, links, clockOffsetMs } = session;
     const { companyId, workerId, sessionGeneration } = owner;
-    const offset = this.time.deviceClockOffset();
     const anchorAge = this.time.anchorAge();
     const transition: NativeAttendanceTransition = {
       transitionSemantics: action,
@@ -241,7 +250,7 @@ export class Attendance {
       siteName: session.siteName,
       dateKey: toRomaniaDateKey(session.checkIn.at),
       ...facts,
-      ...(offset === null ? {} : { deviceClockOffsetMs: offset }),
+      ...(clockOffsetMs === null ? {} : { deviceClockOffsetMs: clockOffsetMs }),
       timeTrust: moment.timeTrust,
       bootCount: moment.bootCount,
       capturedElapsedRealtimeMs: moment.elapsedMs,

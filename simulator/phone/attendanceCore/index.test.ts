@@ -1,6 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NativeQueuePage } from '../../../src/platform/attendanceCore.types';
+import { applyClockOffset } from '../../../src/services/offlineSync/captureSkew';
 import {
   FAR_AWAY,
   HOUR,
@@ -35,12 +36,13 @@ function live(phone: PhoneWithCore, steps: Step[], until: number, between: () =>
   walk(until);
 }
 
-/** The recorded transitions: what, where, and the time that counts for pay. */
+/** The recorded transitions: what, where, and the time that counts for pay once the application has set it right. */
 async function transitions(phone: PhoneWithCore) {
   const rows = await phone.module.listUnresolvedAttendanceOutbox(100, null);
   return rows.map(({ payload }) => {
-    const { action, projectId, checkInTs, checkOutTs, interruptedAt } = payload;
-    return [action, projectId, checkOutTs ?? interruptedAt ?? checkInTs];
+    const { action, projectId, checkInTs, checkOutTs, interruptedAt, deviceClockOffsetMs } = payload;
+    const time = Number(checkOutTs ?? interruptedAt ?? checkInTs);
+    return [action, projectId, applyClockOffset(time, Number(deviceClockOffsetMs)).corrected];
   });
 }
 
@@ -129,10 +131,16 @@ describe('a day of position fixes', () => {
     ]);
   });
 
-  it('keeps its hours when the phone shows another time', async () => {
+  it.each([
+    ['hours ahead', 3 * HOUR, 3 * HOUR],
+    ['a day behind', -26 * HOUR, -26 * HOUR],
+    ['hours ahead until somebody sets it right', 3 * HOUR, 0],
+  ])('keeps its hours on a phone whose clock is %s', async (_name, inTheMorning, fromNoon) => {
     const phone = await workingPhone();
-    phone.wallError = -26 * HOUR;
-    live(phone, DAY, at(10));
+    phone.wallError = inTheMorning;
+    live(phone, DAY, at(10), () => {
+      if (phone.now >= at(4)) phone.wallError = fromNoon;
+    });
     expect(await transitions(phone)).toEqual(BOOKED);
   });
 

@@ -138,13 +138,12 @@ export class Lookout {
 
   private decide(owner: Owner, sighting: Sighting): void {
     const session = this.core.attendance.openSession(owner);
-    const place = session && { ...session, startedAt: session.checkIn.at };
     const { lifecycle } = this.core.configuration;
     const presence = this.core.attendance.presence(owner);
     const { presence: next, decisions } =
       lifecycle.kind === 'boundary_roundtrip'
-        ? watchRoundtrip(presence, place, sighting, this.rules(), lifecycle)
-        : watchWorksites(presence, place, sighting, this.rules());
+        ? watchRoundtrip(presence, session, sighting, this.rules(), lifecycle)
+        : watchWorksites(presence, session, sighting, this.rules());
     if (JSON.stringify(next) !== JSON.stringify(presence)) this.core.attendance.setPresence(owner, next);
     if (session && next.hasTravelled && session.boundaryPhase === 'started') {
       this.core.attendance.changeSession(session, { boundaryPhase: 'travelling' });
@@ -172,7 +171,8 @@ export class Lookout {
       const context = { automationLifecycleKind: kind, boundaryPhase, wasSeenThere: true };
       this.core.attendance.checkIn(owner, placeOfSite(decision.site), moment, context, evidence);
     } else if (session) {
-      const unseenFor = decision.at - (decision.lastInsideAt ?? session.checkIn.at);
+      const { lastInsideAt } = decision;
+      const unseenFor = lastInsideAt === null ? this.core.attendance.ageOf(session) : decision.at - lastInsideAt;
       const reviewReason = unseenFor > LONGEST_BLIND_DEPARTURE_MS ? 'location_gap_before_departure' : null;
       this.core.attendance.checkOut(session, moment, { ...evidence, reviewReason });
     }

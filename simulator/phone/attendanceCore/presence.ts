@@ -40,7 +40,6 @@ export interface OpenPlace {
   site: Site | null;
   /** Only somebody who was there can leave. */
   wasSeenThere: boolean;
-  startedAt: number;
 }
 
 export type Decision =

@@ -131,7 +131,8 @@ export class Reconciliation {
   private adoptedSession(owner: Owner, payload: NativeAdoptionPayload): OpenSession {
     const site = this.configuration.sites.find(({ key, siteId }) => [key, siteId].includes(payload.siteId ?? ''));
     const present = this.time.moment();
-    const ageMs = Math.max(0, present.at - payload.checkInTs);
+    const clockOffsetMs = this.time.deviceClockOffset();
+    const ageMs = Math.max(0, present.at - (clockOffsetMs ?? 0) - payload.checkInTs);
     return {
       owner,
       projectId: payload.projectId,
@@ -142,6 +143,7 @@ export class Reconciliation {
       sessionId: payload.offlineV2SessionId || `native-session-${randomUUID()}`,
       // A session older than this run of the phone began before its elapsed time did.
       checkIn: { ...present, at: payload.checkInTs, elapsedMs: present.elapsedMs - ageMs },
+      clockOffsetMs,
       operationId: null,
       triggerReason: 'canonical_adopt',
       automationLifecycleKind: payload.automationLifecycleKind || this.configuration.lifecycle.kind,

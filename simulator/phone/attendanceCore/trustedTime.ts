@@ -5,6 +5,7 @@ import {
   type ServerTimeAnchor,
 } from '../../../src/platform/simulated/clockReading';
 import type { RawRetentionClock } from '../../../src/services/attendanceCore/rawRetention';
+import { MAX_TRUSTED_SKEW_MS } from '../../../src/services/offlineSync/captureSkew';
 import type { Cell, Journal } from './journal';
 import type { Surroundings } from './surroundings';
 
@@ -63,10 +64,15 @@ export class TrustedTime {
     };
   }
 
-  /** By how much the phone's clock is ahead of the server's, where that is known. */
+  /**
+   * What turns a time of the phone's clock into the server's; null while that is unknown. 0 where the application would
+   * not trust so great a difference: such a clock is not used at all.
+   */
   deviceClockOffset(): number | null {
     const now = this.now();
-    return now === null ? null : Math.round(this.surroundings.clock.wallClock() - now);
+    if (now === null) return null;
+    const offset = Math.round(now - this.surroundings.clock.wallClock());
+    return Math.abs(offset) > MAX_TRUSTED_SKEW_MS ? 0 : offset;
   }
 
   private read(): ClockReading {
