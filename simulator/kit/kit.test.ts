@@ -143,6 +143,8 @@ describe('the button that ends a shift', () => {
 
     const again = await pointAtButton();
     await touch('touchStart', [again]);
+    await page.waitForTimeout(600);
+    await page.getByTestId('check-out-hold-btn').dispatchEvent('contextmenu');
     await ended(1).waitFor();
     await touch('touchEnd', []);
   });
