@@ -25,6 +25,7 @@ export const signInTexts = {
   'Te-am conectat. Se deschide aplicația…': 'You are signed in. Opening the app…',
   'SE DESCHIDE': 'OPENING',
   'Linkul nu a funcționat': 'The link did not work',
+  'Continuă ca {{name}}': 'Continue as {{name}}',
   'Mergi la conectare': 'Go to sign-in',
   'Linkul nu corespunde unei invitații active. Cel mai probabil e greșit, stricat sau nu vine de la firmă. Cere un link nou de la administrator.':
     'This link does not match an active invitation. It may be incorrect, damaged or from an invalid source. Ask your administrator for a new link.',

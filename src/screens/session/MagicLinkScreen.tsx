@@ -42,6 +42,10 @@ function MagicLinkScreenContent() {
   const { copy } = useMobileCopy();
   const token = normalizeAuthRouteToken(useLocalSearchParams().token);
   const [progress, setProgress] = useState<Progress>({ phase: 'loading' });
+  // Many open the application by the message they once signed in with.
+  const signedIn = useAuthStore(({ isAuthenticated, needsReLogin, user }) =>
+    isAuthenticated && !needsReLogin ? user : null,
+  );
 
   const handleMagicLink = useCallback(async (linkToken: string) => {
     setProgress({ phase: 'loading' });
@@ -107,7 +111,15 @@ function MagicLinkScreenContent() {
         {getMagicLinkErrorHint(progress.code, progress.message)}
       </FontScaleText>
       <View style={styles.actions}>
+        {signedIn && (
+          <Button
+            label={copy('Continuă ca {{name}}', { name: signedIn.name })}
+            onPress={() => router.replace('/')}
+            testID="magic-link-continue-btn"
+          />
+        )}
         <Button
+          variant={signedIn ? 'secondary' : 'primary'}
           label={copy('Încearcă din nou')}
           onPress={() => token && void handleMagicLink(token)}
           testID="magic-link-retry-btn"
