@@ -68,6 +68,9 @@ export const trackingConsentTexts = {
   'Am primit': 'I have received it',
   'Butonul se activează după ce citești până la capăt.': 'The button works once you have read to the end.',
   'Semnează în chenar, apoi apasă „Am primit”.': 'Sign in the box, then tap “I have received it”.',
+  'Alege mai sus cum folosești aplicația.': 'Choose above how you use the app.',
+  'Bifează mai sus acordul pentru locul telefonului sau alege că nu folosești aplicația.':
+    'Above, tick that you agree to the use of your location, or choose that you do not use the app.',
   'Nu s-a trimis': 'Not sent',
   'Nu s-a putut trimite. Încearcă din nou.': 'It could not be sent. Try again.',
   'Nu s-a putut trimite. Încearcă din nou peste câteva minute.': 'It could not be sent. Try again in a few minutes.',

@@ -52,6 +52,15 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
   const usesPhone = choice === 'personal_phone' || choice === 'work_phone';
   const maySend = hasReadToEnd && choice && (!usesPhone || hasPhoneConsent) && signature && !isBusy;
 
+  const nextStep = () => {
+    if (!hasReadToEnd) return copy('Butonul se activează după ce citești până la capăt.');
+    if (!signature) return copy('Semnează în chenar, apoi apasă „Am primit”.');
+    if (!choice) return copy('Alege mai sus cum folosești aplicația.');
+    return usesPhone && !hasPhoneConsent
+      ? copy('Bifează mai sus acordul pentru locul telefonului sau alege că nu folosești aplicația.')
+      : null;
+  };
+
   const choose = (next: WorkerNoticeChoice) => {
     setChoice(next);
     if (next === 'no_app') setPhoneConsent(false);
@@ -81,7 +90,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
       });
       if (!isCurrent() || (usesPhone && !(await startTracking()))) return;
       haptics.notification('success');
-      router.replace('/(tabs)');
+      router.replace('/');
     } catch (error) {
       if (!isCurrent()) return;
       const message = (error instanceof Error && error.message) || 'Nu s-a putut trimite. Încearcă din nou.';
@@ -186,13 +195,9 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
           >
             {isBusy && <ActivityIndicator color={GN_ACCENTS.onLime} />}
           </Button>
-          {(!hasReadToEnd || !signature) && (
-            <FontScaleText accessibilityLiveRegion="polite" style={[type.small, type.centred]}>
-              {hasReadToEnd
-                ? copy('Semnează în chenar, apoi apasă „Am primit”.')
-                : copy('Butonul se activează după ce citești până la capăt.')}
-            </FontScaleText>
-          )}
+          <FontScaleText accessibilityLiveRegion="polite" style={[type.small, type.centred]}>
+            {nextStep()}
+          </FontScaleText>
         </View>
       </ScrollView>
     </KeyboardAvoidingView>
