@@ -22,9 +22,7 @@ test('a day at work is recorded without a button, while the application is close
   await phone.signIn(ion);
   await part('consent-read-checkbox').click();
   await part('consent-accept-btn').click();
-  await hasArrived();
-  await phone.kill();
-  await phone.open();
+  await button('OK').click();
   await part('permissions-enable-all-btn').click();
   await button('Reîncearcă: Funcționare în fundal').click();
   await button('Continuă').click();

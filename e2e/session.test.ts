@@ -70,24 +70,30 @@ test('a link that does not work says what to do, and leads on', async () => {
   // Delivered twice, it is not refused as used.
   await Promise.all([phone.page.waitForURL(/token=/), phone.openLink(link)]);
   await phone.page.waitForURL(/tracking-consent/);
+
+  // Some open the application by that message every morning.
+  await phone.kill();
+  await phone.openLink(link);
+  await button('Continuă ca Ion Popescu').click();
+  await phone.page.waitForURL(/tracking-consent/);
 });
 
-test('a worker reads and signs the notice, allows the phone what it needs, and arrives, later without a network too', async () => {
+test('a worker signs the notice, allows the phone what it needs, reads the guide and arrives, later without a network too', async () => {
   useNotice(true);
   await signInAnew(andrei);
   await shown('Butonul se activează după ce citești până la capăt.');
   await part('firm-notice-choice-work_phone').click();
-  await part('firm-notice-phone-consent').click();
   await signWithFinger();
+  await shown('Bifează mai sus acordul');
+  await part('firm-notice-phone-consent').click();
   await part('firm-notice-acknowledge').click();
-  await hasArrived();
+  await part('permissions-screen').waitFor();
   const { name, arguments: sent } = phone.office.readJournal().findLast((entry) => /acknowledge/.test(entry.name))!;
   expect([name, sent]).toEqual([
     'POST /consent/worker/notice/acknowledge',
     expect.objectContaining({ choice: 'work_phone', phoneAccessConsent: true }),
   ]);
 
-  await restart();
   await button('Activează: Locație').click();
   await shown('1 din 3 gata');
   await button('Activează: Funcționare în fundal').click();
@@ -136,9 +142,8 @@ test('a worker who agrees, but then refuses the phone its permissions, goes on w
   await part('consent-accept-btn').click();
   await shown('Pentru Orvanta, avem nevoie de acces la locație. Poți activa din Setări.');
   await button('OK').click();
-  await hasArrived();
 
-  await restart();
+  phone.office.rotateToken({ workerId: elena });
   await part('permissions-enable-all-btn').click();
   await shown('Mai are nevoie de atenție');
   await button('Prefer pontaj manual').click();

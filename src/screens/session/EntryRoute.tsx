@@ -1,7 +1,6 @@
 import { router, useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { useMobileCopy } from '../../i18n';
 import {
   type EntryHandoffDetails,
@@ -11,6 +10,7 @@ import {
   resolveEntryTargetRoute,
 } from '../../startup/entryRoute';
 import { useAuthStore } from '../../store/authStore';
+import { answerWithin } from '../../utils/timeLimit';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 
 const CONSENT_LIMIT_MS = 5000;
@@ -69,21 +69,13 @@ function useRequirements(isAuthenticated: boolean) {
     }
     const check = async () => {
       note({ needsPermissions: await readNeedsPermissions(), permissionsChecked: true });
-      await loadConsentInTime();
+      // A slow answer still reaches the session store, and the decision follows it.
+      await answerWithin(useAuthStore.getState().loadTrackingConsent(), CONSENT_LIMIT_MS);
       note({ consentChecked: true });
     };
     check().catch(() => note({ needsPermissions: true, permissionsChecked: true, consentChecked: true }));
   }, [isAuthenticated, returns]);
   return requirements;
-}
-
-/** A slow answer still reaches the session store, and the decision follows it. */
-async function loadConsentInTime(): Promise<void> {
-  let limit: ReturnType<typeof clock.setTimeout> | undefined;
-  const elapsed = new Promise<void>((resolve) => {
-    limit = clock.setTimeout(resolve, CONSENT_LIMIT_MS);
-  });
-  await Promise.race([useAuthStore.getState().loadTrackingConsent(), elapsed]).finally(() => clock.clearTimeout(limit));
 }
 
 interface EntryRouteRedirectProps {

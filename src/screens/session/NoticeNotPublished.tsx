@@ -25,7 +25,7 @@ export function NoticeNotPublished() {
     setBusy(true);
     try {
       await useAuthStore.getState().continueWithoutPublishedNotice();
-      if (isCurrent()) router.replace('/(tabs)');
+      if (isCurrent()) router.replace('/');
     } catch (error) {
       if (isCurrent()) throw error;
     } finally {

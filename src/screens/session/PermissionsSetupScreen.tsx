@@ -8,10 +8,10 @@ import { ErrorBoundary } from '../../components/ErrorBoundary';
 import { Icon } from '../../components/Icon';
 import { FontScaleText } from '../../components/text';
 import { usePermissions } from '../../hooks/usePermissions';
-import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
 import { useMobileCopy } from '../../i18n';
 import { isGuideSeen } from '../../services/guideSeen';
 import { isEndToEndAutomationEnabled } from '../../services/permissionState';
+import { consentOwner, isSameOwner, useAuthStore } from '../../store/authStore';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '../../theme/ink';
 import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
@@ -33,6 +33,12 @@ export function PermissionsSetupScreen() {
   );
 }
 
+/** The session may be renewed at every return from the phone's settings; only another worker must not be led on. */
+function preferManual(): Promise<void> {
+  const owner = consentOwner(useAuthStore.getState());
+  return declineTracking(() => isSameOwner(consentOwner(useAuthStore.getState()), owner));
+}
+
 /** Walks the worker through what the phone must allow for automatic attendance. */
 function PermissionsSetupScreenContent() {
   const { copy } = useMobileCopy();
@@ -40,7 +46,6 @@ function PermissionsSetupScreenContent() {
   const { permissions, isLoading, criticalGranted, verificationFailed } = phone;
   const flow = usePermissionFlow(phone);
   const unfinished = useUnfinishedAttendance();
-  const isCurrent = useWorkerPrivateSessionCurrent();
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
 
   const handleContinue = async () => {
@@ -112,7 +117,7 @@ function PermissionsSetupScreenContent() {
             variant="secondary"
             isDisabled={flow.isBusy}
             label={copy('Prefer pontaj manual')}
-            onPress={() => declineTracking(isCurrent)}
+            onPress={preferManual}
             testID="permissions-manual-btn"
           />
         </>

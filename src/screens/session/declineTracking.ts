@@ -1,15 +1,19 @@
 import { router } from 'expo-router';
 import { useAuthStore } from '../../store/authStore';
+import { answerWithin } from '../../utils/timeLimit';
 
 /** Which wording of the choice the worker has answered. */
 export const DISCLOSURE_VERSION = '1.0';
 
+/** The refusal counts on the phone at once; only the server has to be told, and that can wait for a better network. */
+const SENDING_LIMIT_MS = 2000;
+
 /** Leads to attendance by hand; whatever became of the refusal, nobody has to agree in order to get on. */
 export async function declineTracking(isCurrent: () => boolean): Promise<void> {
   try {
-    await useAuthStore.getState().setTrackingConsent(false, DISCLOSURE_VERSION);
+    await answerWithin(useAuthStore.getState().setTrackingConsent(false, DISCLOSURE_VERSION), SENDING_LIMIT_MS);
   } catch (error) {
     console.warn('[TrackingConsent] The refusal could not be kept:', error);
   }
-  if (isCurrent()) router.replace('/(tabs)');
+  if (isCurrent()) router.replace('/');
 }

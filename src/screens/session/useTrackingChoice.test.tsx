@@ -44,7 +44,7 @@ test('two quick taps make one choice', async () => {
   await act(() => Promise.all([result.current.accept({ hasRead: true }), result.current.decline()]));
   expect(setTrackingConsent.mock.calls).toEqual([[true, '1.0']]);
   expect(enable).toHaveBeenCalledTimes(1);
-  expect(mockRouter.replace.mock.calls).toEqual([['/(tabs)']]);
+  expect(mockRouter.replace.mock.calls).toEqual([['/']]);
 });
 
 test('a consent withdrawn while the phone was read starts nothing', async () => {
@@ -77,5 +77,5 @@ test('a failed acceptance keeps the worker here and says why, a failed refusal d
   expect(alert).toHaveBeenCalledWith({ title: 'Eroare', message: 'Ai nevoie de internet' });
   expect(mockRouter.replace).not.toHaveBeenCalled();
   await act(() => result.current.decline());
-  expect(mockRouter.replace).toHaveBeenCalledWith('/(tabs)');
+  expect(mockRouter.replace).toHaveBeenCalledWith('/');
 });

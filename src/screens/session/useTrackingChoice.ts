@@ -10,7 +10,6 @@ import { useAuthStore } from '../../store/authStore';
 import { DISCLOSURE_VERSION, declineTracking } from './declineTracking';
 
 const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DISCLOSURE_VERSION);
-const openTabs = () => router.replace('/(tabs)');
 
 /** The worker's answer to whether the phone may record attendance by itself. */
 export function useTrackingChoice() {
@@ -44,7 +43,7 @@ export function useTrackingChoice() {
           message: copy('Pentru Orvanta, avem nevoie de acces la locație. Poți activa din Setări.'),
         });
       }
-      openTabs();
+      router.replace('/');
     } catch (error) {
       if (!isCurrent()) return;
       const message = (error instanceof Error && error.message) || 'A apărut o eroare. Te rugăm să încerci din nou.';
@@ -57,7 +56,7 @@ export function useTrackingChoice() {
     acceptTracking()
       .then(() => seamlessTracking.refreshTrackingHealthStateV2().catch(() => undefined))
       .then(() => {
-        if (isCurrent()) openTabs();
+        if (isCurrent()) router.replace('/(tabs)');
       })
       .catch(() => undefined);
   }, [isCurrent]);
