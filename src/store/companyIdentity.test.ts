@@ -1,4 +1,4 @@
-import { appDisplayName, companyDisplayLabel, companyInitials } from './companyIdentity';
+import { appDisplayName, companyDisplayLabel, companyInitials, resolveCompanyAppName } from './companyIdentity';
 
 test.each([
   ['S.C. Alfa Construct S.R.L.', 'Alfa Construct', 'AC'],
@@ -23,4 +23,16 @@ test('the application bears the name of the worker’s company, as far as it is 
   expect(appDisplayName({ companyId: '', companyName: 'Alfa' }, 'Orvanta')).toBe('Orvanta');
   expect(appDisplayName({ companyId: 'c1', companyName: '\u202e ' }, 'Gama S.R.L.')).toBe('Gama');
   expect(appDisplayName(null, 'Orvanta')).toBe('Orvanta');
+});
+
+test("a company's own build is installed under a plain name", () => {
+  expect([undefined, ' ', ' S.C. Alfa S.R.L. ', 'a'.repeat(80)].map(resolveCompanyAppName)).toEqual([
+    'Orvanta',
+    'Orvanta',
+    'Alfa',
+    'a'.repeat(80),
+  ]);
+  for (const name of ['a'.repeat(81), '@string/name', '?name', 'Alfa\tBeta', 'Alfa\n', '\u202eAlfa']) {
+    expect(() => resolveCompanyAppName(name)).toThrow('Company app name must be a single plain-text line');
+  }
 });

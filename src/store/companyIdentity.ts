@@ -1,5 +1,8 @@
-import { cleanName } from './auth/companyName';
+import { DEFAULT_APP_NAME } from '../utils/notifications/installedAppName';
+import { cleanName, hasUnsafeCharacters } from './auth/companyName';
 import type { AuthUser } from './auth/types';
+
+const LONGEST_APP_NAME = 80;
 
 const collapse = (text: string) => text.trim().replace(/\s+/g, ' ');
 
@@ -24,4 +27,17 @@ export function appDisplayName(
   otherwise: string,
 ): string {
   return companyDisplayLabel((user?.companyId && cleanName(user.companyName)) || otherwise);
+}
+
+/** The name under which a company's own build is installed; refuses what Android would not show as it stands. */
+export function resolveCompanyAppName(value?: string | null): string {
+  const name = collapse(value ?? '');
+  if (!value || !name) return DEFAULT_APP_NAME;
+  // Android takes these for references to its resources.
+  if (hasUnsafeCharacters(value) || name.length > LONGEST_APP_NAME || /^[@?]/.test(name)) {
+    throw new Error(
+      'Company app name must be a single plain-text line of 1–80 characters, not an Android resource reference.',
+    );
+  }
+  return companyDisplayLabel(name);
 }

@@ -42,8 +42,9 @@ export interface LocalAttendanceData {
 }
 
 /**
- * The services that take part in a worker's sign-in, consent and sign-out, handed over at the start; a step whose service is not there is skipped. At a sign-out they are called one after the other, while the next
- * worker's sign-in waits, each for a limited time: none of them may wait for a sign-in or a sign-out in turn.
+ * The services that take part in a worker's sign-in, consent and sign-out, handed over at the start; a step whose
+ * service is not there is skipped. At a sign-out they are called one after the other, while the next worker's sign-in
+ * waits, each for a limited time: none of them may wait for a sign-in or a sign-out in turn.
  */
 export interface SessionPartners {
   attendanceRecoveryService: { clearForLogout(): Work };
