@@ -471,3 +471,26 @@ test.each<[string, boolean, object | null]>([
   expect(state).toEqual(expected && expect.objectContaining(expected));
   expect(clearStaleProjection).not.toHaveBeenCalled();
 });
+
+test('a worker who has just left keeps his check-out, though somebody else takes the phone', async () => {
+  const { phone } = current;
+  await agree();
+  const leftAt = phone.now;
+  goTo(phone, FAR_AWAY, leftAt + 2 * MINUTE);
+
+  signIn(DAN);
+  const { staleNativeProjection, nativeProjectionSession } = await sessionAuthorityResolver.resolve({
+    ...RELOAD,
+    workerId: DAN.workerId,
+  });
+  expect(staleNativeProjection).toBe(true);
+  await sessionAuthorityResolver.clearStaleNativeProjection('no_canonical_local_session', nativeProjectionSession);
+  await phone.module.configure({ workerId: DAN.workerId, currentWorkerId: DAN.workerId }, [SITE_A]);
+  phone.pass(HOUR);
+
+  signIn();
+  await phone.module.configure({ workerId, currentWorkerId: workerId }, [SITE_A]);
+  phone.pass(10 * MINUTE);
+  await materialize();
+  expect(await visitsInLedger()).toMatchObject([{ workerId, checkOut: leftAt }]);
+});

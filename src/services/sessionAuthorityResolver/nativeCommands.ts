@@ -8,16 +8,19 @@ import type {
   NativeProviderState,
 } from '#platform/attendanceCore';
 import { isRecord, recordsOf } from '../../utils/plainData';
+import { answerWithin } from '../../utils/timeLimit';
 import type { ActiveSession } from '../attendanceCore/activeSessionPointer';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../attendanceCore/module';
+import { resolveCriticalTelemetryContext } from '../offlineSync/session';
 import { runtimeContextOrNull } from './linkage';
 
 const MAX_UNRESOLVED_ROWS = 100;
+const READ_LIMIT_MS = 5000;
 
 /** Null without a core, and when it does not answer. */
 export async function readNativeProjectionSnapshot(): Promise<AttendanceCoreUiProjection | null> {
   if (!isAttendanceCoreNativeAvailable()) return null;
-  const projection = await attendanceCoreModule.getUiProjection().catch(() => null);
+  const projection = await answerWithin(attendanceCoreModule.getUiProjection(), READ_LIMIT_MS).catch(() => null);
   return isRecord(projection) ? projection : null;
 }
 
@@ -134,13 +137,24 @@ export async function clearNativeProjectionInternal(
     ...linksOf(session),
     allowRecoverableCheckoutClear,
   };
-  const reconciled = await submitNativeReconcile('clear', request, reason, await readNativeProjectionSnapshot());
+  const projection = await readNativeProjectionSnapshot();
+  if (isServedInAbsence(session, projection)) return null;
+  const reconciled = await submitNativeReconcile('clear', request, reason, projection);
   if (reconciled && reconciled.applied !== true) return null;
   const answer = reconciled ?? (await attendanceCoreModule.clearStaleProjection(request).catch(() => null));
   const state = answer?.providerState;
   return isRecord(state)
     ? { providerRuntime: textOrNull(state.providerRuntime), effectiveState: textOrNull(state.effectiveState) }
     : null;
+}
+
+/**
+ * The core has not heard yet that somebody else has the phone. What it has noticed of the first worker, a departure that
+ * is not decided yet for one, counts again when he is back.
+ */
+function isServedInAbsence(session: ActiveSession | null, projection: AttendanceCoreUiProjection | null): boolean {
+  const { workerId } = resolveCriticalTelemetryContext();
+  return Boolean(session && workerId) && session!.workerId !== workerId && session!.workerId === projection?.workerId;
 }
 
 function textOrNull(value: unknown): string | null {
