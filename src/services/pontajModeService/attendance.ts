@@ -69,7 +69,15 @@ export class WorkerAttendance {
   }
 
   /** Answers the entry id, or null when nothing was recorded. */
-  async performCheckIn(projectId: string, options: PontajCheckInOptions): Promise<string | null> {
+  performCheckIn(projectId: string, options: PontajCheckInOptions): Promise<string | null> {
+    return this.checkInWhen(() => this.clockDrift.allowsCheckIn(), projectId, options);
+  }
+
+  private async checkInWhen(
+    isClockRight: () => Promise<boolean>,
+    projectId: string,
+    options: PontajCheckInOptions,
+  ): Promise<string | null> {
     const { workerId } = this.configuration;
     if (!workerId) return null;
     try {
@@ -77,7 +85,7 @@ export class WorkerAttendance {
       const held = heldEntryId();
       if (held) return held;
       if (options.auto && !canCaptureSensorEvidence(projectId)) return null;
-      if (!(await this.clockDrift.allowsCheckIn())) return null;
+      if (!(await isClockRight())) return null;
       // While the guard spoke to the worker, another check-in or the end of the permission may have come.
       const heldSince = heldEntryId();
       if (heldSince) return heldSince;
@@ -146,8 +154,11 @@ export class WorkerAttendance {
 
   /** True only when the worker left the old site and arrived at the new one. */
   async moveTo(projectId: string, location: string): Promise<boolean> {
-    if (!(await this.performCheckOut({ auto: true, location }))) return false;
-    return (await this.performCheckIn(projectId, { auto: true, location })) !== null;
+    // Whoever may not begin at the new site does not end at the old one: the hours would stop.
+    if (!canCaptureSensorEvidence(projectId) || !(await this.clockDrift.allowsCheckIn())) return false;
+    const options = { auto: true, location };
+    if (!(await this.performCheckOut(options))) return false;
+    return (await this.checkInWhen(async () => true, projectId, options)) !== null;
   }
 
   private async submitCheckIn(workerId: string, projectId: string, location: string | undefined, source: string) {

@@ -4,6 +4,7 @@ import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '../../.
 import { phone } from '../../../simulator/testing/phone';
 import { publishedPolicy, sessionStoreStarted, signIn } from '../attendanceCore/testing';
 import { type PontajConfig, type PontajGeofenceEvent, PontajModeService, registerPontajModePartners } from '.';
+import { ClockDriftGuard } from './clockDriftGuard';
 
 /** The application's one service, as the rules of sensing see it; a restart puts a new one in its place. */
 let mockRunning: PontajModeService;
@@ -175,6 +176,11 @@ describe('a change of site', () => {
     [
       'the visit could not be closed',
       () => timeEntries.updateLocalTimeEntry.mockRejectedValue(new Error('busy')),
+      siteA.id,
+    ],
+    [
+      'the phone’s clock is wrong',
+      () => jest.spyOn(ClockDriftGuard.prototype, 'allowsCheckIn').mockResolvedValue(false),
       siteA.id,
     ],
     ['no new visit could be opened', () => timeEntries.createLocalTimeEntry.mockRejectedValue(new Error('busy')), null],
