@@ -3,6 +3,7 @@ import { clock, type TimerHandle } from '#platform/clock';
 import { useAuthStore } from '../../store/authStore';
 import { attempt } from '../../utils/attempt';
 import { isRecord } from '../../utils/plainData';
+import { withTimeLimit } from '../../utils/timeLimit';
 import { pontajModeService } from '../pontajModeService';
 import { attendanceCoreModule } from './module';
 import { acceptAttendanceSensingPermission } from './sensingPrivacy';
@@ -46,6 +47,8 @@ export interface AttendanceCoreSnapshotOptions {
 
 const INTERVAL_MS = 5000;
 const MIN_INTERVAL_MS = 1000;
+/** A core that never answers must not end the watching. */
+const READ_LIMIT_MS = 5000;
 
 /** The display scope of the signed-in worker. */
 export function readAttendanceDisplayScope(): AttendanceDisplayScope {
@@ -167,8 +170,8 @@ export class AttendanceCoreSnapshotCoordinator {
 
     const scope = attempt(this.options.readDisplayScope) ?? null;
     const [health, projection] = await Promise.all([
-      settle(async () => this.options.readHealth()),
-      settle(async () => this.options.readProjection()),
+      settle(async () => withTimeLimit(this.options.readHealth(), READ_LIMIT_MS, 'native_health_timeout')),
+      settle(async () => withTimeLimit(this.options.readProjection(), READ_LIMIT_MS, 'native_projection_timeout')),
     ]);
     const snapshot: AttendanceCoreSnapshot = {
       health: health.value,

@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import { type OfflineTimeEntry, offlineDb } from '../../database/asyncStorageDb';
 import { attempt } from '../../utils/attempt';
+import { formatSeconds, secondsSince } from '../../utils/elapsedTime';
 import { dropUndefined, finiteOrNull, isRecord, trimmedOrNull } from '../../utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '../../utils/romaniaDay';
 import { errorReportingService } from '../errorReportingService';
@@ -79,12 +80,10 @@ function toNumber(text: string | undefined): number {
 
 /** 0 without an open visit, and while the phone's clock is behind the check-in. */
 export function getElapsedSeconds({ activeSession }: TimeTrackingService): number {
-  return activeSession ? Math.max(0, Math.floor((clock.now() - activeSession.checkInTime) / 1000)) : 0;
+  return activeSession ? secondsSince(activeSession.checkInTime, clock.now()) : 0;
 }
 
 /** "hours:minutes:seconds", each with two digits at least. */
 export function getElapsedFormatted(service: TimeTrackingService): string {
-  const seconds = service.getElapsedSeconds();
-  const parts = [seconds / 3600, (seconds % 3600) / 60, seconds % 60];
-  return parts.map((part) => String(Math.floor(part)).padStart(2, '0')).join(':');
+  return formatSeconds(service.getElapsedSeconds());
 }

@@ -27,7 +27,9 @@ beforeEach(async () => {
   // Nobody waits long for a silent core.
   jest
     .spyOn(clock, 'setTimeout')
-    .mockImplementation((run, delayMs) => setTimer(run, delayMs === 12_000 ? 100 : delayMs <= 250 ? 0 : delayMs));
+    .mockImplementation((run, delayMs) =>
+      setTimer(run, delayMs === 12_000 || delayMs === 5000 ? 100 : delayMs <= 250 ? 0 : delayMs),
+    );
   forceSync.mockReset().mockImplementation(async () => {
     await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
     return { success: true, errors: [] };
@@ -117,6 +119,14 @@ describe('one tap is one visit', () => {
         current.phone.core.misbehave('submitManualFallback', { silent: true });
         await tap(view);
         current.phone.killCore();
+      },
+    ],
+    [
+      'the core does not say what it shows',
+      async (view) => {
+        current.phone.core.misbehave('getUiProjection', { silent: true });
+        expect(await tap(view)).toMatchObject({ success: true });
+        current.phone.core.misbehave('getUiProjection', null);
       },
     ],
     [

@@ -6,7 +6,7 @@ import { isOfflineV2Enabled } from '../../config/featureFlags';
 import { consentOwner, type SessionOwner, useAuthStore } from '../../store/authStore';
 import { buildSyncStatusRenderSignature } from '../../utils/syncStatusSignature';
 import { isMobileNativeAttendanceAuthorityActive } from '../attendanceCore/authoritySubmit';
-import { attendanceCoreModule, isAttendanceCoreProjectionCleared } from '../attendanceCore/module';
+import { isAttendanceCoreProjectionCleared } from '../attendanceCore/module';
 import { type IosAutoAttendanceRollout, isNativeAttendanceCutoverEligible } from '../attendanceCore/platformPolicy';
 import { type AttendanceCoreSnapshot, attendanceCoreSnapshotCoordinator } from '../attendanceCore/snapshotCoordinator';
 import { resolveNativeCheckInResult, resolveNativeCheckOutResult } from '../nativeAttendanceResults';
@@ -209,7 +209,7 @@ export class TimeTrackingView implements ActingView {
     await this.refreshEntries().catch(warn('Failed to load entries'));
     if (hasNativeAuthority()) {
       try {
-        await this.applyProjection(await attendanceCoreModule.getUiProjection());
+        await this.refreshNativeProjection();
       } catch (error) {
         warn('Native projection init failed')(error);
       }

@@ -148,7 +148,10 @@ async function carryOn(action: ManualAction, view: ActingView): Promise<void> {
     warn(`Native manual ${action} sync failed`)(error);
   }
   // The synchronisation may have brought the transition into the ledger just now.
-  await timeTrackingService.refreshActiveSessionFromStorage().catch(warn(`Native manual ${action} reload failed`));
+  const reload = timeTrackingService.refreshActiveSessionFromStorage();
+  await withTimeLimit(reload, STEP_LIMIT_MS, `${step}_reload_timeout`).catch(
+    warn(`Native manual ${action} reload failed`),
+  );
 }
 
 async function requestBackgroundSync(reason: string, failure: string): Promise<void> {
