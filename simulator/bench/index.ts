@@ -1,0 +1,33 @@
+import { startApplication } from './application';
+import type { Measure } from './compare';
+import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
+import { measureDrain, measureIdlePass } from './syncMeasures';
+
+const ratioOf = ({ measured, reference }: Measure) => measured / reference;
+
+export async function measureAll(): Promise<Measure[]> {
+  const application = await startApplication();
+  const measures: Measure[] = [];
+  for (const measure of [measureVisit, measureReadyOutbox, measureHistoryPage, measureIdlePass, measureDrain]) {
+    measures.push(...(await measure()));
+  }
+  await application.close();
+  return measures;
+}
+
+export function toTable(measures: readonly Measure[]): string {
+  const figure = (value: number, unit: string) => `${value.toPrecision(3)} ${unit}`;
+  const rows = measures.map((measure) => [
+    measure.name,
+    figure(measure.measured, measure.unit),
+    `${measure.referenceName}: ${figure(measure.reference, measure.unit)}`,
+    ratioOf(measure).toFixed(2),
+    `≤ ${measure.goal}`,
+  ]);
+  const header = ['Measured', '', 'Against', 'Ratio', 'Goal'];
+  return [header, ['---', '--:', '---', '--:', '--:'], ...rows].map((cells) => `| ${cells.join(' | ')} |`).join('\n');
+}
+
+export function findMissedGoals(measures: readonly Measure[]): string[] {
+  return measures.filter((measure) => ratioOf(measure) > measure.goal).map(({ name }) => name);
+}

@@ -1,0 +1,78 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { openFreshLedger } from '../../src/database/offlineV2/testing/freshLedger';
+
+export const OWNER = { companyId: 'company', workerId: 'worker', projectId: 'site' };
+
+export const HOUR = 3_600_000;
+const VISITS_A_DAY = 4;
+
+interface Visits {
+  owner?: typeof OWNER;
+  /** The backend has accepted them. */
+  areSent?: boolean;
+}
+
+/** A ledger with this many closed visits of one worker, the latest today, each with its two operations. */
+export async function openLedgerWith(
+  visits: number,
+  { owner = OWNER, areSent = true }: Visits = {},
+): Promise<SqliteConnection> {
+  const common = {
+    company_id: `'${owner.companyId}'`,
+    worker_id: `'${owner.workerId}'`,
+    project_id: `'${owner.projectId}'`,
+    session_id: "'session_' || n",
+    created_at: 'at',
+    updated_at: 'at',
+  };
+  const visit = { ...common, project_name: "'Site'", check_in_ts: 'at', check_out_ts: `at + 2 * ${HOUR}` };
+  const operation = (kind: string, event: string) => ({
+    ...common,
+    outbox_id: `'outbox_${kind}_' || n`,
+    operation_id: `'${kind}_' || n`,
+    idempotency_key: `'${kind}_' || n`,
+    entry_id: "'entry_' || n",
+    session_generation: '1',
+    event_type: `'${event}'`,
+    payload_json: `json_object('project_id', '${owner.projectId}', 'check_in', at, 'source', 'mobile')`,
+    state: areSent ? "'done'" : "'pending'",
+    retry_count: '0',
+    server_receipt_status: areSent ? "'applied'" : 'NULL',
+    payload_hash: areSent ? "'fnv1a32:00000000'" : 'NULL',
+  });
+  const rows: [table: string, row: Record<string, string>][] = [
+    ['sessions', { ...visit, status: "'closed_local'" }],
+    [
+      'time_entries_v2',
+      {
+        ...visit,
+        entry_id: "'entry_' || n",
+        server_entry_id: areSent ? "'server_' || n" : 'NULL',
+        date_key: "date(at / 1000, 'unixepoch')",
+        hours_worked: '2',
+        operational_state: "'closed'",
+        status: areSent ? "'synced'" : "'pending'",
+        sync_state: areSent ? "'synced'" : "'pending'",
+        operation_id: "'in_' || n",
+        idempotency_key: "'in_' || n",
+        fallback_step: "'A'",
+        needs_review: '0',
+      },
+    ],
+    ['outbox_v2', operation('in', 'checkin_create')],
+    ['outbox_v2', operation('out', 'checkout_update')],
+  ];
+  const ledger = await openFreshLedger();
+  await ledger.exec('BEGIN');
+  for (const [table, row] of rows) {
+    await ledger.run(
+      `INSERT INTO ${table} (${Object.keys(row).join(', ')})
+        WITH RECURSIVE visit (n, at) AS (
+          SELECT 1, ? UNION ALL SELECT n + 1, at - ${(24 * HOUR) / VISITS_A_DAY} FROM visit WHERE n < ?)
+        SELECT ${Object.values(row).join(', ')} FROM visit`,
+      [Date.now() - 6 * HOUR, visits],
+    );
+  }
+  await ledger.exec('COMMIT');
+  return ledger;
+}

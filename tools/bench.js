@@ -1,0 +1,20 @@
+const { installPackages } = require('./packages');
+const { Advice, main } = require('./run');
+
+main(async () => {
+  await installPackages();
+  // As on a phone: development builds check more than they need to work.
+  process.env.NODE_ENV = 'production';
+  require('tsx/cjs');
+  const { findMissedGoals, measureAll, toTable } = require('../simulator/bench');
+
+  console.error('Measuring; this takes a few minutes ...');
+  // The application's own log has no place beside the table.
+  const print = console.log;
+  console.log = () => undefined;
+  const measures = await measureAll();
+  print(toTable(measures));
+  const missed = findMissedGoals(measures);
+  if (missed.length > 0) throw new Advice(`Above its goal: ${missed.join('; ')}.`);
+  process.exit();
+});
