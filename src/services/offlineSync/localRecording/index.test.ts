@@ -6,6 +6,7 @@ import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offline
 import { useAuthStore } from '../../../store/authStore';
 import { toRomaniaDateKey } from '../../../utils/romaniaDay';
 import { OfflineSyncService, registerOfflineSyncPartners } from '../../offlineSyncService';
+import { serverTimeOffsetService } from '../../serverTimeOffsetService';
 import { HOUR, ION, SITE, withSyncEngine } from '../testing';
 
 const { backend, time } = withSyncEngine();
@@ -28,7 +29,9 @@ async function entries() {
   );
 }
 
-test('a visit is recorded once, however often the worker taps, and reaches the server', async () => {
+test('a visit is recorded once, however often the worker taps, and reaches the server in its own time', async () => {
+  const clockOffset = -HOUR / 6;
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(clockOffset);
   const checkIn = clock.now() - 2.5 * HOUR;
   time.passed -= 2.5 * HOUR;
   const taps = [1, 2].map(() => engine.createLocalTimeEntry(ION, SITE));
@@ -50,7 +53,10 @@ test('a visit is recorded once, however often the worker taps, and reaches the s
   expect(await engine.isWorkerCheckedIn(ION)).toBe(false);
 
   expect(await engine.pushOfflineV2Outbox()).toMatchObject({ pushed: 2, errors: [] });
-  expect(backend().controls.listEntries({ workerId: ION })[0]).toMatchObject({ checkIn: recorded, checkOut });
+  expect(backend().controls.listEntries({ workerId: ION })[0]).toMatchObject({
+    checkIn: recorded + clockOffset,
+    checkOut: checkOut + clockOffset,
+  });
 });
 
 test('the pause after a check-in is one of its own at the kiosk, and ends when the clock is set back', async () => {

@@ -3,6 +3,8 @@ import type { PlainRecord } from '../../../utils/plainData';
 import { toRomaniaDateKey } from '../../../utils/romaniaDay';
 import type { OfflineSyncService } from '../../offlineSyncService';
 import { generateOperationId } from '../../reliability/operationId';
+import { serverTimeOffsetService } from '../../serverTimeOffsetService';
+import { CAPTURE_OFFSET_PAYLOAD_KEY } from '../captureSkew';
 import { offlineSyncPartner } from '../partners';
 import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from './visit';
 
@@ -12,6 +14,12 @@ const FALLBACK_STEP = 'A';
 async function resolveProjectName(projectId: string): Promise<string> {
   const project = await offlineSyncPartner('offlineDb').getProjectById(projectId);
   return project?.name?.trim() || projectId;
+}
+
+/** The times are the phone's: what turns them into the server's goes with them. */
+function clockOffset(): PlainRecord {
+  const offset = serverTimeOffsetService.currentOffsetMs();
+  return offset === null ? {} : { [CAPTURE_OFFSET_PAYLOAD_KEY]: offset };
 }
 
 function sessionOf(engine: OfflineSyncService) {
@@ -26,6 +34,7 @@ function sessionOf(engine: OfflineSyncService) {
       company_id: companyId,
       sessionGeneration: generation,
       session_generation: generation,
+      ...clockOffset(),
     },
   };
 }
@@ -131,6 +140,7 @@ export async function checkOut(
       hours_worked: hoursWorked,
       location_check_out: location ?? null,
       notes: notes ?? null,
+      ...clockOffset(),
     },
   });
 }
