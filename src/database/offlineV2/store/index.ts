@@ -97,6 +97,7 @@ export class OfflineV2Store {
   readonly markOutboxRetry = this.bind(outboxMoves.markOutboxRetry);
   readonly markOutboxBlockedAuth = this.bind(outboxMoves.markOutboxBlockedAuth);
   readonly markOutboxDone = this.bind(outboxMoves.markOutboxDone);
+  readonly endsReviewWhenAccepted = this.bind(outboxMoves.endsReviewWhenAccepted);
   readonly moveOutboxToDeadLetter = this.bind(outboxMoves.moveOutboxToDeadLetter);
   readonly requeueDeadLetterOutbox = this.bind(outboxMoves.requeueDeadLetterOutbox);
   readonly markOutboxResolvedByReview = this.bind(reviewSettlement.markOutboxResolvedByReview);

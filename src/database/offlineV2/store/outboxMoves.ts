@@ -234,6 +234,24 @@ export async function markOutboxDoneTx(
   return true;
 }
 
+/**
+ * Whether accepting a row also ends the review of its entry: it had been given up and was queued again, and nothing of
+ * the visit was recorded for people to look at.
+ */
+export async function endsReviewWhenAccepted(context: StoreContext, outboxId: string): Promise<boolean> {
+  const database = await context.getDb();
+  const replayed = await database.first(
+    `SELECT 1 FROM outbox_v2 o
+      JOIN dead_letter_v2 d ON d.operation_id = o.operation_id AND d.outbox_id = o.outbox_id AND d.replay_count > 0
+      WHERE o.outbox_id = ? AND NOT EXISTS (
+        SELECT 1 FROM outbox_v2 other
+        WHERE other.company_id = o.company_id AND other.worker_id = o.worker_id AND other.entry_id = o.entry_id
+          AND CASE WHEN json_valid(other.payload_json) THEN json_type(other.payload_json, '$.requiresReview') END = 'true')`,
+    [outboxId],
+  );
+  return replayed !== null;
+}
+
 interface ParkedRow {
   operationId: string;
   entryId: string;

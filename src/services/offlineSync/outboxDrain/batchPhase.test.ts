@@ -26,6 +26,7 @@ async function send(kinds: Kind[]) {
       return { claimed: true, changes: 1 };
     },
     markOutboxRetry: async ({ outboxId }: { outboxId: string }) => void released.push(outboxId),
+    endsReviewWhenAccepted: async () => false,
     markOutboxDone: async () => undefined,
   };
   const engine = new OfflineSyncService();

@@ -4,7 +4,7 @@ import type { OfflineSyncService } from '../../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import type { ReceiptBatchRowOutcome } from './batchPush';
-import { type Drain, followsUnsentVisit, isOwnerSignedIn, notifyReview } from './drain';
+import { type Drain, followsUnsentVisit, isOwnerSignedIn, notifyReview, settleAccepted } from './drain';
 import { getOfflineV2RetryDelayMs, MAX_RETRIES } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
 import { isReceiptNeedsReview } from './receiptErrors';
@@ -146,16 +146,16 @@ async function claimRun(
 
 async function applyOutcome(
   engine: OfflineSyncService,
-  { store, result, unsent }: Drain,
+  drain: Drain,
   item: OutboxRowV2,
   outcome: ReceiptBatchRowOutcome,
 ): Promise<void> {
-  const { outboxId, operationId, entryId, retryCount } = item;
   if ('result' in outcome) {
-    await store.markOutboxDone({ outboxId, operationId, entryId, ...outcome.result });
-    result.pushed += 1;
+    await settleAccepted(drain, item, outcome.result);
     return;
   }
+  const { store, result, unsent } = drain;
+  const { outboxId, operationId, entryId, retryCount } = item;
 
   const { kind, status, errorCode, errorMessage, payloadHash } = outcome;
   const receipt = { serverReceiptStatus: status, serverReceiptErrorCode: errorCode, payloadHash };

@@ -1,5 +1,6 @@
 import type { OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
 import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OfflineV2PushResult } from './receiptSend';
 
 export interface OfflineV2DrainResult {
   /** Rows that the server is known to have. */
@@ -40,6 +41,17 @@ export function isOwnerSignedIn(
   { companyId, workerId }: { companyId: string | null; workerId: string | null },
 ): boolean {
   return engine.getAuthenticatedCompanyId() === companyId && engine.getAuthenticatedWorkerId() === workerId;
+}
+
+/** The backend has the row. */
+export async function settleAccepted(
+  { store, result }: Drain,
+  { outboxId, operationId, entryId }: OutboxRowV2,
+  pushed: OfflineV2PushResult,
+): Promise<void> {
+  const clearNeedsReview = await store.endsReviewWhenAccepted(outboxId);
+  await store.markOutboxDone({ outboxId, operationId, entryId, ...pushed, clearNeedsReview });
+  result.pushed += 1;
 }
 
 export function notifyReview(

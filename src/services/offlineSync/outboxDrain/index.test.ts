@@ -2,11 +2,12 @@ import '../testing/backendAddress';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import type { FaultRule } from '../../../../simulator/backend/faults';
-import { offlineV2SqliteClient } from '../../../database/offlineV2';
+import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
 import { useAuthStore } from '../../../store/authStore';
 import type { OfflineSyncService } from '../../offlineSyncService';
 import {
   ANDREI,
+  COMPANY,
   createEngine,
   HOUR,
   ION,
@@ -250,6 +251,27 @@ test('an operation that the server knows with another content is left to people,
   );
   expect(next.notifyOfflineV2NeedsReview).toHaveBeenCalledTimes(2);
   expect(visitsOnServer([visit!])).toEqual([visit]);
+});
+
+test('a review ends once the server takes what it was about, unless the worker’s own report asked for it', async () => {
+  await signIn(VASILE);
+  await recordDay(2, VASILE);
+  const ledger = await offlineV2SqliteClient.getDb();
+  const [ordinary, , , reported] = await outboxRows();
+  await ledger.run(
+    "UPDATE outbox_v2 SET payload_json = json_set(payload_json, '$.requiresReview', json('true')) WHERE outbox_id = ?",
+    [reported!.outboxId],
+  );
+  for (const { outboxId } of [ordinary!, reported!]) {
+    await offlineV2Store.moveOutboxToDeadLetter({ outboxId, reasonCode: 'max_retries_exceeded' });
+    const owner = { companyId: COMPANY, workerId: VASILE };
+    expect(await offlineV2Store.requeueDeadLetterOutbox(outboxId, owner)).toEqual({ requeued: true });
+  }
+  expect(await drainUntilQuiet()).toBe(4);
+  expect(await ledger.all('SELECT needs_review AS flag FROM time_entries_v2 ORDER BY check_in_ts')).toEqual([
+    { flag: 0 },
+    { flag: 1 },
+  ]);
 });
 
 test('a check-out never closes an entry that the ledger cannot prove to be its own', async () => {

@@ -13,6 +13,7 @@ import {
   isWaitingForNextTry,
   notifyReview,
   type OfflineV2DrainResult,
+  settleAccepted,
 } from './drain';
 import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
 
@@ -125,7 +126,7 @@ export function shouldDeferRateLimitedOfflineV2Replay(
 
 /** False when the session has ended, and the rows after this one must wait too. */
 async function sendAlone(engine: OfflineSyncService, drain: Drain, item: OutboxRowV2): Promise<boolean> {
-  const { store, result } = drain;
+  const { store } = drain;
   const { outboxId, operationId, entryId } = item;
   drain.unsent.delete(item);
   await engine.saveOfflineV2Checkpoint(item);
@@ -135,9 +136,7 @@ async function sendAlone(engine: OfflineSyncService, drain: Drain, item: OutboxR
       await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', outboxId, operationId });
       return true;
     }
-    const pushed = await engine.pushOfflineV2Item(item);
-    await store.markOutboxDone({ outboxId, operationId, entryId, ...pushed });
-    result.pushed += 1;
+    await settleAccepted(drain, item, await engine.pushOfflineV2Item(item));
     return true;
   } catch (error) {
     return await settleFailure(engine, drain, item, error);
