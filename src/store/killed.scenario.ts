@@ -33,12 +33,3 @@ export async function go(road: Road, death: StorageFault): Promise<void> {
   phone.storage.setFaults([death]);
   await roads[road](session);
 }
-
-/** Without network the phone has only its own word for who is signed in. */
-export async function whoIsSignedIn() {
-  phone.network.disconnect();
-  const session = await start();
-  await session().loadTrackingConsent();
-  const { isAuthenticated, sessionToken, workerId, user, trackingConsentAccepted } = session();
-  return { isAuthenticated, sessionToken, workerId, userId: user?.id ?? null, trackingConsentAccepted };
-}

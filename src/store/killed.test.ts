@@ -1,13 +1,15 @@
-import { cpSync } from 'node:fs';
+import { cpSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { phone } from '../../simulator/testing/phone';
 import { phoneProcesses } from '../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder } from '../platform/node/phoneFolder';
+import { newTemporaryPhoneFolder, phonePath } from '../platform/node/phoneFolder';
 import type { FaultyStore } from '../platform/simulated/storageFault.types';
 import type { Road } from './killed.scenario';
-import { ANDREI, COMPANY, ION, withBackend } from './testing';
+import { ANDREI, COMPANY, ION, startApplication, withBackend } from './testing';
 
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));
 const backend = withBackend();
-const AT_ONCE = 8;
+const AT_ONCE = 4;
 
 jest.setTimeout(180_000);
 
@@ -39,11 +41,24 @@ beforeEach(() => {
   });
 });
 
-type Finding = Awaited<ReturnType<typeof import('./killed.scenario').whoIsSignedIn>>;
+/** Starts the application on what the dead process left. Without network the phone has only its own word. */
+async function whoIsSignedIn(folder: string) {
+  for (const store of ['keyValue', 'secure']) {
+    rmSync(phonePath(store), { recursive: true });
+    cpSync(join(folder, store), phonePath(store), { recursive: true });
+  }
+  phone.network.disconnect();
+  const { session } = await startApplication();
+  await session().loadTrackingConsent();
+  const { isAuthenticated, sessionToken, workerId, user, trackingConsentAccepted } = session();
+  return { isAuthenticated, sessionToken, workerId, userId: user?.id ?? null, trackingConsentAccepted };
+}
+
+type Finding = Awaited<ReturnType<typeof whoIsSignedIn>>;
 
 /** Dies before the first write of a store, after it, after the second ..., until the road ends alive. */
-async function dieAtEveryWrite(road: Road, store: FaultyStore, matching?: string): Promise<Finding[]> {
-  const findings: Finding[] = [];
+async function dieAtEveryWrite(road: Road, store: FaultyStore, matching?: string): Promise<string[]> {
+  const folders: string[] = [];
   for (let first = 0; ; first += AT_ONCE) {
     const batch = await Promise.all(
       Array.from({ length: AT_ONCE }, async (_, index) => {
@@ -57,12 +72,18 @@ async function dieAtEveryWrite(road: Road, store: FaultyStore, matching?: string
         );
         if (hasSurvived) await running.kill();
         else expect(await running.ended).toBe('SIGKILL');
-        return { hasSurvived, finding: await scenario.run(folder, 'whoIsSignedIn') };
+        return { hasSurvived, folder };
       }),
     );
-    findings.push(...batch.map(({ finding }) => finding));
-    if (batch.some(({ hasSurvived }) => hasSurvived)) return findings;
+    folders.push(...batch.map(({ folder }) => folder));
+    if (batch.some(({ hasSurvived }) => hasSurvived)) return folders;
   }
+}
+
+async function findingsOn(folders: string[]): Promise<Finding[]> {
+  const findings: Finding[] = [];
+  for (const folder of folders) findings.push(await whoIsSignedIn(folder));
+  return findings;
 }
 
 test.each<[Road, (string | null)[]]>([
@@ -71,13 +92,12 @@ test.each<[Road, (string | null)[]]>([
   ['signOut', [ION, null]],
 ])('a process killed at any write of "%s" leaves one whole session or none', async (road, expected) => {
   const found = new Set<string | null>();
-  for (const store of ['secureStore', 'keyValue'] as const) {
-    for (const finding of await dieAtEveryWrite(road, store)) {
-      const owner = finding.sessionToken && owners[finding.sessionToken]!;
-      found.add(owner);
-      expect(finding).toMatchObject({ isAuthenticated: owner !== null, workerId: owner, userId: owner });
-      if (owner !== ION) expect(finding.trackingConsentAccepted).not.toBe(true);
-    }
+  const folders = await Promise.all([dieAtEveryWrite(road, 'secureStore'), dieAtEveryWrite(road, 'keyValue')]);
+  for (const finding of await findingsOn(folders.flat())) {
+    const owner = finding.sessionToken && owners[finding.sessionToken]!;
+    found.add(owner);
+    expect(finding).toMatchObject({ isAuthenticated: owner !== null, workerId: owner, userId: owner });
+    if (owner !== ION) expect(finding.trackingConsentAccepted).not.toBe(true);
   }
   expect([...found].sort()).toEqual([...expected].sort());
 });
@@ -85,7 +105,7 @@ test.each<[Road, (string | null)[]]>([
 test.each<Road>(['decline', 'withdraw'])(
   'the first write of "%s" already ends the acceptance for good',
   async (road) => {
-    const [before, ...after] = await dieAtEveryWrite(road, 'keyValue', '@tracking_consent');
+    const [before, ...after] = await findingsOn(await dieAtEveryWrite(road, 'keyValue', '@tracking_consent'));
     expect(before?.trackingConsentAccepted).toBe(true);
     for (const finding of after) expect(finding.trackingConsentAccepted).not.toBe(true);
   },
