@@ -204,6 +204,20 @@ describe('a change of site', () => {
   });
 });
 
+test('a notice that waits since another worker had the phone ends nobody else’s visit', async () => {
+  await service.setConfig({ mode: 'semi_auto' });
+  await service.manualCheckIn(siteA.id);
+  await leave(siteA);
+  expect(tray()).toEqual(['Ai parasit proiectul | Vrei sa faci check-out acum?']);
+
+  signIn({ ...WORKER, workerId: 'dan' });
+  await service.initialize('dan');
+  await service.manualCheckIn(siteB.id);
+  phone.notifications.tap('geofence_check_out', 'confirm');
+  await pass(0);
+  expect(atSite()).toBe(siteB.id);
+});
+
 describe('a suggested check-in', () => {
   beforeEach(async () => {
     await service.setConfig({ mode: 'semi_auto' });

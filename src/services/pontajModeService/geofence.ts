@@ -59,7 +59,7 @@ export class GeofenceAutomation {
       this.startDwell(event, workerId, session ? 'transition' : 'check_in');
     } else if (config.mode === 'semi_auto') {
       const location = locationText(event);
-      if (session) await sendNotice(transitionOffer(projectId, projectName, location));
+      if (session) await sendNotice(transitionOffer(workerId, event, location));
       else await this.suggestion.offer(projectId, projectName, location);
     } else if (!session && REMINDED_MODES.has(config.mode) && config.notifyOnGeofenceEntry) {
       await sendNotice(arrivalReminder(projectName));
@@ -73,7 +73,7 @@ export class GeofenceAutomation {
     if (!workerId || !config.geofenceEnabled || !this.attendance.session) return;
 
     if (config.mode === 'full_auto') this.startGracePeriod(locationText(event));
-    else if (config.mode === 'semi_auto') await sendNotice(checkOutOffer(locationText(event)));
+    else if (config.mode === 'semi_auto') await sendNotice(checkOutOffer(workerId, locationText(event)));
     else if (REMINDED_MODES.has(config.mode) && config.notifyOnGeofenceExit) await sendNotice(departureReminder());
   }
 

@@ -1,5 +1,5 @@
 import type { PontajNotice } from './notices';
-import type { PontajNoticeAction } from './types';
+import type { PontajGeofenceEvent, PontajNoticeAction } from './types';
 
 const actions = (confirm: string, dismiss: string): PontajNoticeAction[] => [
   { identifier: 'confirm', title: confirm, options: { isAuthenticationRequired: false } },
@@ -13,17 +13,21 @@ export const checkInOffer = (projectId: string, projectName: string, location: s
   actions: actions('Check-in', 'Mai tarziu'),
 });
 
-export const checkOutOffer = (location: string): PontajNotice => ({
+export const checkOutOffer = (workerId: string, location: string): PontajNotice => ({
   title: 'Ai parasit proiectul',
   body: 'Vrei sa faci check-out acum?',
-  data: { type: 'geofence_check_out', location },
+  data: { type: 'geofence_check_out', workerId, location },
   actions: actions('Check-out', 'Nu acum'),
 });
 
-export const transitionOffer = (projectId: string, projectName: string, location: string): PontajNotice => ({
+export const transitionOffer = (
+  workerId: string,
+  { projectId, projectName }: PontajGeofenceEvent,
+  location: string,
+): PontajNotice => ({
   title: 'Alt proiect detectat',
   body: `Ești acum la ${projectName || 'alt proiect'}. Vrei să faci tranziție?`,
-  data: { type: 'geofence_site_transition', projectId, projectName, location },
+  data: { type: 'geofence_site_transition', workerId, projectId, projectName, location },
   actions: actions('Tranziție', 'Mai târziu'),
 });
 

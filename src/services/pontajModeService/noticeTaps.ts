@@ -50,6 +50,8 @@ export class NoticeTaps {
 
   private answerTo(tap: NotificationTap): (() => Promise<unknown>) | undefined {
     const { data } = tap.notification.content;
+    // The notice may have waited since another worker had the phone: it speaks of his visit.
+    if ((data?.workerId ?? this.configuration.workerId) !== this.configuration.workerId) return undefined;
     const answers: Record<string, () => Promise<unknown>> = {
       'geofence_check_in confirm': () => this.suggestion.confirm(),
       'geofence_check_in dismiss': () => this.suggestion.dismiss(),
