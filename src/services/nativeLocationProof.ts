@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { LocationActivitySampleInput } from '../database/offlineV2/store/samples';
+import { finiteOrNull, trimmedOrNull } from '../utils/plainData';
 import { copyRawRetention, type RawRetentionEnvelope } from './attendanceCore/rawRetention';
 
 /** A GPS fix that the native core recorded as attendance evidence, as its queue offers it. */
@@ -52,35 +53,27 @@ export const NATIVE_LOCATION_PROOF_IMMUTABLE_CAPTURE_FIELDS = [
   'rawCaptureElapsedMs',
 ] as const satisfies readonly (keyof LocationActivitySampleInput)[];
 
-function textOf(value: unknown): string | null {
-  return (typeof value === 'string' && value.trim()) || null;
-}
-
-function numberOf(value: unknown): number | null {
-  return typeof value === 'number' && Number.isFinite(value) ? value : null;
-}
-
 function atLeastZero(value: unknown): number | null {
-  const number = numberOf(value);
+  const number = finiteOrNull(value);
   return number === null ? null : Math.max(0, number);
 }
 
 function degreesWithin(value: unknown, limit: number): number | null {
-  const degrees = numberOf(value);
+  const degrees = finiteOrNull(value);
   return degrees !== null && Math.abs(degrees) <= limit ? degrees : null;
 }
 
 function companyOf({ companyId, company_id }: NativeLocationProofRow): string | null {
-  const named = [textOf(companyId), textOf(company_id)].filter((company) => company !== null);
+  const named = [trimmedOrNull(companyId), trimmedOrNull(company_id)].filter((company) => company !== null);
   return named.every((company) => company === named[0]) ? (named[0] ?? null) : null;
 }
 
 export function buildNativeLocationProofRecord(proof: NativeLocationProofRow): LocationActivitySampleInput {
-  const sampleId = textOf(proof.sampleId);
+  const sampleId = trimmedOrNull(proof.sampleId);
   const companyId = companyOf(proof);
-  const workerId = textOf(proof.workerId);
-  const projectId = textOf(proof.projectId);
-  const recordedAt = numberOf(proof.recordedAt);
+  const workerId = trimmedOrNull(proof.workerId);
+  const projectId = trimmedOrNull(proof.projectId);
+  const recordedAt = finiteOrNull(proof.recordedAt);
   const latitude = degreesWithin(proof.latitude, 90);
   const longitude = degreesWithin(proof.longitude, 180);
   const isTimed = Number.isSafeInteger(recordedAt) && (recordedAt as number) > 0;
@@ -89,7 +82,7 @@ export function buildNativeLocationProofRecord(proof: NativeLocationProofRow): L
   }
   if (latitude === null || longitude === null) throw new Error('native_location_proof_identity_invalid');
 
-  const createdAt = numberOf(proof.createdAt) ?? clock.now();
+  const createdAt = finiteOrNull(proof.createdAt) ?? clock.now();
   const isMocked = proof.isMocked === true;
   return {
     ...copyRawRetention(proof),
@@ -98,24 +91,24 @@ export function buildNativeLocationProofRecord(proof: NativeLocationProofRow): L
     companyId,
     workerId,
     projectId,
-    timeEntryId: textOf(proof.serverEntryId) ?? textOf(proof.localEntryId),
-    sessionId: textOf(proof.sessionId),
+    timeEntryId: trimmedOrNull(proof.serverEntryId) ?? trimmedOrNull(proof.localEntryId),
+    sessionId: trimmedOrNull(proof.sessionId),
     operationId: null,
     timestamp: recordedAt as number,
     latitude,
     longitude,
     accuracy: atLeastZero(proof.accuracy),
-    altitude: numberOf(proof.altitude),
+    altitude: finiteOrNull(proof.altitude),
     speed: atLeastZero(proof.speed),
-    heading: numberOf(proof.heading),
-    activityType: textOf(proof.motionState),
+    heading: finiteOrNull(proof.heading),
+    activityType: trimmedOrNull(proof.motionState),
     activityConfidence: null,
     activityIntensity: null,
     stepsSinceLast: null,
     cumulativeSteps: null,
     floorsClimbed: null,
     pressureHpa: null,
-    provider: textOf(proof.provider) ?? 'native_core',
+    provider: trimmedOrNull(proof.provider) ?? 'native_core',
     classificationSource: 'native_location_proof',
     sensorFreshMs: null,
     isMocked: isMocked ? 1 : 0,

@@ -80,14 +80,13 @@ export async function commitCheckIn(context: StoreContext, command: CheckInComma
  * A visit that was never closed must not keep its worker from starting the next one: it ends as interrupted at the new
  * check-in, for people to settle its hours.
  */
-export async function repairStrandedOpenStateForWorker(
+async function repairStrandedOpenStateForWorker(
   database: SqliteConnection,
   command: Pick<CheckInCommand, 'companyId' | 'workerId' | 'checkInTs'>,
   now: number,
 ): Promise<InterruptionDependency | null> {
   if (!isNonBlank(command.workerId)) return null;
-  const companyId = requireCompanyId(command.companyId, 'offline_v2_stranded_recovery');
-  const owner = [companyId, command.workerId];
+  const owner = [requireCompanyId(command.companyId, 'offline_v2_stranded_recovery'), command.workerId];
   const dependency =
     (await interruptOpenEntry(database, command, now)) ?? (await interruptionOfNewestEntry(database, owner));
   await database.run(

@@ -1,6 +1,7 @@
+import { isRecord } from '../../../utils/plainData';
 import { isSupportOnlyDeadLetter } from '../reviewRules';
 import { WORKSITE_SUFFIX } from '../schema/largeLedger';
-import { isNonBlank, isRecord, toSessionGeneration, trimmedText } from './values';
+import { isNonBlank, toSessionGeneration, trimmedText } from './values';
 
 export interface WorksiteRuntimeProjectIdentity {
   raw: string;

@@ -1,9 +1,10 @@
+import { isRecord } from '../../../utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import type { PolicyViolationRow } from '../types';
 import type { StoreContext } from './context';
 import { type StoredRow, toPolicyViolationRow } from './rows';
-import { isRecord, trimmedText } from './values';
+import { trimmedText } from './values';
 
 /** What the company's attendance rules had to say about an operation, in words for the worker. */
 export interface ComplianceAlert {

@@ -1,6 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { isRecord } from '../../../utils/plainData';
 import type { AttendanceRuntimeContext } from '../types';
-import { isRecord, trimmedText } from './values';
+import { trimmedText } from './values';
 
 const KEYS = {
   runtimeCandidateKey: ['runtimeCandidateKey', 'runtime_candidate_key'],
@@ -25,7 +26,7 @@ export function normalizeAttendanceRuntimeContext(record: unknown): AttendanceRu
   };
 }
 
-export function hasRuntimeContext(context: AttendanceRuntimeContext | null | undefined): boolean {
+function hasRuntimeContext(context: AttendanceRuntimeContext | null | undefined): boolean {
   return !!context && Object.values(context).some(Boolean);
 }
 

@@ -7,10 +7,6 @@ export function isNonBlank(value: unknown): value is string {
   return trimmedText(value) !== '';
 }
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 export function toNumberOrNull(value: unknown): number | null {
   if (value === null || value === undefined) return null;
   const number = Number(value);

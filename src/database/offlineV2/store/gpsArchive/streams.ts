@@ -40,7 +40,7 @@ export interface GpsArchiveCloseRequestRow {
 
 const MOST_CLOSE_REQUESTS = 31;
 
-export async function readStream(database: SqliteConnection, streamId: string): Promise<GpsArchiveStreamRow | null> {
+async function readStream(database: SqliteConnection, streamId: string): Promise<GpsArchiveStreamRow | null> {
   const row = await database.first<SelectedRow>(
     `SELECT ${STREAM_SELECT} FROM gps_archive_streams_v1 WHERE stream_id = ?`,
     [streamId],

@@ -35,7 +35,7 @@ const MOST_SAMPLES_OF_A_PAGE = 200;
 const MOST_STAMPS = 50_000;
 
 /** The samples that match, none of them beyond its retention. */
-export async function selectSamples(
+async function selectSamples(
   database: SqliteConnection,
   condition: string,
   params: readonly SqlValue[],
