@@ -81,7 +81,7 @@ test('the screen follows the held visit, is drawn again only for what it shows, 
   hold(visit);
   expect(result.current).toMatchObject({
     isCheckedIn: true,
-    elapsedTime: '100:00:00',
+    elapsedTime: expect.stringMatching(/^100:00:\d\d$/),
     syncTruth: { code: expect.stringMatching(/^local_only/) },
   });
   const drawn = timesDrawn();

@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import { HOUR, MINUTE, MORNING, SITE_A, SITE_B } from '../../../simulator/testing/attendanceCore';
 import { useAuthStore } from '../../store/authStore';
+import { attendanceCoreSnapshotCoordinator } from '../attendanceCore/snapshotCoordinator';
 import { publishedPolicy, signIn } from '../attendanceCore/testing';
 import { CAME, DAN, visitsInLedger, withNativeAttendance } from '../offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '../offlineSyncService';
@@ -20,6 +21,7 @@ jest.mock('#platform/attendanceCore', () => ({
 const setTimer = clock.setTimeout;
 const current = withNativeAttendance();
 const forceSync = jest.fn();
+const views: TimeTrackingView[] = [];
 const ends: (() => void)[] = [];
 
 beforeEach(async () => {
@@ -44,15 +46,19 @@ beforeEach(async () => {
   current.phone.passUntil(CAME);
 });
 afterEach(async () => {
-  for (const end of ends.splice(0)) end();
-  await idle();
   // What is still under way must not reach the next test's phone.
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  while (views.some((view) => view.store.getState().isLoading)) await new Promise((resolve) => setTimeout(resolve, 5));
+  await idle();
+  await attendanceCoreSnapshotCoordinator.requestRefresh('joined');
+  for (const end of ends.splice(0)) end();
+  views.length = 0;
+  await attendanceCoreSnapshotCoordinator.requestRefresh('alone');
   await timeTrackingService.forceReset(false);
 });
 
 function openScreen(): TimeTrackingView {
   const view = new TimeTrackingView();
+  views.push(view);
   ends.push(view.show(), () => view.close());
   return view;
 }

@@ -4,6 +4,7 @@ import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '../../config/featureFlags';
 import { consentOwner, type SessionOwner, useAuthStore } from '../../store/authStore';
+import { onDayChange } from '../../utils/dayChange';
 import { buildSyncStatusRenderSignature } from '../../utils/syncStatusSignature';
 import { isMobileNativeAttendanceAuthorityActive } from '../attendanceCore/authoritySubmit';
 import { isAttendanceCoreProjectionCleared } from '../attendanceCore/module';
@@ -85,6 +86,7 @@ export class TimeTrackingView implements ActingView {
           if (state === 'active') this.catchUp();
         }),
       ),
+      onDayChange(() => void this.refreshEntries().catch(warn('Failed to load entries'))),
     ];
     return () => {
       this.isVisible = false;
