@@ -2,6 +2,7 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { isSampleBackfillEnabled } from '../../../config/featureFlags';
 import { errorText } from '../../../utils/errorText';
+import { trimmedOrNull } from '../../../utils/plainData';
 import { MAX_LOCATION_SAMPLES } from '../../../utils/syncConstants';
 import type { OfflineV2Store } from '../../offlineV2';
 import type { OfflineDatabase } from '../index';
@@ -18,6 +19,10 @@ const RELEASE_CLEANUP_MARKER = '@sample_shadow_release_cleanup_v1_done';
 
 async function isDone(marker: string): Promise<boolean> {
   return (await keyValue.getItem(marker)) === '1';
+}
+
+function isUploaded(sample: LocationSample): boolean {
+  return locationFlag(sample) === 1 && activityFlag(sample) === 1;
 }
 
 /** False when the ledger refused the sample. */
@@ -46,7 +51,17 @@ export async function runOneTimeSampleMigrationIfNeeded(db: OfflineDatabase): Pr
   db.sampleLastRecoveryAction = 'sample_store_migration_bootstrap';
 }
 
-/** Drops a shadow that no longer has a purpose, once the ledger has proved that it answers. */
+/** Gives the ledger what the server still lacks. Without a company nobody could ever send it. */
+async function rescueUnsentSamples(db: OfflineDatabase, store: OfflineV2Store): Promise<boolean> {
+  await ensureTableRead(db, 'location_samples');
+  for (const sample of db.locationSamplesCache.filter((row) => trimmedOrNull(row.company_id) && !isUploaded(row))) {
+    if (!(await copyToLedger(db, store, sample))) return false;
+    sample.pending_sqlite_backfill = 0;
+  }
+  return true;
+}
+
+/** Drops a shadow that no longer has a purpose, once the ledger answers and holds what was only there. */
 export async function maybeHealLegacySampleShadowData(db: OfflineDatabase): Promise<void> {
   const store = activeSampleStore(db);
   if (!store || db.isSampleShadowPersistenceEnabled()) return;
@@ -54,6 +69,7 @@ export async function maybeHealLegacySampleShadowData(db: OfflineDatabase): Prom
     if (await isDone(RELEASE_CLEANUP_MARKER)) return;
     if (isSampleBackfillEnabled() && !(await isDone(MIGRATION_MARKER))) return;
     await store.getSampleStoreHealth();
+    if (!(await rescueUnsentSamples(db, store))) return;
     await db.purgeLegacySampleShadowData('shadow_release_cleanup_complete');
     await keyValue.setItem(RELEASE_CLEANUP_MARKER, '1');
     db.setSampleStorageMode('sqlite_only');
@@ -67,11 +83,7 @@ export async function runShadowRetentionCleanup(db: OfflineDatabase): Promise<vo
   const cutoff = clock.now() - db.getSampleShadowRetentionMs();
   const rows = db.locationSamplesCache;
   const kept = retireShadow(db).filter(
-    (sample) =>
-      sample.rawRetentionVersion != null ||
-      sample.timestamp >= cutoff ||
-      locationFlag(sample) < 1 ||
-      activityFlag(sample) < 1,
+    (sample) => sample.rawRetentionVersion != null || sample.timestamp >= cutoff || !isUploaded(sample),
   );
   if (kept.length === rows.length && kept.every((sample, index) => sample === rows[index])) return;
   replaceRows(rows, kept);
@@ -143,7 +155,9 @@ async function rebuildShadow(
   rows: Awaited<ReturnType<OfflineV2Store['listSamplesInWindow']>>,
 ): Promise<void> {
   if (rows.length === 0) return;
-  const rebuilt = rows.map((row) => db.fromLocationActivitySampleRecord(row));
+  // Some may have come into both stores while the ledger was asked.
+  const held = new Set(db.locationSamplesCache.map(({ id }) => id));
+  const rebuilt = rows.filter(({ sampleId }) => !held.has(sampleId)).map(db.fromLocationActivitySampleRecord);
   replaceRows(
     db.locationSamplesCache,
     [...db.locationSamplesCache, ...rebuilt].sort((one, other) => one.timestamp - other.timestamp),

@@ -117,8 +117,8 @@ describe('with the ledger as the store of record', () => {
 });
 
 describe('with the samples of earlier versions', () => {
-  const keysInLedger = async () =>
-    (await offlineV2Store.listUnsyncedLocationActivitySamples(COMPANY)).map(({ sampleKey }) => sampleKey);
+  const keysInLedger = async (company = COMPANY) =>
+    (await offlineV2Store.listUnsyncedLocationActivitySamples(company)).map(({ sampleKey }) => sampleKey);
 
   test('they move into the ledger before they go, though the ledger refuses one at first', async () => {
     configure({ backfill: true });
@@ -132,11 +132,23 @@ describe('with the samples of earlier versions', () => {
     expect(await keyValue.getItem('@sample_store_migration_v1_done')).toBe('1');
   });
 
-  test('they go once without a second store, and a later list is left alone', async () => {
+  test('they go once the ledger holds what was not sent, and a later list is left alone', async () => {
     configure({});
-    await storeShadow(shadowRow('a', { synced: 1, synced_activity: 1 }));
+    await storeShadow(
+      shadowRow('sent', { synced: 1, synced_activity: 1 }),
+      shadowRow('unsent', { timestamp: NOON + 1, pending_sqlite_backfill: 1 }),
+      shadowRow("another firm's", { timestamp: NOON + 2, company_id: 'other' }),
+      shadowRow("nobody's", { company_id: undefined }),
+    );
     await keyValue.setItem('@activity_overflow_samples', '[]');
+    const refusal = jest.spyOn(offlineV2Store, 'insertOrMergeLocationActivitySample');
+    refusal.mockRejectedValueOnce(new Error('locked'));
+    await startDatabase();
+    expect(await keyValue.getItem(SHADOW_KEY)).not.toBeNull();
     db = await startDatabase();
+    expect(await keysInLedger()).toEqual(['key-unsent']);
+    expect(await keysInLedger('other')).toEqual(["key-another firm's"]);
+    expect(db.memoryBuffer.size).toBe(0);
     expect(await keyValue.getItem(SHADOW_KEY)).toBeNull();
     expect(await keyValue.getItem('@activity_overflow_samples')).toBeNull();
     await storeShadow(shadowRow('a'));
