@@ -11,12 +11,11 @@ import { companionsOf, emptyTable, removeRows, TABLE_NAMES, TABLES, type TableNa
 import type { PurgedLegacyRows } from './types';
 
 const REMOVAL_LIMIT_MS = 10_000;
-const RELOAD_LIMIT_MS = 30_000;
 
 export async function invalidateCache(db: OfflineDatabase, table?: string): Promise<void> {
   const names = TABLE_NAMES.filter((name) => table === undefined || name === table);
   try {
-    for (const name of names) await loadTable(db, name, RELOAD_LIMIT_MS);
+    for (const name of names) await loadTable(db, name);
   } catch (error) {
     console.error('[OfflineDB] Cache invalidation failed:', error);
   }

@@ -4,8 +4,9 @@ import { withStorage } from '../limitedStorage';
 import type { OfflineDatabase } from './index';
 import { findOfflineDbPartner } from './partners';
 import { activeSampleStore } from './samples/storageMode';
-import { commitRows, ensureTableRead } from './storedTables';
-import { TABLE_NAMES, type TableName, type TableRow } from './tables';
+import { commitRows, loadTable } from './storedTables';
+import { TABLE_NAMES } from './tables';
+import { commitWaitingEntries } from './timeEntries';
 import type { LocationSample, OfflineTimeEntry, SyncQueueItem } from './types';
 
 const RETRY_MS = 30_000;
@@ -84,8 +85,8 @@ export async function flushMemoryBuffer(db: OfflineDatabase): Promise<void> {
   }
   try {
     if (db.readOnlyMode) await readMissedTables(db);
-    await flushRows<OfflineTimeEntry>(db, 'time_entry_', 'time_entries');
-    await flushRows<SyncQueueItem>(db, 'sync_queue_', 'sync_queue');
+    await flushRows<OfflineTimeEntry>(db, 'time_entry_', (rows) => commitWaitingEntries(db, rows));
+    await flushRows<SyncQueueItem>(db, 'sync_queue_', (rows) => commitRows(db, 'sync_queue', () => rows));
     // A row that came meanwhile would later take the place of what is written without it.
     if (db.readOnlyMode && [...db.memoryBuffer.keys()].every((key) => key.startsWith(SAMPLE_PREFIX))) {
       console.log('[OfflineDB] Storage works again, read-only mode ends');
@@ -98,12 +99,12 @@ export async function flushMemoryBuffer(db: OfflineDatabase): Promise<void> {
   if (db.memoryBuffer.size === 0) db.stopMemoryBufferRetry();
 }
 
-/** The tables that the start could not read. */
+/** The tables that the start could not read. One that is damaged holds back only what belongs in it. */
 async function readMissedTables(db: OfflineDatabase): Promise<void> {
   const missed = TABLE_NAMES.filter(
     (name) => db.unreadTables.has(name) && (name !== 'location_samples' || db.shouldLoadShadowSamplesOnBoot()),
   );
-  for (const name of missed) await ensureTableRead(db, name);
+  for (const name of missed) await loadTable(db, name);
 }
 
 function bufferedRows<Row extends BufferedRecord>(db: OfflineDatabase, prefix: string): [string, Row][] {
@@ -117,16 +118,14 @@ function releaseRows(db: OfflineDatabase, stored: readonly [string, BufferedReco
   }
 }
 
-async function flushRows<Row extends TableRow & BufferedRecord>(
+async function flushRows<Row extends BufferedRecord>(
   db: OfflineDatabase,
   prefix: string,
-  table: TableName,
+  store: (rows: Row[]) => Promise<void>,
 ): Promise<void> {
   const buffered = bufferedRows<Row>(db, prefix);
   if (buffered.length === 0) return;
-  await commitRows<Row>(db, table, (rows) =>
-    buffered.map(([, row]) => ({ known: rows.find(({ id }) => id === row.id), row })),
-  );
+  await store(buffered.map(([, row]) => row));
   releaseRows(db, buffered);
 }
 
@@ -135,7 +134,7 @@ async function flushSamples(db: OfflineDatabase): Promise<void> {
   if (buffered.length === 0) return;
   const store = activeSampleStore(db);
   if (!store && db.isSampleShadowPersistenceEnabled()) {
-    return flushRows<LocationSample>(db, SAMPLE_PREFIX, 'location_samples');
+    return flushRows<LocationSample>(db, SAMPLE_PREFIX, (rows) => commitRows(db, 'location_samples', () => rows));
   }
   if (!store) {
     db.setSampleStorageMode('memory_fallback', 'location_samples_buffer_waiting_for_sqlite');

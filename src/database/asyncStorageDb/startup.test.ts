@@ -4,6 +4,7 @@ import { keyValue } from '#platform/keyValue';
 import { phone } from '../../../simulator/testing/phone';
 import type { StorageFault } from '../../platform/simulated/storageFault.types';
 import { useAuthStore } from '../../store/authStore';
+import { dualWriteStorage } from '../dualWriteStorage';
 import { OfflineDatabase, registerOfflineDbPartners } from './index';
 import { COMPANY, entry, startDatabase, WORKER, whileTimePasses } from './testing';
 
@@ -109,6 +110,9 @@ test('a store that falls silent after its tables holds nobody up', async () => {
   await whileTimePasses(db.initialize());
   expect(db.getReadOnlyMode()).toBe(false);
   expect(db.syncQueueIdCounter).toBeGreaterThan(0);
+  phone.storage.setFaults([]);
+  // The integrity check goes on by itself, and the next start would wait for its turn.
+  await whileTimePasses(dualWriteStorage.verifyIntegrity('@offline_time_entries'));
 });
 
 describe('while only memory takes records', () => {
@@ -147,6 +151,17 @@ describe('while only memory takes records', () => {
       { id: 'first' },
       { id: 'meanwhile', check_out: 5 },
     ]);
+  });
+
+  test('a visit that the server sends again stays one visit, though another table is damaged', async () => {
+    const sent = entry('local_1', { convex_id: 'sent', synced: 1 });
+    const changed = entry('local_2', { convex_id: 'changed', check_out: 5 });
+    await keyValue.setItem('@offline_time_entries', JSON.stringify([sent, changed]));
+    for (const convex_id of ['sent', 'changed']) await db.insertTimeEntry({ ...entry(''), convex_id, synced: 1 });
+    phone.storage.setFaults([{ ...HANGING_READS, matching: '@offline_projects', effect: 'fail' }]);
+    await db.flushMemoryBuffer();
+    expect(db.getReadOnlyMode()).toBe(false);
+    expect(idsOf((await startDatabase()).timeEntriesCache)).toEqual(['sent', 'local_2']);
   });
 
   test('a record that comes long after the start is still stored', async () => {

@@ -79,7 +79,7 @@ async function readUnreadTable(db: OfflineDatabase, name?: TableName, limitMs = 
 }
 
 /** Brings memory in line with storage. Fails when the store is silent; a table that cannot be read stays as it is. */
-export async function loadTable(db: OfflineDatabase, name: TableName, limitMs: number): Promise<void> {
+export async function loadTable(db: OfflineDatabase, name: TableName, limitMs = WRITE_LIMIT_MS): Promise<void> {
   const { key } = TABLES[name];
   // Taken now: what changes from here on is written behind this turn, and storage does not have it yet.
   const known = db.unreadTables.has(name) ? undefined : copiesById(rowsOf(db, name));
@@ -107,20 +107,25 @@ export function saveTable(db: OfflineDatabase, name: TableName): Promise<void> {
   return db.saveToStorage(TABLES[name].key, rowsOf(db, name));
 }
 
+function findById<Row extends TableRow>(rows: readonly Row[], { id }: Row): Row | undefined {
+  return rows.find((row) => row.id === id);
+}
+
 /**
  * Stores rows that memory may only show once they are stored. `prepare` sees the table as it stands when its turn comes,
- * and names for each row the one that it replaces.
+ * `findKnown` names the row that a new one replaces.
  */
 export function commitRows<Row extends TableRow>(
   db: OfflineDatabase,
   name: TableName,
-  prepare: (rows: Row[]) => { known: Row | undefined; row: Row }[],
+  prepare: (rows: readonly Row[]) => readonly Row[],
+  findKnown: (rows: readonly Row[], row: Row) => Row | undefined = findById,
 ): Promise<void> {
   const rows = rowsOf(db, name) as Row[];
   return db.writeQueues(TABLES[name].key, async () => {
     await readUnreadTable(db, name);
     const changes = prepare(rows);
-    const putAll = (table: Row[]) => changes.reduce((next, { known, row }) => putRow(next, known, row), table);
+    const putAll = (table: Row[]) => changes.reduce((next, row) => putRow(next, findKnown(next, row), row), table);
     await db._doSaveToStorage(TABLES[name].key, putAll([...rows]));
     putAll(rows);
   });

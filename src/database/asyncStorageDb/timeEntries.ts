@@ -12,20 +12,23 @@ export type NewTimeEntry = Omit<OfflineTimeEntry, 'id' | 'company_id'> &
   Partial<Pick<OfflineTimeEntry, 'id'>> & { company_id?: string | null };
 
 /** An entry that came from the server takes the place of the local one that the server took in under the same id. */
-function findKnown(rows: OfflineTimeEntry[], id: string, convexId?: string | null): OfflineTimeEntry | undefined {
+function findKnown(
+  rows: readonly OfflineTimeEntry[],
+  { id, convex_id }: Pick<OfflineTimeEntry, 'id' | 'convex_id'>,
+): OfflineTimeEntry | undefined {
   const known = rows.find((row) => row.id === id);
-  if (known || !convexId || convexId.startsWith('local_')) return known;
-  return rows.find((row) => row.convex_id === convexId);
+  if (known || !convex_id || convex_id.startsWith('local_')) return known;
+  return rows.find((row) => row.convex_id === convex_id);
 }
 
 export async function insertTimeEntry(db: OfflineDatabase, entry: NewTimeEntry): Promise<string> {
   const id = entry.id || entry.convex_id || db.generateId();
   const signedInCompany = getCurrentCompanyId();
-  const companyOf = (known?: OfflineTimeEntry) =>
-    trimmedOrNull(entry.company_id) ?? trimmedOrNull(known?.company_id) ?? signedInCompany;
+  const companyIn = (rows: readonly OfflineTimeEntry[]) =>
+    trimmedOrNull(entry.company_id) ?? trimmedOrNull(findKnown(rows, { ...entry, id })?.company_id) ?? signedInCompany;
 
   if (db.readOnlyMode) {
-    const companyId = companyOf(findKnown(db.timeEntriesCache, id, entry.convex_id)) ?? entry.company_id;
+    const companyId = companyIn(db.timeEntriesCache) ?? entry.company_id;
     db.bufferInMemory(`time_entry_${id}`, { ...entry, id, company_id: companyId } as OfflineTimeEntry);
     console.error(
       `[OfflineDB] CRITICAL: Time entry ${id} buffered in memory only (readOnlyMode) — data at risk if app closes`,
@@ -33,13 +36,23 @@ export async function insertTimeEntry(db: OfflineDatabase, entry: NewTimeEntry):
     return id;
   }
 
-  await commitRows<OfflineTimeEntry>(db, 'time_entries', (rows) => {
-    const known = findKnown(rows, id, entry.convex_id);
-    const companyId = companyOf(known);
+  const prepare = (rows: readonly OfflineTimeEntry[]) => {
+    const companyId = companyIn(rows);
     if (!companyId) throw new Error('company_id_required:legacy_time_entry');
-    return [{ known, row: { ...entry, id, company_id: companyId } }];
-  });
+    return [{ ...entry, id, company_id: companyId }];
+  };
+  await commitRows(db, 'time_entries', prepare, findKnown);
   return id;
+}
+
+/**
+ * Stores entries that were accepted while the table was out of sight. What came from the server gives way to a change
+ * that it lacks.
+ */
+export function commitWaitingEntries(db: OfflineDatabase, entries: readonly OfflineTimeEntry[]): Promise<void> {
+  const prepare = (rows: readonly OfflineTimeEntry[]) =>
+    entries.filter((entry) => entry.synced === 0 || findKnown(rows, entry)?.synced !== 0);
+  return commitRows(db, 'time_entries', prepare, findKnown);
 }
 
 function entriesInScope(db: OfflineDatabase): OfflineTimeEntry[] {
