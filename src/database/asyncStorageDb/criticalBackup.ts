@@ -43,8 +43,7 @@ async function readBackup(): Promise<Record<string, unknown> | null> {
 /** Copies the unsent work to where it can be found when the key-value store does not answer. Never fails. */
 export async function exportCriticalDataBackup(db: OfflineDatabase): Promise<void> {
   // A table that the start could not read would take the place of a whole backup with a part of it.
-  const isPartial = db.initialized && Object.values(TABLES_OF_BACKUP).some((name) => db.unreadTables.has(name));
-  if (isPartial) return;
+  if (Object.values(TABLES_OF_BACKUP).some((name) => db.unreadTables.has(name))) return;
   const backup: CriticalDataBackup = {
     version: 1,
     timestamp: clock.now(),
