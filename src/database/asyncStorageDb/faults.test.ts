@@ -1,10 +1,8 @@
 import '../../../simulator/testing/buildSettings';
-import { cpSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
 import { keyValue } from '#platform/keyValue';
 import { phone } from '../../../simulator/testing/phone';
-import { phoneProcesses } from '../../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder, phonePath } from '../../platform/node/phoneFolder';
+import { FolderOfTexts } from '../../platform/node/folderOfTexts';
+import { phonePath } from '../../platform/node/phoneFolder';
 import type { StorageFault } from '../../platform/simulated/storageFault.types';
 import { assertSound, fillTables, startDatabase, WRITES, type WriteName, whileTimePasses } from './testing';
 
@@ -12,11 +10,7 @@ import { assertSound, fillTables, startDatabase, WRITES, type WriteName, whileTi
 process.env.EXPO_PUBLIC_SAMPLE_DB_ROOT = 'async';
 process.env.EXPO_PUBLIC_SAMPLE_SHADOW_ENABLED = 'on';
 
-const scenario = phoneProcesses<typeof import('./faults.scenario')>(require.resolve('./faults.scenario'));
 const NAMES = Object.keys(WRITES) as WriteName[];
-const AT_ONCE = 8;
-
-jest.setTimeout(180_000);
 
 beforeEach(async () => {
   for (const method of ['log', 'warn', 'error'] as const) jest.spyOn(console, method).mockImplementation();
@@ -74,36 +68,41 @@ test.each(FAULTS)('what was accepted is there, once, when %s', async (_, fault) 
 });
 
 test('a process killed at any write loses nothing that was accepted', async () => {
-  const prepared = newTemporaryPhoneFolder();
-  await scenario.run(prepared, 'prepare');
-  let hasSurvived = false;
-  for (let first = 0; !hasSurvived; first += AT_ONCE) {
-    const killed = await Promise.all(
-      Array.from({ length: AT_ONCE }, async (_, index) => {
-        const folder = newTemporaryPhoneFolder();
-        cpSync(prepared, folder, { recursive: true });
-        const running = await scenario.start(folder, 'writeAll', [first + index]);
-        const survived = await running.answer.then(
-          () => true,
-          () => false,
-        );
-        await running.kill();
-        const accepted: WriteName[] = [];
-        for (const name of NAMES)
-          await running.reached(name).then(
-            () => accepted.push(name),
-            () => undefined,
-          );
-        return { folder, survived, accepted };
-      }),
-    );
-    for (const { folder, survived, accepted } of killed) {
-      rmSync(phonePath('keyValue'), { recursive: true });
-      cpSync(join(folder, 'keyValue'), phonePath('keyValue'), { recursive: true });
-      const db = await startDatabase();
-      assertSound(db);
-      for (const name of accepted) expect([name, WRITES[name].isIn(db)]).toEqual([name, true]);
-      hasSurvived ||= survived;
-    }
+  await fillTables();
+  const db = await startDatabase();
+  const disk = new FolderOfTexts(() => phonePath('keyValue'));
+  const accepted: WriteName[] = [];
+  const deaths: { texts: [key: string, text: string][]; accepted: WriteName[] }[] = [];
+  // A process that dies leaves what stood on the disk before its next write.
+  const remember = () => {
+    deaths.push({ texts: disk.keys().map((key) => [key, disk.read(key)!]), accepted: [...accepted] });
+  };
+  const { write, remove } = FolderOfTexts.prototype;
+  const writing = jest.spyOn(FolderOfTexts.prototype, 'write').mockImplementation(function (
+    this: typeof disk,
+    ...args
+  ) {
+    remember();
+    write.apply(this, args);
+  });
+  const removing = jest.spyOn(FolderOfTexts.prototype, 'remove').mockImplementation(function (this: typeof disk, key) {
+    remember();
+    remove.call(this, key);
+  });
+  for (const name of NAMES) {
+    await WRITES[name].run(db);
+    accepted.push(name);
+  }
+  remember();
+  writing.mockRestore();
+  removing.mockRestore();
+
+  expect(deaths.length).toBeGreaterThan(NAMES.length * 4);
+  for (const death of deaths) {
+    for (const key of disk.keys()) disk.remove(key);
+    for (const [key, text] of death.texts) disk.write(key, text);
+    const next = await startDatabase();
+    assertSound(next);
+    for (const name of death.accepted) expect([name, WRITES[name].isIn(next)]).toEqual([name, true]);
   }
 });
