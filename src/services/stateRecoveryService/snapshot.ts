@@ -53,6 +53,16 @@ export function isLongitude(value: unknown): value is number {
   return typeof value === 'number' && Math.abs(value) <= 180;
 }
 
+function lastPosition(
+  latitude: unknown,
+  longitude: unknown,
+): Pick<ActiveWorkSession, 'lastLatitude' | 'lastLongitude'> {
+  return {
+    lastLatitude: isLatitude(latitude) ? latitude : 0,
+    lastLongitude: isLongitude(longitude) ? longitude : 0,
+  };
+}
+
 function toNumber(value: unknown): number | null {
   return finiteOrNull(trimmedOrNull(value) === null ? value : Number(value));
 }
@@ -78,8 +88,7 @@ export function parseSnapshot(text: string, currentWorker: string | null): Activ
     date,
     checkInTime,
     lastKnownTime,
-    lastLatitude: isLatitude(latitude) ? latitude : 0,
-    lastLongitude: isLongitude(longitude) ? longitude : 0,
+    ...lastPosition(latitude, longitude),
     cumulativeSteps: toNumber(stored.cumulativeSteps) ?? 0,
     status,
   };
@@ -100,8 +109,7 @@ export function fromActiveSession(session: ActiveSession): ActiveWorkSession {
     date: session.date || toRomaniaDateKey(checkInTime),
     checkInTime,
     lastKnownTime: checkInTime,
-    lastLatitude: finiteOrNull(checkInLocation?.latitude) ?? 0,
-    lastLongitude: finiteOrNull(checkInLocation?.longitude) ?? 0,
+    ...lastPosition(checkInLocation?.latitude, checkInLocation?.longitude),
     cumulativeSteps: 0,
     status: 'active',
   };

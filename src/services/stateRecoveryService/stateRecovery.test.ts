@@ -244,7 +244,7 @@ test('an ended session does not come back with a save that was under way', async
 test('an open entry of earlier versions becomes the session, unless there are two', async () => {
   now = MIDNIGHT - 10 * HOUR;
   const entry = { worker_id: 'ana', project_id: 'site', date: now, check_in: now, synced: 0, created_at: now } as const;
-  await offlineDb.insertTimeEntry({ ...entry, id: 'one', location: '44.43,x' });
+  await offlineDb.insertTimeEntry({ ...entry, id: 'one', location: '44.43,181' });
   expect((await service.initialize()).session).toEqual(
     session({ checkInTime: now, localEntryId: 'one', lastLongitude: 0 }),
   );
