@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import { phone } from '../../../simulator/testing/phone';
 import {
   ACTIVE_SESSION_STORAGE_KEY,
   type ActiveSession,
@@ -61,4 +62,13 @@ test('without the ledger, a pointer outlives the loss of its place in the key-va
   await activeSessionPointer.remove();
   expect(await activeSessionPointer.read()).toEqual({ session: null, pointerKind: null });
   delete process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED;
+});
+
+test('a silent store keeps nobody waiting for the pointer', async () => {
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'read', effect: 'hang' }]);
+  const reading = expect(activeSessionPointer.read()).rejects.toThrow('storage_timeout');
+  await new Promise(setImmediate);
+  await phone.time.advance(10_000);
+  await reading;
+  phone.storage.setFaults([]);
 });

@@ -1,6 +1,6 @@
-import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '../../config/featureFlags';
 import { dualWriteStorage } from '../../database/dualWriteStorage';
+import { withStorage } from '../../database/limitedStorage';
 import type { AttendanceRuntimeContext } from '../../database/offlineV2';
 import { attempt } from '../../utils/attempt';
 import { dropUndefined, finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
@@ -117,11 +117,18 @@ async function throughDualWrite<T>(use: (storage: typeof dualWriteStorage) => Pr
   }
 }
 
+/** Neither a start nor a check-in waits for a silent store longer than this. */
+const LIMIT_MS = 10_000;
+
+export function readStoredPointer(): Promise<string | null> {
+  return withStorage(LIMIT_MS, (storage) => storage.getItem(ACTIVE_SESSION_STORAGE_KEY));
+}
+
 /** The one place where the pointer is kept: whoever reads it sees what the last writer left. */
 export const activeSessionPointer = {
   async read(): Promise<ParsedActiveSession> {
     const text = await throughDualWrite((storage) => storage.getItem(ACTIVE_SESSION_STORAGE_KEY));
-    return parseStoredActiveSession(text ?? (await keyValue.getItem(ACTIVE_SESSION_STORAGE_KEY)));
+    return parseStoredActiveSession(text ?? (await readStoredPointer()));
   },
   async write(session: ActiveSession | StoredActiveSession): Promise<void> {
     const text = JSON.stringify(session);
@@ -129,10 +136,10 @@ export const activeSessionPointer = {
       await storage.setItem(ACTIVE_SESSION_STORAGE_KEY, text);
       return true;
     });
-    if (!isWritten) await keyValue.setItem(ACTIVE_SESSION_STORAGE_KEY, text);
+    if (!isWritten) await withStorage(LIMIT_MS, (storage) => storage.setItem(ACTIVE_SESSION_STORAGE_KEY, text));
   },
   async remove(): Promise<void> {
     await throughDualWrite((storage) => storage.removeItem(ACTIVE_SESSION_STORAGE_KEY));
-    await keyValue.removeItem(ACTIVE_SESSION_STORAGE_KEY);
+    await withStorage(LIMIT_MS, (storage) => storage.multiRemove([ACTIVE_SESSION_STORAGE_KEY]));
   },
 };

@@ -3,6 +3,7 @@ import {
   ACTIVE_SESSION_STORAGE_KEY,
   type ActiveSession,
   parseStoredActiveSession,
+  readStoredPointer,
 } from '../attendanceCore/activeSessionPointer';
 import { PLACEHOLDER_WORKER_ID } from './sessions';
 
@@ -14,7 +15,7 @@ export interface StoredPointer {
 
 /** The pointer of this worker. One that is broken, nobody's or somebody else's is removed. */
 export async function readPointer(workerId: string | null): Promise<StoredPointer | null> {
-  const text = await keyValue.getItem(ACTIVE_SESSION_STORAGE_KEY);
+  const text = await readStoredPointer();
   if (text === null) return null;
   const forget = async () => {
     await keyValue.update(ACTIVE_SESSION_STORAGE_KEY, (current) => (current === text ? null : current));
