@@ -171,7 +171,8 @@ export function createNotifications(
         const opensApp = buttons.find(({ identifier: name }) => name === actionIdentifier)?.opensApp ?? true;
         kept.change({
           shown: kept.value.shown.filter((entry) => entry !== notification),
-          launchTap: host.hasScreen ? null : tap,
+          // The phone keeps the latest tap, also one that the application was there to hear.
+          launchTap: tap,
         });
         if (host.hasScreen) host.emit('notificationTapped', tap);
         if (opensApp) application.bringToFront();

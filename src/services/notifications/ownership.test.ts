@@ -190,6 +190,19 @@ test.each<[string, object, ...[string, RouteParams?][]]>([
   expect(opened).toEqual(destinations);
 });
 
+test('a push that one worker has opened opens nothing for the next', async () => {
+  const content = { title: '', body: '', data: feedPush({ route: '/ore' }) as never };
+  await getNotifications()!.post({ identifier: 'push', content, trigger: { type: 'now' } });
+  const [notice] = phone.notifications.state().shown;
+  phone.notifications.tap('push');
+  await tap(notice!);
+  expect(opened).toHaveLength(1);
+  signIn(CARMEN);
+  listen();
+  await settled();
+  expect(opened).toHaveLength(1);
+});
+
 test('a reminder that rings again can be tapped again', async () => {
   const reminder = withData({ type: 'tracking_health_reminder' });
   for (const deliveredAt of [1, 1, 2]) await tap({ ...reminder, deliveredAt });

@@ -32,13 +32,16 @@ export function followNotificationTaps(sessionToken: string | null, navigate: Na
     });
     return handled;
   };
-  const processLaunch = async () => {
-    const tap = await service.launchTap();
+  // The phone keeps the latest tap, however it came: the next worker's start must not find it again.
+  const take = async (tap: NotificationTap | null) => {
     if (tap && (await process(tap))) await service.forgetLaunchTap();
   };
 
-  const stopListening = service.onTapped((tap) => void process(tap).catch(() => undefined));
-  processLaunch().catch(() => undefined);
+  const stopListening = service.onTapped((tap) => void take(tap).catch(() => undefined));
+  service
+    .launchTap()
+    .then(take)
+    .catch(() => undefined);
   return () => {
     isStopped = true;
     stopListening();
