@@ -1,12 +1,14 @@
 import { phone } from '../../../simulator/testing/phone';
 import { mmkvStorage } from '../../database/mmkvStorage';
 import { useNotificationStore } from '../../store/notificationStore';
+import { getNotifications } from '../../utils/notifications';
 import { tellNews } from './engine';
 import { notificationFeed } from './feed';
 import { BOGDAN, clearTray, idsInTray, QUIET_DAY, signInAs } from './testing';
 
 type Answers = typeof QUIET_DAY;
 
+const FEED = '@notif_state_v2';
 const TOKEN = 'token-of-bogdan';
 const feed = () => notificationFeed.listNotifications();
 const tell = (answers: Answers) => tellNews(answers, TOKEN);
@@ -24,7 +26,7 @@ function changed(source: string, rows: unknown): Answers {
 beforeEach(async () => {
   phone.permissions.set('notifications', 'granted');
   phone.application.setState('background');
-  await mmkvStorage.removeItem('@notif_state_v2');
+  await mmkvStorage.removeItem(FEED);
   await clearTray();
   signInAs(BOGDAN);
 });
@@ -154,6 +156,33 @@ test('a worker without any schedule hears of the first one', async () => {
   await tell(changed('schedule', null));
   await tell(QUIET_DAY);
   expect((await feed()).map(({ title }) => title)).toEqual(['Ai fost programat la Bloc A']);
+});
+
+test('a process that dies while it tells news leaves them to the next one, which tells them once', async () => {
+  await tell(QUIET_DAY);
+  const service = getNotifications()!;
+  const tray = () => phone.notifications.state().shown;
+  const deaths: { stored: string | null; shown: ReturnType<typeof tray> }[] = [];
+  // What a process that dies leaves is what was there before its next change.
+  const remember = async () => void deaths.push({ stored: await mmkvStorage.getItem(FEED), shown: tray() });
+  const { setItem } = mmkvStorage;
+  const { post } = service;
+  jest.spyOn(mmkvStorage, 'setItem').mockImplementation((...args) => remember().then(() => setItem(...args)));
+  jest.spyOn(service, 'post').mockImplementation((request) => remember().then(() => post(request)));
+  const news = changed('disputes', [{ _id: 'd1', status: 'approved', type: 'missing_hours' }]);
+  await tell(news);
+  await remember();
+  jest.restoreAllMocks();
+
+  expect(deaths.map(({ shown }) => shown.length)).toEqual([0, 0, 1, 1]);
+  for (const { stored, shown } of deaths) {
+    await clearTray();
+    for (const { identifier, content } of shown) await post({ identifier, content, trigger: { type: 'now' } });
+    await mmkvStorage.setItem(FEED, stored!);
+    await tell(news);
+    expect((await feed()).map(({ id }) => id)).toEqual(['dispute:d1#approved']);
+    expect(idsInTray()).toEqual(['dispute:d1#approved']);
+  }
 });
 
 describe('whatever answers late, fails, or is cut off by a restart or a renewed session', () => {

@@ -20,7 +20,13 @@ const item = (id: string, more: Partial<NewNotification> = {}): NewNotification 
 });
 const idsOf = (items: { id: string }[]) => items.map(({ id }) => id);
 const feedIds = async () => idsOf(await notificationFeed.listNotifications());
-const settled = () => new Promise((resolve) => setTimeout(resolve, 30));
+/** A tap is dealt with in a few steps, which all wait for the feed. */
+async function settled(): Promise<void> {
+  for (let step = 0; step < 4; step += 1) {
+    await notificationFeed.listNotifications();
+    await new Promise(setImmediate);
+  }
+}
 
 /** Each time under a new session, as a phone does. */
 let sessions = 0;
