@@ -12,6 +12,8 @@ export function NotificationRow({ item, onPress }: { item: WorkerNotification; o
   const { type, title, read, receiptTarget } = item;
   const body = item.body === title ? undefined : item.body;
   const { key, ...count } = notificationTime(item.createdAt);
+  // There is no other place to read an announcement to its end.
+  const numberOfLines = read && receiptTarget?.kind === 'worker_announcement' ? undefined : 2;
   const state = t(read ? 'workerScreens.read' : 'workerScreens.unread');
   return (
     <Pressable
@@ -34,11 +36,11 @@ export function NotificationRow({ item, onPress }: { item: WorkerNotification; o
             <View {...decorative} style={styles.dot} />
           )}
         </View>
-        <FontScaleText numberOfLines={2} style={styles.title}>
+        <FontScaleText numberOfLines={numberOfLines} style={styles.title}>
           {title}
         </FontScaleText>
         {!!body && (
-          <FontScaleText numberOfLines={2} style={styles.body}>
+          <FontScaleText numberOfLines={numberOfLines} style={styles.body}>
             {body}
           </FontScaleText>
         )}

@@ -1,0 +1,55 @@
+import Ionicons from '@expo/vector-icons/Ionicons';
+import { act, fireEvent, render, screen } from '@testing-library/react-native';
+import { router } from 'expo-router';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import '../../../simulator/testing/buildSettings';
+import { convex } from '../../services/convex';
+import { notificationFeed } from '../../services/notifications';
+import { BOGDAN, signInAs } from '../../services/notifications/testing';
+import { useAuthStore } from '../../store/authStore';
+import { NotificariScreen } from './NotificariScreen';
+
+jest.mock('expo-router', () => ({ router: { push: jest.fn() }, Redirect: 'Redirect' }));
+
+const announcement = (messageId: string, body: string) => ({
+  ...{ id: messageId, type: 'announcement', title: `Anunț ${messageId}`, body, accent: 'blue' as const },
+  receiptTarget: { kind: 'worker_announcement' as const, messageId },
+});
+const metrics = { frame: { x: 0, y: 0, width: 390, height: 800 }, insets: { top: 0, left: 0, right: 0, bottom: 0 } };
+const linesOf = (text: string) => screen.getByText(text).props.numberOfLines;
+
+beforeAll(async () => {
+  await Ionicons.loadFont();
+  while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
+});
+
+test('an announcement is short until it is opened, and what was seen is confirmed to the office', async () => {
+  const confirmed = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  signInAs(BOGDAN);
+  const decision = { id: 'd', type: 'dispute_resolved', title: 'Răspuns', body: 'Răspuns', route: '/contestatii' };
+  await notificationFeed.appendNotifications([
+    announcement('a', 'Mâine'),
+    announcement('b', 'Luni'),
+    { ...decision, accent: 'green' },
+  ]);
+  render(
+    <SafeAreaProvider initialMetrics={metrics}>
+      <NotificariScreen />
+    </SafeAreaProvider>,
+  );
+  await screen.findByText('Mâine');
+  expect([linesOf('Mâine'), linesOf('Luni')]).toEqual([2, 2]);
+  expect(screen.getAllByText('Răspuns')).toHaveLength(1);
+
+  await act(() => fireEvent.press(screen.getByText('Mâine')));
+  await screen.findByText('Mai devreme');
+  expect(router.push).toHaveBeenCalledWith({ pathname: '/notificari' });
+  expect([linesOf('Mâine'), linesOf('Luni')]).toEqual([undefined, 2]);
+
+  await act(() => fireEvent.press(screen.getByText('Toate citite')));
+  await screen.findByText('Mai devreme');
+  expect(screen.queryByText('Nou')).toBeNull();
+  expect(screen.queryByText('Toate citite')).toBeNull();
+  expect([linesOf('Luni'), linesOf('Răspuns')]).toEqual([undefined, 2]);
+  expect(confirmed.mock.calls.map(([, args]) => args?.announcementId)).toEqual(['a', 'b']);
+});
