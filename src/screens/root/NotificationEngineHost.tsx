@@ -80,7 +80,7 @@ function useNews(sessionToken: string | null): void {
   const leaves = useLiveQuery('absences:listForWorkerSessionPage', args && { ...args, ...LEAVES_PAGE }).answer;
 
   useEffect(() => {
-    if (!sessionToken || status !== 'ok' || !bootstrap || !disputes || !materials) return;
+    if (!sessionToken || status !== 'ok' || !bootstrap || disputes === undefined || materials === undefined) return;
     void tellNews({ bootstrap, disputes, materials, leaves, announcements, documents }, sessionToken);
   }, [sessionToken, status, bootstrap, disputes, materials, leaves, announcements, documents]);
 }
