@@ -1,4 +1,4 @@
-import { router, useFocusEffect } from 'expo-router';
+import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import { useMobileCopy } from '../../i18n';
@@ -11,6 +11,7 @@ import {
 } from '../../startup/entryRoute';
 import { useAuthStore } from '../../store/authStore';
 import { answerWithin } from '../../utils/timeLimit';
+import { openAlone } from '../openAlone';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 
 const CONSENT_LIMIT_MS = 5000;
@@ -99,17 +100,8 @@ export function EntryRouteRedirect({ targetRoute, handoffDetails }: EntryRouteRe
   return <EntryHandoffScreen label={copy('Se deschide aplicația...')} />;
 }
 
-/**
- * Leaves nothing below the first screen. A link opens the application on top of what is there, and that may be another
- * worker's, or the same screens once more.
- */
 function FirstScreen({ route }: { route: EntryTargetRoute }) {
-  useFocusEffect(
-    useCallback(() => {
-      if (router.canDismiss()) router.dismissAll();
-      router.replace(route);
-    }, [route]),
-  );
+  useFocusEffect(useCallback(() => openAlone(route), [route]));
   return null;
 }
 

@@ -1,4 +1,4 @@
-import { router } from 'expo-router';
+import { Redirect, router } from 'expo-router';
 import { useEffect, useRef } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { clock } from '#platform/clock';
@@ -26,6 +26,8 @@ const OTHER_ACCOUNT =
   'Există un pontaj nefinalizat pentru alt cont. Intră cu contul corect sau anunță responsabilul firmei.';
 
 export function PermissionsSetupScreen() {
+  const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
+  if (!isAuthenticated) return <Redirect href="/(auth)/login" />;
   return (
     <ErrorBoundary>
       <PermissionsSetupScreenContent />
