@@ -100,8 +100,8 @@ describe('a signed-in worker', () => {
     'kestrane://ore': 'Ore lucrate',
     'kestrane:///concedii?luna=5': 'Concedii',
     'kestrane://privacy': 'Confidențialitate',
-    'kestrane://login': 'Ești muncitor?',
-    'kestrane://login?token=': 'Ești muncitor?',
+    'kestrane://login': 'Continuă ca Ion Popescu',
+    'kestrane://login?token=': 'Continuă ca Ion Popescu',
     'kestrane://login?token=hush-1': 'Linkul nu a funcționat',
     'kestrane://invite/hush-2': 'Linkul nu a funcționat',
     'kestrane:///invite/hush-3': 'Linkul nu a funcționat',
@@ -130,6 +130,20 @@ describe('a signed-in worker', () => {
       await phone.page.evaluate(() => history.back());
     }
     expect(logs(printed)).not.toContain('hush');
+  });
+
+  test('whose session is withdrawn leaves nothing behind the sign-in, and still learns what is wrong with a link', async () => {
+    await followLink('kestrane://ore', LINKS['kestrane://ore']);
+    phone.office.revokeSession({ workerId: ion });
+    await phone.page.getByText('Ești muncitor?').waitFor();
+    expect(await phone.page.getByTestId('tab-home').count()).toBe(0);
+
+    await phone.signIn(ion);
+    await phone.page.getByTestId('tab-home').waitFor();
+    phone.office.revokeSession({ workerId: ion });
+    await followLink('kestrane://invite/hush-2', LINKS['kestrane://invite/hush-2']);
+    await phone.signIn(ion);
+    await phone.page.getByTestId('tab-home').waitFor();
   });
 
   test.each([

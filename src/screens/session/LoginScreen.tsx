@@ -12,6 +12,7 @@ import { useMobileCopy } from '../../i18n';
 import { useAuthStore } from '../../store/authStore';
 import { GN_ACCENTS, TONES } from '../../theme/ink';
 import { forwardLinkToken } from './forwardLinkToken';
+import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
 import { layout, TITLE_SCALE, type } from './styles';
 
@@ -24,6 +25,8 @@ export function LoginScreen() {
   const [password, setPassword] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  // Not the one who signs in here: he is led on.
+  const [signedIn] = useState(() => signedInUser(useAuthStore.getState()));
   // Already set when a second press comes before the screen is drawn again.
   const isSubmitting = useRef(false);
 
@@ -83,6 +86,14 @@ export function LoginScreen() {
               </FontScaleText>
             </View>
           </View>
+
+          {signedIn && (
+            <Button
+              label={copy('Continuă ca {{name}}', { name: signedIn.name })}
+              onPress={() => router.replace('/')}
+              testID="login-continue-btn"
+            />
+          )}
 
           <FontScaleText style={type.kicker}>{copy('Cont de birou')}</FontScaleText>
           <TextField

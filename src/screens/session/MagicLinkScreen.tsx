@@ -16,16 +16,14 @@ import { type TokenSignInResult, useAuthStore } from '../../store/authStore';
 import { GN_ACCENTS, TONES, type Tone } from '../../theme/ink';
 import { normalizeAuthRouteToken } from '../../utils/authDeepLink';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
+import { signedInUser } from './signedInUser';
 import { layout, TITLE_SCALE, type } from './styles';
 
 const FADE_MS = 180;
 
 /** A phone may open one link twice, and the server would refuse its second use. */
 let lastAcceptedToken: string | null = null;
-const isSignedInWith = (token: string) => {
-  const { isAuthenticated, needsReLogin } = useAuthStore.getState();
-  return token === lastAcceptedToken && isAuthenticated && !needsReLogin;
-};
+const isSignedInWith = (token: string) => token === lastAcceptedToken && signedInUser(useAuthStore.getState()) !== null;
 
 type Progress = { phase: 'loading' } | { phase: 'success' } | { phase: 'error'; code: string | null; message: string };
 
@@ -42,10 +40,7 @@ function MagicLinkScreenContent() {
   const { copy } = useMobileCopy();
   const token = normalizeAuthRouteToken(useLocalSearchParams().token);
   const [progress, setProgress] = useState<Progress>({ phase: 'loading' });
-  // Many open the application by the message they once signed in with.
-  const signedIn = useAuthStore(({ isAuthenticated, needsReLogin, user }) =>
-    isAuthenticated && !needsReLogin ? user : null,
-  );
+  const signedIn = useAuthStore(signedInUser);
 
   const handleMagicLink = useCallback(async (linkToken: string) => {
     setProgress({ phase: 'loading' });
