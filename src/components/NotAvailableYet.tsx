@@ -1,38 +1,36 @@
-import { router } from 'expo-router';
 import type { ReactNode } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useMobileCopy } from '../i18n';
 import { FONTS } from '../theme/fonts';
 import { INK_SURFACES } from '../theme/ink';
-import { Icon } from './Icon';
+import { ScreenHeader } from './ScreenHeader';
 import { FontScaleText } from './text';
 
+interface NotAvailableYetProps {
+  title: string;
+  /** One of the tabs with a button: there is no way back from it. */
+  isMainTab?: boolean;
+  /** At the right of a main tab's title. */
+  children?: ReactNode;
+}
+
 /** Stands in for a screen that this version does not have yet. */
-export function NotAvailableYet({ title, children }: { title: string; children?: ReactNode }) {
+export function NotAvailableYet({ title, isMainTab = false, children }: NotAvailableYetProps) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   return (
-    <ScrollView
-      style={styles.screen}
-      contentContainerStyle={{ paddingTop: top + 12, paddingBottom: bottom + 24, paddingHorizontal: 20 }}
-    >
-      <View style={styles.header}>
-        {router.canGoBack() && (
-          <Pressable
-            accessibilityRole="button"
-            accessibilityLabel={copy('Înapoi')}
-            onPress={() => router.back()}
-            style={({ pressed }) => [styles.back, pressed && styles.pressed]}
-          >
-            <Icon name="chevron-back" size={24} color={INK_SURFACES.text} />
-          </Pressable>
-        )}
-        <FontScaleText accessibilityRole="header" style={styles.title}>
-          {copy(title)}
-        </FontScaleText>
-        {children}
-      </View>
+    <ScrollView style={styles.screen} contentContainerStyle={{ paddingTop: top, paddingBottom: bottom + 24 }}>
+      {isMainTab ? (
+        <View style={styles.header}>
+          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.6} style={styles.title}>
+            {copy(title)}
+          </FontScaleText>
+          {children}
+        </View>
+      ) : (
+        <ScreenHeader title={copy(title)} />
+      )}
       <FontScaleText style={styles.line}>{copy('Încă nu este disponibil în această versiune.')}</FontScaleText>
     </ScrollView>
   );
@@ -40,16 +38,7 @@ export function NotAvailableYet({ title, children }: { title: string; children?:
 
 const styles = StyleSheet.create({
   screen: { flex: 1, backgroundColor: INK_SURFACES.pageBg },
-  header: { flexDirection: 'row', alignItems: 'center', gap: 12, minHeight: 48 },
-  back: {
-    width: 48,
-    height: 48,
-    borderRadius: 18,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surface,
-  },
-  pressed: { opacity: 0.7 },
+  header: { flexDirection: 'row', alignItems: 'center', gap: 12, minHeight: 64, paddingHorizontal: 20 },
   title: {
     flex: 1,
     fontFamily: FONTS.semibold,
@@ -58,5 +47,12 @@ const styles = StyleSheet.create({
     lineHeight: 31,
     color: INK_SURFACES.text,
   },
-  line: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 24, color: INK_SURFACES.textMuted, marginTop: 12 },
+  line: {
+    fontFamily: FONTS.regular,
+    fontSize: 16,
+    lineHeight: 24,
+    color: INK_SURFACES.textMuted,
+    marginTop: 8,
+    paddingHorizontal: 20,
+  },
 });

@@ -3,7 +3,7 @@ import { NotificationBell } from '../../components/NotificationBell';
 
 export default function HomeScreen() {
   return (
-    <NotAvailableYet title="Acasă">
+    <NotAvailableYet isMainTab title="Acasă">
       <NotificationBell />
     </NotAvailableYet>
   );

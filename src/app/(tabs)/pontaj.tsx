@@ -1,5 +1,5 @@
 import { NotAvailableYet } from '../../components/NotAvailableYet';
 
 export default function PontajScreen() {
-  return <NotAvailableYet title="Pontaj" />;
+  return <NotAvailableYet isMainTab title="Pontaj" />;
 }

@@ -1,5 +1,5 @@
 import { NotAvailableYet } from '../../components/NotAvailableYet';
 
 export default function ProfileScreen() {
-  return <NotAvailableYet title="Profil" />;
+  return <NotAvailableYet isMainTab title="Profil" />;
 }
