@@ -95,8 +95,6 @@ export function SessionExpiredModal({
   );
 }
 
-export default SessionExpiredModal;
-
 const styles = StyleSheet.create({
   window: {
     flex: 1,

@@ -24,11 +24,12 @@ export function useTabStateLog(sync: SyncStatusView): void {
       failedCount: sync.failedCount,
       activitySamplesPending: sync.activitySamplesPending,
       criticalPendingCount: sync.criticalPendingCount,
+      expiredTokenQueueCount: sync.expiredTokenQueueCount,
       hasSessionWarning: warning.show,
       sessionWarningCritical: warning.critical,
       syncBannerVisible,
     };
-    const signature = buildStableSnapshotSignature({ ...state, expired: sync.expiredTokenQueueCount });
+    const signature = buildStableSnapshotSignature(state);
     if (signature === logged.current) return;
     logged.current = signature;
     logStartupStage('tabs_layout_state_change', state);
