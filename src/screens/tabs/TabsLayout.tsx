@@ -58,6 +58,7 @@ export function TabsLayout() {
       <TopBannerOffsetContext value={upgradeRequired ? resolveBannerContentOffset(bannerHeight, top) : 0}>
         <TabSwipe>
           <Tabs
+            backBehavior="history"
             detachInactiveScreens={false}
             screenOptions={screenOptions}
             tabBar={(props) => <WorkerTabBar {...props} />}
