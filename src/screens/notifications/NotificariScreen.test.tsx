@@ -2,7 +2,6 @@ import Ionicons from '@expo/vector-icons/Ionicons';
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import '../../../simulator/testing/buildSettings';
 import { convex } from '../../services/convex';
 import { notificationFeed } from '../../services/notifications';
 import { BOGDAN, signInAs } from '../../services/notifications/testing';
