@@ -23,9 +23,11 @@ export function RootLayout() {
   recordNativeColdStartAvailability(isAvailable);
   if (!isAvailable) {
     return (
-      <RootErrorBoundary>
-        <NativeRuntimeUnavailableScreen />
-      </RootErrorBoundary>
+      <AppFontGate>
+        <RootErrorBoundary>
+          <NativeRuntimeUnavailableScreen />
+        </RootErrorBoundary>
+      </AppFontGate>
     );
   }
   return (
