@@ -1,13 +1,12 @@
 import { useRef } from 'react';
-import { Modal, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useReducedMotion } from '../hooks/useReducedMotion';
+import { StyleSheet, View } from 'react-native';
 import { useVisibleSurfaceSlot } from '../hooks/useVisibleSurfaceSlot';
 import { useMobileCopy } from '../i18n';
 import { useAuthStore } from '../store/authStore';
 import { FONTS } from '../theme/fonts';
-import { INK_SURFACES, RADII, TONES } from '../theme/ink';
+import { INK_SURFACES, TONES } from '../theme/ink';
 import { Button } from './Button';
+import { DialogFrame } from './DialogFrame';
 import { Icon } from './Icon';
 import { FontScaleText } from './text';
 
@@ -31,9 +30,6 @@ export function SessionExpiredModal({
   criticalUnsyncedCount = 0,
 }: SessionExpiredModalProps) {
   const { copy } = useMobileCopy();
-  const reducedMotion = useReducedMotion();
-  const { top, bottom } = useSafeAreaInsets();
-  const { height } = useWindowDimensions();
   const isSigningOut = useRef(false);
   useVisibleSurfaceSlot('dialog', 'session_expired_modal', visible ? 'session_expired' : null, 400);
   if (!visible) return null;
@@ -49,71 +45,42 @@ export function SessionExpiredModal({
   };
 
   return (
-    <Modal
-      visible
-      transparent
-      statusBarTranslucent
-      navigationBarTranslucent
-      animationType={reducedMotion ? 'none' : 'fade'}
-      onRequestClose={isDismissable ? onDismiss : undefined}
-    >
-      <View style={[styles.window, { paddingTop: top + 20, paddingBottom: bottom + 20 }]}>
-        <View accessibilityViewIsModal style={[styles.card, { maxHeight: Math.max(48, height - top - bottom - 40) }]}>
-          <ScrollView contentContainerStyle={styles.content}>
-            <View style={styles.disc}>
-              <Icon name="alert-circle-outline" size={34} color={TONES.amber.base} />
-            </View>
-            <FontScaleText accessibilityRole="header" style={styles.title}>
-              {copy('Sesiune expirată')}
-            </FontScaleText>
-            <FontScaleText style={styles.message}>
-              {copy(
-                'Sesiunea ta a expirat. Autentifică-te din nou pentru a trimite datele păstrate pe telefon. Ele nu sunt încă confirmate de server.',
-              )}
-            </FontScaleText>
-            {!canDismiss && (
-              <FontScaleText style={[styles.message, styles.warning]}>
-                {copy('Ai {{count}} pontaje critice nesincronizate. Reautentificarea este obligatorie.', {
-                  count: criticalUnsyncedCount,
-                })}
-              </FontScaleText>
-            )}
-            <View style={styles.buttons}>
-              <Button
-                variant="secondary"
-                label={copy('Mai târziu')}
-                isDisabled={!isDismissable}
-                onPress={onDismiss}
-                style={styles.button}
-              />
-              <Button label={copy('Autentificare')} onPress={signInAgain} style={[styles.button, styles.emphasised]} />
-            </View>
-          </ScrollView>
-        </View>
+    <DialogFrame onBack={isDismissable ? onDismiss : undefined}>
+      <View style={styles.disc}>
+        <Icon name="alert-circle-outline" size={34} color={TONES.amber.base} />
       </View>
-    </Modal>
+      <FontScaleText accessibilityRole="header" style={styles.title}>
+        {copy('Sesiune expirată')}
+      </FontScaleText>
+      <FontScaleText style={styles.message}>
+        {copy(
+          'Sesiunea ta a expirat. Autentifică-te din nou pentru a trimite datele păstrate pe telefon. Ele nu sunt încă confirmate de server.',
+        )}
+      </FontScaleText>
+      {!canDismiss && (
+        <FontScaleText style={[styles.message, styles.warning]}>
+          {copy('Ai {{count}} pontaje critice nesincronizate. Reautentificarea este obligatorie.', {
+            count: criticalUnsyncedCount,
+          })}
+        </FontScaleText>
+      )}
+      <View style={styles.buttons}>
+        <Button
+          variant="secondary"
+          label={copy('Mai târziu')}
+          isDisabled={!isDismissable}
+          onPress={onDismiss}
+          style={styles.button}
+        />
+        <Button label={copy('Autentificare')} onPress={signInAgain} style={[styles.button, styles.emphasised]} />
+      </View>
+    </DialogFrame>
   );
 }
 
 const styles = StyleSheet.create({
-  window: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    paddingHorizontal: 20,
-    backgroundColor: INK_SURFACES.scrim,
-  },
-  card: {
-    width: '100%',
-    maxWidth: 420,
-    borderRadius: RADII.card,
-    borderWidth: 1,
-    borderColor: INK_SURFACES.surfaceHair,
-    backgroundColor: INK_SURFACES.surface,
-    overflow: 'hidden',
-  },
-  content: { alignItems: 'center', padding: 24 },
   disc: {
+    alignSelf: 'center',
     width: 64,
     height: 64,
     borderRadius: 32,
@@ -139,7 +106,7 @@ const styles = StyleSheet.create({
     marginTop: 10,
   },
   warning: { color: TONES.amber.base },
-  buttons: { flexDirection: 'row', alignSelf: 'stretch', gap: 10, marginTop: 24 },
+  buttons: { flexDirection: 'row', gap: 10, marginTop: 24 },
   button: { flex: 1, paddingHorizontal: 12 },
   emphasised: { backgroundColor: INK_SURFACES.text, borderColor: INK_SURFACES.text },
 });

@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react';
+import { Modal, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useReducedMotion } from '../hooks/useReducedMotion';
+import { INK_SURFACES, RADII } from '../theme/ink';
+import { decorative } from './Icon';
+
+interface DialogFrameProps {
+  /** The phone's Back button. */
+  onBack?: () => void;
+  onPressBeside?: () => void;
+  children: ReactNode;
+}
+
+/**
+ * A card in a window of its own above sheets and editors. A browser stacks windows in the order in which they appear
+ * here, so draw it only while there is something to say.
+ */
+export function DialogFrame({ onBack, onPressBeside, children }: DialogFrameProps) {
+  const reducedMotion = useReducedMotion();
+  const { top, bottom } = useSafeAreaInsets();
+  const { height } = useWindowDimensions();
+  return (
+    <Modal
+      visible
+      transparent
+      statusBarTranslucent
+      navigationBarTranslucent
+      animationType={reducedMotion ? 'none' : 'fade'}
+      onRequestClose={onBack}
+    >
+      <View style={[styles.window, { paddingTop: top + 20, paddingBottom: bottom + 20 }]}>
+        <Pressable {...decorative} focusable={false} onPress={onPressBeside} style={styles.scrim} />
+        <View accessibilityViewIsModal style={[styles.card, { maxHeight: Math.max(48, height - top - bottom - 40) }]}>
+          <ScrollView contentContainerStyle={styles.content}>{children}</ScrollView>
+        </View>
+      </View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  window: { flex: 1, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 20 },
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: INK_SURFACES.scrim },
+  card: {
+    width: '100%',
+    maxWidth: 420,
+    borderRadius: RADII.card,
+    borderWidth: 1,
+    borderColor: INK_SURFACES.surfaceHair,
+    backgroundColor: INK_SURFACES.surface,
+    overflow: 'hidden',
+  },
+  content: { padding: 24 },
+});
