@@ -2,6 +2,7 @@ import { type SqliteConnection, sqlite } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedWrite } from './atomicTransaction';
 
 let ledger: SqliteConnection;
+const realExec = (sql: string) => Object.getPrototypeOf(ledger).exec.call(ledger, sql);
 const insert = (value: number) => ledger.run('INSERT INTO t VALUES (?)', [value]);
 const values = async () => (await ledger.all<{ a: number }>('SELECT a FROM t ORDER BY rowid')).map((row) => row.a);
 
@@ -41,6 +42,23 @@ test('failures keep their words: a thrown text in a body, the engine error of a 
   await expect(runAtomicTransaction(ledger, 'locked', async () => undefined)).rejects.toThrow(/^SQLITE_BUSY/);
   await other.exec('ROLLBACK');
   await other.close();
+});
+
+test('a rollback that failed is made up for before anybody else writes', async () => {
+  const exec = jest.spyOn(ledger, 'exec').mockImplementation(async (sql) => {
+    if (sql === 'ROLLBACK') throw new Error('SQLITE_IOERR: disk I/O error');
+    await realExec(sql);
+  });
+  const failing = runAtomicTransaction(ledger, 'failing', async () => {
+    await insert(1);
+    throw new Error('SQLITE_IOERR: disk I/O error');
+  });
+  await expect(failing).rejects.toThrow('[failing]');
+  await expect(runQueuedWrite(ledger, () => insert(2))).rejects.toThrow('SQLITE_IOERR');
+  exec.mockRestore();
+  await runQueuedWrite(ledger, () => insert(3));
+  await runAtomicTransaction(ledger, 'next', () => insert(4));
+  expect(await values()).toEqual([3, 4]);
 });
 
 test('a write queued from inside a body fails at once, in place of stopping every database for ever', async () => {

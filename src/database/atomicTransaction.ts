@@ -8,6 +8,18 @@ import { errorText } from '../utils/errorText';
  */
 const inTurn = createChain();
 
+/** Here the last rollback failed: whatever came next would be part of the dead transaction and vanish with it. */
+const unfinished = new WeakSet<SqliteConnection>();
+
+async function rollBack(connection: SqliteConnection): Promise<void> {
+  unfinished.add(connection);
+  await connection.exec('ROLLBACK').catch((error) => {
+    // After some failures the engine has ended the transaction by itself.
+    if (!errorText(error).includes('no transaction is active')) throw error;
+  });
+  unfinished.delete(connection);
+}
+
 /**
  * Runs the body between BEGIN IMMEDIATE and COMMIT. The body awaits its own statements on this connection and nothing
  * else: no network, no timer, no second queued write.
@@ -19,13 +31,14 @@ export function runAtomicTransaction<T>(
 ): Promise<T> {
   refuseToWaitForOneself(label);
   return inTurn(async function queuedDatabaseWork() {
+    if (unfinished.has(connection)) await rollBack(connection);
     await connection.exec('BEGIN IMMEDIATE');
     try {
       const answer = await work();
       await connection.exec('COMMIT');
       return answer;
     } catch (error) {
-      await connection.exec('ROLLBACK').catch(() => undefined);
+      await rollBack(connection).catch(() => undefined);
       throw new Error(`Atomic transaction failed [${label}]: ${errorText(error)}`);
     }
   });
@@ -38,6 +51,7 @@ export function runQueuedWrite<T>(
 ): Promise<T> {
   refuseToWaitForOneself('queued write');
   return inTurn(async function queuedDatabaseWork() {
+    if (unfinished.has(connection)) await rollBack(connection);
     return await work(connection);
   });
 }
