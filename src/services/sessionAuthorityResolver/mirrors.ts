@@ -14,7 +14,12 @@ import {
   type MirrorValidationResult,
   validateMirroredSessionAgainstOfflineV2,
 } from './linkage';
-import { readNativeProjectionSnapshot, submitNativeAdoption } from './nativeCommands';
+import {
+  listUnresolvedNativeAttendanceOutbox,
+  readNativeProjectionSnapshot,
+  submitNativeAdoption,
+} from './nativeCommands';
+import { readEndedVisit } from './nativeEvidence';
 import { mapNativeProjectionToActiveSession, PLACEHOLDER_WORKER_ID, sessionsMatch } from './sessions';
 
 const LINKS = ['localEntryId', 'offlineV2SessionId', 'offlineV2EntryId'] as const satisfies (keyof ActiveSession)[];
@@ -70,6 +75,7 @@ async function mirrorToNativeCore(target: ActiveSession): Promise<void> {
     }
     return;
   }
+  if (await hasEndedInCore(target)) return;
   const { workerId, projectId, localEntryId, offlineV2EntryId, checkInTime } = target;
   const key = [workerId, projectId, localEntryId, offlineV2EntryId, checkInTime].join('|');
   const now = clock.now();
@@ -78,6 +84,12 @@ async function mirrorToNativeCore(target: ActiveSession): Promise<void> {
   if (adoptionStartedAt.size > MAX_REMEMBERED_ADOPTIONS) adoptionStartedAt.clear();
   adoptionStartedAt.set(key, now);
   await submitNativeAdoption(target, 'canonical_adopt', projection);
+}
+
+/** The ledger has yet to take the end in. To have the core adopt the visit now would open it again. */
+async function hasEndedInCore(target: ActiveSession): Promise<boolean> {
+  const rows = await listUnresolvedNativeAttendanceOutbox(target.workerId);
+  return rows.some((row) => sessionsMatch(readEndedVisit(row, target.workerId), target));
 }
 
 /** Whether the core holds this very session already, or is in the middle of changing it. */

@@ -164,6 +164,16 @@ export function parseOutboxCheckoutEvidence(
   };
 }
 
+/** The visit that a native check-out or interruption has ended, while the ledger does not know of it. */
+export function readEndedVisit(row: NativeAttendanceOutboxRow, workerId: string) {
+  const transition =
+    readUnresolvedTransition(row, workerId, 'checkout') ??
+    readUnresolvedTransition(row, workerId, 'session_interrupted');
+  const projectId = trimmedOrNull(transition?.payload.projectId) ?? trimmedOrNull(transition?.payload.siteId);
+  const checkInTime = finiteOrNull(transition?.payload.checkInTs);
+  return projectId && checkInTime !== null ? { workerId, projectId, checkInTime } : null;
+}
+
 function linksIn(source: { localEntryId?: unknown; offlineV2SessionId?: unknown; offlineV2EntryId?: unknown }) {
   return {
     localEntryId: trimmedOrNull(source.localEntryId),

@@ -83,8 +83,9 @@ async function loadFromPointer(service: TimeTrackingService): Promise<void> {
 
 export async function refreshActiveSessionFromStorage(service: TimeTrackingService): Promise<ActiveSession | null> {
   await service.loadActiveSession();
-  await service.ensureTrackingRuntimeForSession(service.activeSession);
   service.notifyListeners();
+  // Slow sensors keep nobody from seeing the visit.
+  void service.ensureTrackingRuntimeForSession(service.activeSession);
   return service.activeSession;
 }
 

@@ -37,7 +37,7 @@ async function takeUpSession(service: TimeTrackingService): Promise<void> {
     return;
   }
   if (snapshot) await takeUpSnapshot(service, snapshot, startupDisposition === 'unresolved_preserve');
-  await service.ensureTrackingRuntimeForSession(service.activeSession);
+  void service.ensureTrackingRuntimeForSession(service.activeSession);
 }
 
 /** A pointer of another day, to a visit that nothing else knows of. */

@@ -49,6 +49,8 @@ async function lookAtCore(): Promise<void> {
   const { activeSession } = await attendanceCoreModule.getUiProjection();
   if (activeSession) await service.refreshActiveSessionFromStorage();
   else await service.reconcileAfterNativeAuthorityCheckout({ workerId, nativeProjectionCleared: true });
+  // Nobody waits for the sensors.
+  await new Promise(setImmediate);
 }
 
 const checkIn = ({ id, name } = SITE_A) => service.checkIn(id, name, workerId);
@@ -144,6 +146,22 @@ test('a refused check-out leaves the visit held', async () => {
   expect(answer).toMatchObject({ success: false, error: 'native_authority_checkout_rejected' });
   expect(service.isCheckedIn()).toBe(true);
   expect(sensors.sensingAt).toBe(SITE_A.id);
+});
+
+test.each<[string, () => unknown]>([
+  [
+    'a check-out',
+    () => attendanceCoreModule.submitManualFallback({ action: 'checkout', workerId, projectId: SITE_A.id }),
+  ],
+  ['an interruption', () => current.phone.pass(20 * HOUR)],
+])('a look at the ledger before it has %s does not open the visit again', async (_, end) => {
+  await atWork();
+  await end();
+  await service.refreshActiveSessionFromStorage();
+  expect((await attendanceCoreModule.getUiProjection()).activeSession ?? null).toBeNull();
+  expect(await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, workerId)).toHaveLength(1);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
 });
 
 test('whoever may not clock himself is refused, also by the phone', async () => {
