@@ -30,7 +30,7 @@ beforeEach(async () => {
   jest
     .spyOn(clock, 'setTimeout')
     .mockImplementation((run, delayMs) =>
-      setTimer(run, delayMs === 12_000 || delayMs === 5000 ? 100 : delayMs <= 250 ? 0 : delayMs),
+      setTimer(run, [12_000, 5000, 2000].includes(delayMs) ? 100 : delayMs <= 250 ? 0 : delayMs),
     );
   forceSync.mockReset().mockImplementation(async () => {
     await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
@@ -152,6 +152,24 @@ describe('one tap is one visit', () => {
     expect(await whatScreensSay()).toMatchObject({ ...visit, todayHours: (current.phone.now - CAME) / HOUR });
     expect(await visitsInLedger()).toMatchObject([{ projectId: SITE_A.id, checkIn: CAME, checkOut: null }]);
   });
+});
+
+test('on a bad network the worker sees at once that he is checked in, and may leave again', async () => {
+  const view = openScreen();
+  let giveUp: () => void = () => undefined;
+  forceSync.mockReturnValue(
+    new Promise((resolve) => {
+      giveUp = () => resolve({ success: false, errors: ['manual_force_sync_timeout'] });
+    }),
+  );
+  const shown = new Promise((resolve) => view.store.subscribe(({ session }) => session && resolve(session)));
+  const answer = tap(view);
+  const first = await Promise.race([shown, answer]);
+  expect(first).toMatchObject({ projectId: SITE_A.id, checkInTime: CAME });
+  expect(await answer).toMatchObject({ success: true });
+  expect(await view.checkOut('', view.store.getState().session)).toMatchObject({ success: true });
+  expect(view.store.getState().session).toBeNull();
+  giveUp();
 });
 
 test('a check-out ends the visit that the worker sees, and is never refused for want of it', async () => {

@@ -2,7 +2,7 @@ import type { NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { consentOwner, type SessionOwner, useAuthStore } from '../../store/authStore';
 import { errorText } from '../../utils/errorText';
 import { finiteOrNull } from '../../utils/plainData';
-import { withTimeLimit } from '../../utils/timeLimit';
+import { answerWithin, withTimeLimit } from '../../utils/timeLimit';
 import { attendanceCoreModule } from '../attendanceCore/module';
 import { resolveManualSelfCheckPolicy, SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE } from '../manualSelfCheckPolicy';
 import type { NativeCommandAnswer } from '../nativeAttendanceResults';
@@ -40,6 +40,8 @@ export interface ActingView {
 }
 
 const STEP_LIMIT_MS = 12_000;
+/** A synchronisation may take a minute on a bad network, and the worker stands there with his phone. */
+const SYNC_PATIENCE_MS = 2000;
 
 /**
  * One command at a time on this phone, whichever screen it comes from. Until it is known what became of one, another
@@ -132,10 +134,16 @@ async function submit(command: NativeManualFallbackCommand): Promise<NativeComma
 
 /** The core has recorded the transition: what follows only brings it to the screen and to the backend sooner. */
 async function carryOn(action: ManualAction, view: ActingView): Promise<void> {
-  const step = `native_manual_${action}`;
-  await withTimeLimit(view.refreshNativeProjection(), STEP_LIMIT_MS, `${step}_projection_refresh_timeout`).catch(
+  const refresh = view.refreshNativeProjection();
+  await withTimeLimit(refresh, STEP_LIMIT_MS, `native_manual_${action}_projection_refresh_timeout`).catch(
     warn('Native projection refresh timed out'),
   );
+  await answerWithin(deliver(action, view), SYNC_PATIENCE_MS);
+}
+
+/** Never rejects. */
+async function deliver(action: ManualAction, view: ActingView): Promise<void> {
+  const step = `native_manual_${action}`;
   await requestBackgroundSync(`manual_${action}`, `${step}_background_sync_timeout`);
   await view.refreshEntries().catch(warn(`Native manual ${action} entries refresh failed`));
   try {
