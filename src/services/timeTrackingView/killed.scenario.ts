@@ -6,7 +6,7 @@ import { sessionStoreStarted, signIn } from '../attendanceCore/testing';
 import { visitsInLedger } from '../offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '../offlineSyncService';
 import { registerStateRecoveryPartners } from '../stateRecoveryService';
-import { registerTimeTrackingPartners } from '../timeTrackingService';
+import { registerTimeTrackingPartners, timeTrackingService } from '../timeTrackingService';
 import { TimeTrackingView } from './index';
 import type { ManualAction } from './nativeManualCommand';
 import { whatScreensSay } from './testing';
@@ -51,5 +51,5 @@ export async function lookAgain(action: ManualAction) {
   await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
   const { isCheckedIn, at } = await whatScreensSay();
   const operations = (await visitsInLedger()).map((visit) => visit.operations);
-  return { wasDone, isCheckedIn, at, operations };
+  return { wasDone, isHeld: timeTrackingService.isCheckedIn(), isCheckedIn, at, operations };
 }

@@ -5,10 +5,10 @@ import type { ManualAction } from './nativeManualCommand';
 
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));
 
-const CHECKED_IN = { isCheckedIn: true, at: SITE_A.id, operations: ['checkin_create'] };
-const CHECKED_OUT = { isCheckedIn: false, operations: ['checkin_create,checkout_update'] };
+const CHECKED_IN = { isHeld: true, isCheckedIn: true, at: SITE_A.id, operations: ['checkin_create'] };
+const CHECKED_OUT = { isHeld: false, isCheckedIn: false, operations: ['checkin_create,checkout_update'] };
 
-test.each<[ManualAction, number, object]>([
+test.concurrent.each<[ManualAction, number, object]>([
   ['checkin', 0, { wasDone: false, ...CHECKED_IN }],
   ['checkin', 1, { wasDone: true, ...CHECKED_IN }],
   ['checkout', 0, { wasDone: false, ...CHECKED_OUT }],
