@@ -5,6 +5,8 @@ export interface NotificationContent {
   sound?: boolean;
   badge?: number;
   categoryIdentifier?: string;
+  /** For phones that know no channels yet. */
+  priority?: 'max';
 }
 
 export type NotificationTrigger =

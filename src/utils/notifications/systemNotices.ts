@@ -41,7 +41,7 @@ export function sendStorageFailureNotification(): Promise<void> {
       identifier: 'storage_failure',
       type: 'storage_failure',
       channelId: NOTIFICATION_CHANNELS.safety,
-      content: { title, body, sound: true, categoryIdentifier: 'safety' },
+      content: { title, body, sound: true, categoryIdentifier: 'safety', priority: 'max' },
     });
   });
 }
@@ -57,6 +57,7 @@ export function sendGpsDisabledNotification(): Promise<void> {
         body: copy('Orvanta are nevoie de GPS. Activează locația din setările telefonului.'),
         sound: true,
         categoryIdentifier: 'safety',
+        priority: 'max',
       },
     }),
   );
@@ -94,6 +95,7 @@ export function sendTrackingHealthIssueNotification(issues: readonly string[]): 
         body: buildTrackingHealthBody(issues),
         sound: true,
         categoryIdentifier: 'tracking',
+        priority: 'max',
         data: {
           type: 'tracking_health_issue',
           issues,
@@ -116,6 +118,7 @@ export function ensureTrackingHealthReminderLoop(): Promise<void> {
         title: copy('Orvanta are nevoie de tine'),
         body: copy('Orvanta nu mai rulează corect. Deschide aplicația ca să-l repornim.'),
         sound: true,
+        categoryIdentifier: 'tracking',
         data: { type: REMINDER_TYPE },
       },
       trigger: { type: 'interval', seconds: REMINDER_SECONDS, repeats: true },
