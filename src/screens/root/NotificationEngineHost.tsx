@@ -70,6 +70,8 @@ function useTappedNotices(sessionToken: string | null): void {
 }
 
 function useNews(sessionToken: string | null): void {
+  // Until then the worker's feed is closed.
+  const needsReLogin = useAuthStore((session) => session.needsReLogin);
   const args = sessionToken === null ? null : { sessionToken };
   const { status, bootstrap } = useMobileSessionBootstrap();
   const disputes = useSource('disputes:listForSession', args);
@@ -80,9 +82,10 @@ function useNews(sessionToken: string | null): void {
   const leaves = useLiveQuery('absences:listForWorkerSessionPage', args && { ...args, ...LEAVES_PAGE }).answer;
 
   useEffect(() => {
-    if (!sessionToken || status !== 'ok' || !bootstrap || disputes === undefined || materials === undefined) return;
+    if (!sessionToken || needsReLogin || status !== 'ok' || !bootstrap) return;
+    if (disputes === undefined || materials === undefined) return;
     void tellNews({ bootstrap, disputes, materials, leaves, announcements, documents }, sessionToken);
-  }, [sessionToken, status, bootstrap, disputes, materials, leaves, announcements, documents]);
+  }, [sessionToken, needsReLogin, status, bootstrap, disputes, materials, leaves, announcements, documents]);
 }
 
 function useSource(name: string, args: { sessionToken: string } | null): unknown {
