@@ -1,9 +1,12 @@
-import { usePathname, useRootNavigationState } from 'expo-router';
+import { useRootNavigationState, useSegments } from 'expo-router';
 import { useEffect } from 'react';
 import { logStartupStage } from '../../services/startupCrashLogger';
-import { classifyRoute, extractActiveRouteTrail } from '../../startup/navigation';
+import { extractActiveRouteTrail } from '../../startup/navigation';
 import { useAuthStore } from '../../store/authStore';
 import { openAlone } from '../openAlone';
+
+/** What opens on top of the tabs and leads on by itself, or says why it cannot. The entry route has no segment. */
+const WAYS_IN: readonly (string | undefined)[] = [undefined, '(auth)', 'magic-link', 'invite'];
 
 /** Nobody stays on the tabs without a usable session, or without having chosen about location and the notice. */
 export function useTabRedirects(): void {
@@ -14,13 +17,11 @@ export function useTabRedirects(): void {
   const navigation = useRootNavigationState();
   const isReady = Boolean(navigation?.key);
   const activeTab = extractActiveRouteTrail(navigation).at(-1) ?? null;
-
-  // A sign-in link on top of the tabs goes on by itself, or says why it did not work.
-  const isSigningIn = classifyRoute(usePathname()) === 'auth';
+  const isComingIn = WAYS_IN.includes(useSegments()[0]);
 
   const mustSignIn = !isAuthenticated || needsReLogin;
   useEffect(() => {
-    if (!mustSignIn || isSigningIn) return;
+    if (isComingIn || !mustSignIn) return;
     const details = { isAuthenticated, needsReLogin };
     if (!isReady) {
       logStartupStage('tabs_layout_redirect_to_login_deferred', details);
@@ -29,12 +30,12 @@ export function useTabRedirects(): void {
     logStartupStage('tabs_layout_redirect_to_login', details);
     openAlone('/(auth)/login');
     logStartupStage('tabs_layout_navigation_ready', details);
-  }, [mustSignIn, isSigningIn, isAuthenticated, needsReLogin, isReady]);
+  }, [isComingIn, mustSignIn, isAuthenticated, needsReLogin, isReady]);
 
   const mustChoose = hasTrackingConsent === false || noticeState === 'needs_acknowledgment';
   useEffect(() => {
-    if (mustSignIn || !isReady || !mustChoose) return;
+    if (isComingIn || mustSignIn || !isReady || !mustChoose) return;
     logStartupStage('tabs_layout_redirect_to_tracking_consent', { activeTab, hasTrackingConsent });
     openAlone('/tracking-consent');
-  }, [mustSignIn, isReady, mustChoose, activeTab, hasTrackingConsent]);
+  }, [isComingIn, mustSignIn, isReady, mustChoose, activeTab, hasTrackingConsent]);
 }
