@@ -156,6 +156,7 @@ describe('a signed-in worker', () => {
     phone.page.on('console', (message) => printed.push(message.text()));
     await phone.kill();
     await followLink(link, LINKS[link]);
+    expect((await seen()).filter((text) => text.includes('Ești muncitor?'))).toEqual([]);
     expect(logs(printed)).not.toContain('hush');
   });
 });

@@ -11,6 +11,7 @@ import { FontScaleText } from '../../components/text';
 import { useMobileCopy } from '../../i18n';
 import { useAuthStore } from '../../store/authStore';
 import { GN_ACCENTS, TONES } from '../../theme/ink';
+import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
 import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
@@ -31,10 +32,12 @@ export function LoginScreen() {
   const isSubmitting = useRef(false);
 
   const hasForwarded = useRef(false);
+  const [isLeaving, setLeaving] = useState(Boolean(token));
   useEffect(() => {
     if (!token || hasForwarded.current) return;
     return forwardLinkToken(token, (isForwarded) => {
       hasForwarded.current = isForwarded;
+      setLeaving(isForwarded);
     });
   }, [token]);
 
@@ -58,6 +61,7 @@ export function LoginScreen() {
     }
   };
 
+  if (isLeaving) return <StartupBrandScreen />;
   return (
     <KeyboardAvoidingView behavior="padding" style={layout.page} testID="login-screen">
       <ScrollView
