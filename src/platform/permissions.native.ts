@@ -11,6 +11,7 @@ interface Kind {
   request(rationale?: Parameters<PermissionsPort['request']>[1]): Promise<PermissionAnswer>;
 }
 
+const FIRST_ANDROID_WITH_ACTIVITY_PERMISSION = 29;
 const FIRST_ANDROID_WITH_PHOTO_PERMISSION = 33;
 
 const withoutAccuracy = ({ status, canAskAgain }: PermissionAnswer): PermissionAnswer => ({ status, canAskAgain });
@@ -42,8 +43,13 @@ const ofAndroid = (permission: Permission): Kind => ({
   },
 });
 
+/** An older Android does not know the permission: there nothing has to be allowed, and every question is refused. */
+const GRANTED: PermissionAnswer = { status: 'granted', canAskAgain: true };
+const needless: Kind = { get: async () => GRANTED, request: async () => GRANTED };
+
 const { ACTIVITY_RECOGNITION, CAMERA, READ_EXTERNAL_STORAGE, READ_MEDIA_IMAGES, RECORD_AUDIO } =
   PermissionsAndroid.PERMISSIONS;
+const hasActivityPermission = Number(Platform.Version) >= FIRST_ANDROID_WITH_ACTIVITY_PERMISSION;
 const hasPhotoPermission = Number(Platform.Version) >= FIRST_ANDROID_WITH_PHOTO_PERMISSION;
 
 const kinds: Record<PermissionName, Kind> = {
@@ -59,7 +65,7 @@ const kinds: Record<PermissionName, Kind> = {
     get: async () => withoutAccuracy(await getPermissionsAsync()),
     request: async () => withoutAccuracy(await requestPermissionsAsync()),
   },
-  activityRecognition: ofAndroid(ACTIVITY_RECOGNITION),
+  activityRecognition: hasActivityPermission ? ofAndroid(ACTIVITY_RECOGNITION) : needless,
   camera: ofAndroid(CAMERA),
   microphone: ofAndroid(RECORD_AUDIO),
   mediaLibrary: ofAndroid(hasPhotoPermission ? READ_MEDIA_IMAGES : READ_EXTERNAL_STORAGE),
