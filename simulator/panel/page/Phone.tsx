@@ -68,7 +68,7 @@ function InFront({ reading, screen, act }: { reading: PhoneReading; screen: Scre
   if (reading.settingsPage) {
     const page = reading.settingsPage.action.replace('android.settings.', '').replaceAll('_', ' ').toLowerCase();
     return (
-      <Dialog title={`The phone’s settings: ${page}`}>
+      <Dialog title={`The phone’s settings: ${page}. Change them under “Permissions”, then go back.`}>
         <button type="button" onClick={() => act(() => phone.settings.leave())}>
           Back to Orvanta
         </button>

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { dayOf, exactTimeOf, timeOf } from './format';
 import { phone } from './links';
 import { Card, Select } from './pieces';
@@ -22,19 +23,26 @@ export function TimeCard(props: { reading: PhoneReading; backendReading: Backend
   const { now, wallError } = reading;
   const { nextShift } = backendReading;
   const untilShift = nextShift ? nextShift - BEFORE_SHIFT - now : 0;
-  const pass = (ms: number) => act(() => phone.time.advance(ms));
+  const [isPassing, setIsPassing] = useState(false);
+  /** Long stretches take a while: the phone does on the way all that it would do. */
+  const pass = (ms: number) =>
+    act(async () => {
+      setIsPassing(true);
+      await phone.time.advance(ms).finally(() => setIsPassing(false));
+    });
   return (
     <Card title="Time" aside={`${dayOf(now)}, ${exactTimeOf(now)} in Romania`}>
       <div className="buttons">
         {Object.entries(STEPS).map(([name, ms]) => (
-          <button type="button" key={name} onClick={() => pass(ms)}>
+          <button type="button" key={name} disabled={isPassing} onClick={() => pass(ms)}>
             + {name}
           </button>
         ))}
-        <button type="button" disabled={untilShift <= 0} onClick={() => pass(untilShift)}>
+        <button type="button" disabled={isPassing || untilShift <= 0} onClick={() => pass(untilShift)}>
           {nextShift ? `To the next shift, ${dayOf(nextShift)} ${timeOf(nextShift)}` : 'No shift this week'}
         </button>
       </div>
+      {isPassing && <p role="status">Time passes …</p>}
       <Select
         label="The phone’s clock is"
         value={Object.keys(CLOCK_ERRORS).find((name) => CLOCK_ERRORS[name] === wallError) ?? null}
