@@ -25,6 +25,9 @@ const button = (props?: Partial<ComponentProps<typeof HoldButton>>) => (
   <HoldButton label="ȚINE APĂSAT PENTRU STOP" testID="hold" onComplete={onComplete} {...props} />
 );
 const finger = (event: 'pressIn' | 'pressOut') => fireEvent(screen.getByTestId('hold'), event);
+/** As the phone tells of it, before the toolkit makes a press of it. */
+const touch = (event: 'responderGrant' | 'responderRelease' | 'touchEnd') =>
+  fireEvent(screen.getByTestId('hold'), event, { persist: () => undefined, nativeEvent: {} });
 const wait = (milliseconds: number) => act(() => jest.advanceTimersByTime(milliseconds));
 
 test('a finger that stays for the whole time completes once, wherever it goes afterwards', () => {
@@ -54,6 +57,28 @@ test('holds that end early do not add up', () => {
   wait(5000);
   expect(onComplete).not.toHaveBeenCalled();
   expect(felt).toEqual(['medium', 'medium', 'medium']);
+});
+
+test('short taps in quick succession are no hold', () => {
+  render(button());
+  for (let tap = 0; tap < 40; tap += 1) {
+    touch('responderGrant');
+    wait(50);
+    touch('responderRelease');
+    wait(50);
+  }
+  expect(onComplete).not.toHaveBeenCalled();
+});
+
+test('a finger that leaves while the clock of the phone is set back ends the hold', () => {
+  render(button());
+  touch('responderGrant');
+  wait(500);
+  jest.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000);
+  touch('responderRelease');
+  touch('touchEnd');
+  wait(5000);
+  expect(onComplete).not.toHaveBeenCalled();
 });
 
 const onScreen = (content: ReactNode, isFocused = true) => {

@@ -74,6 +74,9 @@ export function HoldButton({
         onPressIn={press}
         onPressMove={releaseOutside}
         onPressOut={release}
+        // The toolkit holds that back after a short press, for as long as the phone's clock was set back meanwhile.
+        onTouchEnd={release}
+        onTouchCancel={release}
         style={[styles.button, disabled && styles.disabled]}
         testID={testID}
       >

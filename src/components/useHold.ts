@@ -44,7 +44,9 @@ export function useHold({ duration, isAllowed, onComplete }: HoldOptions) {
   }, [end, fill, scale]);
 
   const press = useCallback(() => {
-    if (!latest.current.isAllowed || frame.current !== null) return;
+    if (!latest.current.isAllowed) return;
+    // A finger that presses again has left before, also where nobody has told of it yet.
+    end();
     let from = 0;
     fill.stopAnimation((reached) => {
       from = reached;
