@@ -9,8 +9,9 @@ import type { SimulatedTime } from './time';
 const LINKS_OF_OTHERS = /^(https?|tel|mailto|sms|geo|market):/i;
 /** Android stops work that has not ended by then. */
 const LONGEST_WORK_MS = 600_000;
-/** Moving the time does not wait longer for one piece of work. */
+/** Moving the time does not wait longer for one piece of work, but on a busy machine, where starting takes long, too. */
 const PATIENCE_MS = 2_000;
+const PATIENCE_IN_STARTS = 5;
 const KEPT_LINKS = 200;
 /** A process that was started for background work alone is ended when it has had none for so long. */
 const IDLE_LIMIT_MS = 30_000;
@@ -42,7 +43,14 @@ export function createApplication(
     isCovered = false;
     setState('active');
   };
-  const startForWork = startWithoutScreen && singleFlight(startWithoutScreen);
+  let lastStartTook = 0;
+  const startForWork =
+    startWithoutScreen &&
+    singleFlight(async () => {
+      const began = performance.now();
+      await startWithoutScreen();
+      lastStartTook = performance.now() - began;
+    });
   const endWhenIdle = () => {
     time.clearTimeout(idle);
     idle = time.setTimeout(() => {
@@ -114,7 +122,8 @@ export function createApplication(
     async settled() {
       const fresh = [...work].filter((run) => !slowWork.has(run));
       if (fresh.length === 0) return;
-      await Promise.race([Promise.allSettled(fresh), wait(PATIENCE_MS, null, { ref: false })]);
+      const patience = Math.max(PATIENCE_MS, PATIENCE_IN_STARTS * lastStartTook);
+      await Promise.race([Promise.allSettled(fresh), wait(patience, null, { ref: false })]);
       for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {
