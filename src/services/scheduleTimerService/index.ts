@@ -20,7 +20,7 @@ export interface ScheduledTracking {
   resolveScheduledCheckInSite?(projectId: string): WorkSite | null;
   getSiteById(projectId: string): WorkSite | null;
   triggerScheduledCheckIn(site: WorkSite): Promise<unknown>;
-  triggerScheduledCheckOut(): Promise<Pick<TrackingCommandResult, 'success' | 'error'>>;
+  triggerScheduledCheckOut(endedAt: number): Promise<Pick<TrackingCommandResult, 'success' | 'error'>>;
 }
 
 const MINUTE_MS = 60_000;
@@ -118,7 +118,7 @@ export class ScheduleTimerService {
   async checkAndTrigger(): Promise<void> {
     const shift = this.getTodaySchedule();
     if (!shift) return;
-    if (!this.isTakenUp(shift)) await this.takeUp(shift);
+    await this.takeUp(shift);
     await this.executeCheckIn(shift);
     const wasThere = this.state.isCheckInTriggered || this.isCheckedInDuring(shift);
     if (wasThere && clock.now() >= endOf(shift) + this.toleranceMs()) await this.executeCheckOut(shift);
@@ -134,8 +134,16 @@ export class ScheduleTimerService {
       if (delay <= -TIMER_SLACK_MS) return null;
       return clock.setTimeout(() => void run().catch(() => undefined), Math.max(0, delay));
     };
-    this.checkInTimer = at(startOf(shift), () => this.executeCheckIn(shift));
-    this.checkOutTimer = at(endOf(shift), () => this.executeCheckOut(shift));
+    this.checkInTimer = at(startOf(shift), async () => {
+      if (this.isCurrent(shift)) await this.takeUp(shift);
+      await this.executeCheckIn(shift);
+    });
+    this.checkOutTimer = at(endOf(shift), async () => {
+      if (this.isCurrent(shift)) await this.takeUp(shift);
+      await this.executeCheckOut(shift);
+      // The next shift may follow at once.
+      if (!this.isCurrent(shift) && !this.isCheckedInDuring(shift)) await this.recheck();
+    });
   }
 
   scheduleBackgroundNotifications(): Promise<void> {
@@ -210,11 +218,15 @@ export class ScheduleTimerService {
 
   /** A timer may have been set for another shift, or fire long after its time on a phone that slept. */
   private datedEffectIsCurrent(shift: ScheduledShift, phase: 'start' | 'end'): boolean {
-    const current = this.getTodaySchedule();
-    if (!current || !isSameShift(current, shift)) return false;
+    if (!this.isCurrent(shift)) return false;
     const now = clock.now();
-    if (phase === 'end') return now >= endOf(current) - TIMER_SLACK_MS;
-    return now >= startOf(current) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(current);
+    if (phase === 'end') return now >= endOf(shift) - TIMER_SLACK_MS;
+    return now >= startOf(shift) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(shift);
+  }
+
+  private isCurrent(shift: ScheduledShift): boolean {
+    const current = this.getTodaySchedule();
+    return current !== null && isSameShift(current, shift);
   }
 
   private checkedInSince(): number | null {
@@ -236,7 +248,9 @@ export class ScheduleTimerService {
     return this.isTakenUp(shift) && this.state.isCheckOutTriggered;
   }
 
-  private async takeUp({ startDay, shiftKey }: ScheduledShift): Promise<void> {
+  private async takeUp(shift: ScheduledShift): Promise<void> {
+    if (this.isTakenUp(shift)) return;
+    const { startDay, shiftKey } = shift;
     clock.clearTimeout(this.retryTimer);
     this.retries = 0;
     this.asked = {};
@@ -312,7 +326,7 @@ async function settles(ask: () => Promise<unknown>): Promise<boolean> {
 
 /** Answers whether nothing is open any more. The tracking itself only knows visits that it began. */
 async function endVisit(tracking: ScheduledTracking, endedAt: number): Promise<boolean> {
-  const answer = await tracking.triggerScheduledCheckOut();
+  const answer = await tracking.triggerScheduledCheckOut(endedAt);
   if (answer.error !== 'no_current_site') return answer.success;
   if (!timeTrackingService.isCheckedIn()) return true;
   const result = await timeTrackingService.checkOut(undefined, { automatic: true, decisionTimestampMs: endedAt });

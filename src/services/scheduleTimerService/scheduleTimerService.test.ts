@@ -37,9 +37,9 @@ const tracking = {
     }
     visit = { since: Date.now(), begunBy: 'schedule' };
   },
-  async triggerScheduledCheckOut() {
+  async triggerScheduledCheckOut(endedAt: number) {
     if (visit?.begunBy !== 'schedule') return { success: false, error: 'no_current_site' };
-    note('out');
+    note(Date.now() - endedAt < MINUTE ? 'out' : `out as of ${shownAt(endedAt)}`);
     dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: Date.now() };
     if (failures.checkOut) {
       failures.checkOut -= 1;
@@ -190,6 +190,13 @@ test.each<[name: string, from: string, to: string, AutomationSchedule, string[]]
       'Tue 06:00 out',
     ]),
   ],
+  [
+    'shifts that follow one another without a pause',
+    '2026-06-15',
+    '2026-06-15',
+    dated({ '2026-06-15': ['06:02-14:02', '14:02-22:02'] }),
+    ['Mon 06:00 in at Bloc A', 'Mon 14:02 out', 'Mon 14:02 in at Bloc A', 'Mon 22:02 out'],
+  ],
 ])('checks in and out on %s', async (_name, from, to, schedule, expected) => {
   jest.setSystemTime(at(from, '00:00'));
   await service.configure(schedule, tracking);
@@ -254,7 +261,7 @@ test('what fails is tried again, and never what succeeded', async () => {
     'Mon 07:58 in at Bloc A',
     'Mon 07:59 in at Bloc A',
     'Mon 16:00 out',
-    'Mon 16:07 out',
+    'Mon 16:07 out as of Mon 16:00',
   ]);
 
   failures = { sites: true };

@@ -34,6 +34,8 @@ type CallbackAnswer = Partial<TrackingCommandResult> | boolean | null | undefine
 interface CommandContext {
   operationId: string;
   triggerReason: string;
+  /** When the visit ended, where that was earlier. */
+  decisionTimestampMs?: number;
 }
 
 /** They put attendance on record; where none is installed, a command counts as recorded. */

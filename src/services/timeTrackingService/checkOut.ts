@@ -51,12 +51,13 @@ function submitToCore(
   session: ActiveSession,
   operationId: string,
   notes: string | null | undefined,
-  { automatic }: CheckOutOptions,
+  { automatic, decisionTimestampMs }: CheckOutOptions,
 ) {
   const { workerId, projectId, projectName } = session;
   const { companyId = null, sessionGeneration = null } = resolveCriticalTelemetryContext();
   return submitNativeAuthorityCheckOut({
     operationId,
+    decisionTimestampMs,
     workerId,
     companyId,
     projectId,

@@ -84,6 +84,17 @@ test('a check-in is held once the ledger has it, and a check-out ends the visit 
   expect(await states()).toEqual([[SITE_A.id, 'closed']]);
 });
 
+test('a check-out that comes late counts from when it was due', async () => {
+  await checkIn();
+  await lookAtCore();
+  current.phone.pass(6 * HOUR);
+  const due = CAME + 2 * HOUR;
+  const result = await service.checkOut(undefined, { automatic: true, decisionTimestampMs: due });
+  expect(result).toMatchObject({ success: true, hoursWorked: 2 });
+  await lookAtCore();
+  expect(await visitsInLedger()).toMatchObject([{ checkIn: CAME, checkOut: due, state: 'closed' }]);
+});
+
 describe('one tap is one visit', () => {
   const silence = (isSilent: boolean) =>
     current.phone.core.misbehave('submitManualFallback', isSilent ? { silent: true } : null);
