@@ -1,12 +1,8 @@
 import { buildStableSnapshotSignature } from '../../utils/stableSnapshotSignature';
 import type { WorkerSchedule } from '../../utils/workerSchedule';
-import { buildWorkSiteRuntimeCandidateKey } from '../attendanceCore/workSites';
-import { buildRuntimeLifecycleFingerprint } from '../pontajConfigBuilder';
 import type { PontajConfigView } from '../pontajModeService';
 import { resolveSeamlessTrackingRuntimeConfig, type SeamlessRuntimeConfig } from '../seamlessRuntimeConfig';
 import { type AssignmentScope, buildProjectScopeSignature, resolveAssignmentScope } from './assignmentScope';
-import { wholeGeneration } from './owner';
-import { CORE_TIMING } from './timing';
 import type { TrackingInputs } from './types';
 
 /** What follows from everything that is known at one moment. */
@@ -21,14 +17,6 @@ export function evaluate(inputs: TrackingInputs, serviceConfig: PontajConfigView
     fallbackConfig: serviceConfig,
   });
   return { ...inputs, runtime, assignment: resolveAssignmentScope(inputs, serviceConfig, runtime.mode) };
-}
-
-function describeSites({ siteSnapshot }: SeamlessRuntimeConfig): string {
-  const sites = (siteSnapshot ?? []).map((site) => {
-    const key = site.runtimeCandidateKey ?? buildWorkSiteRuntimeCandidateKey(site.candidateId!, site.role!);
-    return `${key}:${site.targetProjectId ?? 'none'}`;
-  });
-  return sites.sort().join('|') || 'no-runtime-sites';
 }
 
 const SCHEDULE_FIELDS = [
@@ -53,9 +41,13 @@ function describeSchedule(schedule: WorkerSchedule | null | undefined): string {
   return JSON.stringify(SCHEDULE_FIELDS.map((name) => fields[name] ?? null));
 }
 
-function describePrivacy({ privacyPolicy, privacyDutyStop: dutyStop }: SeamlessRuntimeConfig): string {
-  // The server issues the same policy again and again.
-  return buildStableSnapshotSignature({ ...(privacyPolicy && { ...privacyPolicy, issuedAt: 0 }), dutyStop });
+/** The server issues the same hours again and again. */
+function describeRuntime(runtime: SeamlessRuntimeConfig): string {
+  const { privacyPolicy } = runtime;
+  return buildStableSnapshotSignature({
+    ...runtime,
+    privacyPolicy: privacyPolicy && { ...privacyPolicy, issuedAt: 0 },
+  });
 }
 
 /** The native core is configured anew when one of these changes, and never otherwise. */
@@ -68,18 +60,7 @@ export function configurationTriggers({ owner, config, bootstrap, runtime, assig
     owner.hasTrackingConsent,
     owner.trackingConsentAccepted,
     config?.runtimeConfigHydration,
-    runtime.mode,
-    runtime.canSelfClock,
-    runtime.requiresSupervisorApproval,
-    describeSites(runtime),
-    buildRuntimeLifecycleFingerprint({
-      workerId: owner.workerId,
-      sessionGeneration: wholeGeneration(owner),
-      automationLifecycle: runtime.automationLifecycle,
-      siteSnapshot: runtime.siteSnapshot,
-      timingFingerprintParts: [...Object.values(CORE_TIMING), runtime.sameSiteBreakGraceMs],
-    }),
-    describePrivacy(runtime),
+    describeRuntime(runtime),
     buildProjectScopeSignature(assignment.projects),
     assignment.isAllProjectsFallback,
     assignment.isConfirmedEmpty,

@@ -1,7 +1,6 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { errorText } from '../../utils/errorText';
 import { finiteOrNull, isRecord, type PlainRecord } from '../../utils/plainData';
-import { buildStableSnapshotSignature } from '../../utils/stableSnapshotSignature';
 import { isMobileNativeAttendanceAuthorityActive } from '../attendanceCore/authoritySubmit';
 import { isAttendanceCoreNativeAvailable, isAttendanceCoreProjectionCleared } from '../attendanceCore/module';
 import { type AttendanceCoreSnapshot, attendanceCoreSnapshotCoordinator } from '../attendanceCore/snapshotCoordinator';
@@ -144,8 +143,13 @@ export class NativeWatch {
   }
 
   private publish(shadow: NativeShadow): void {
-    if (buildStableSnapshotSignature(shadow) === buildStableSnapshotSignature(this.shadow)) return;
+    const isChanged = describe(shadow) !== describe(this.shadow);
     this.shadow = shadow;
-    this.onChange();
+    if (isChanged) this.onChange();
   }
+}
+
+/** That time has passed is no news. */
+function describe(shadow: NativeShadow): string {
+  return JSON.stringify(shadow, (name, value) => (/(AgeMs|ElapsedMs|^ageMs|At)$/.test(name) ? undefined : value));
 }

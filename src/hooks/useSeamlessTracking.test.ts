@@ -1,0 +1,228 @@
+import '../services/offlineSync/testing/backendAddress';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ConvexClient } from 'convex/browser';
+import { createElement } from 'react';
+import { create, type ReactTestRenderer } from 'react-test-renderer';
+import { webSocket } from '#platform/webSocket';
+import { type Backend, createBackend, DEMONSTRATION } from '../../simulator/backend';
+import { phone } from '../../simulator/testing/phone';
+import { offlineV2SqliteClient } from '../database/offlineV2';
+import { attendanceCoreModule } from '../services/attendanceCore';
+import { convex, createBackendClient } from '../services/convex';
+import { mobileConfigService } from '../services/mobileConfigService';
+import { BACKEND_PORT } from '../services/offlineSync/testing/backendAddress';
+import { offlineSyncService } from '../services/offlineSyncService';
+import { pontajModeService } from '../services/pontajModeService';
+import { seamlessTracking } from '../services/seamlessTimeTracking';
+import { connectServices } from '../startup/connectServices';
+import { useAuthStore } from '../store/authStore';
+import { useSeamlessTracking } from './useSeamlessTracking';
+
+const { ion, andrei } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
+const CONFIGURING = ['configure', 'enableAuto', 'disableAuto', 'refreshProviderRuntime'] as const;
+const MINUTE = 60_000;
+const folder = mkdtempSync(join(tmpdir(), 'tracking-backend-'));
+
+let backend: Backend;
+let connection: ConvexClient;
+let shown: ReactTestRenderer | null = null;
+const told: string[] = [];
+
+const pause = (ms: number) => new Promise((resume) => setTimeout(resume, ms));
+
+beforeAll(async () => {
+  for (const method of ['log', 'warn', 'error'] as const) jest.spyOn(console, method).mockImplementation();
+  backend = await createBackend({ folder, clock: phone.time, port: BACKEND_PORT });
+  connection = new ConvexClient(backend.address, { webSocketConstructor: webSocket, logger: false });
+  Object.assign(
+    convex,
+    createBackendClient(() => connection),
+  );
+  connectServices();
+  for (const name of ['locationForeground', 'locationBackground'] as const) phone.permissions.set(name, 'granted');
+  await phone.time.advance(backend.controls.nextShift({ workerId: ion })! - phone.time.now());
+});
+beforeEach(() => {
+  for (const name of CONFIGURING) {
+    const original = attendanceCoreModule[name] as (...given: unknown[]) => Promise<unknown>;
+    jest.spyOn(attendanceCoreModule, name).mockImplementation(((...given: unknown[]) => {
+      told.push(name);
+      return original(...given);
+    }) as never);
+  }
+});
+afterEach(async () => {
+  stopTracking();
+  await useAuthStore.getState().logout();
+  for (const name of CONFIGURING) jest.mocked(attendanceCoreModule[name]).mockRestore();
+});
+afterAll(async () => {
+  await offlineSyncService.destroy();
+  await connection.close();
+  await offlineV2SqliteClient.destroy();
+  await backend.close();
+  rmSync(folder, { recursive: true });
+});
+
+function Tracking(): null {
+  useSeamlessTracking();
+  return null;
+}
+
+/** As on the tabs: for a worker who is signed in. */
+function Application() {
+  return useAuthStore(({ isAuthenticated }) => isAuthenticated) ? createElement(Tracking) : null;
+}
+
+function startTracking(): void {
+  shown = create(createElement(Application));
+}
+
+function stopTracking(): void {
+  shown?.unmount();
+  shown = null;
+}
+
+async function signIn(workerId: string): Promise<void> {
+  const { loginWithToken, setTrackingConsent } = useAuthStore.getState();
+  expect(await loginWithToken(backend.controls.createSignInLink({ workerId }))).toMatchObject({ success: true });
+  await setTrackingConsent(true, '1');
+}
+
+/** Resolves once the core has been left alone for a while. */
+async function settled(): Promise<void> {
+  for (let before = -1; before !== told.length; ) {
+    before = told.length;
+    await pause(250);
+  }
+}
+
+/** What the core works with, but for the moments at which it was told. */
+async function coreRuntime() {
+  const { configSnapshot, sites } = await attendanceCoreModule.exportDiagnostics();
+  const { updatedAt, lastKnownAt, nativeSiteCacheCount, nativeArmedGeofenceCount, ...config } = configSnapshot!;
+  const { trackingEnabled } = await attendanceCoreModule.getUiProjection();
+  return { config, sites, trackingEnabled };
+}
+
+/** Does this in the middle of a configuration: while the core works on this command. */
+function whileCoreWorks(at: (typeof CONFIGURING)[number], nth: number, disturb: () => unknown): Promise<unknown> {
+  const tell = jest.mocked(attendanceCoreModule[at]).getMockImplementation() as (
+    ...given: unknown[]
+  ) => Promise<unknown>;
+  return new Promise((done) => {
+    let calls = 0;
+    jest.mocked(attendanceCoreModule[at]).mockImplementation((async (...given: unknown[]) => {
+      calls += 1;
+      const answer = tell(...given);
+      if (calls === nth) {
+        done(disturb());
+        await pause(150);
+      }
+      return answer;
+    }) as never);
+  });
+}
+
+const MOMENTS = [
+  ['configure', 1],
+  ['enableAuto', 1],
+  ['configure', 2],
+] as const;
+
+const officeChanges = {
+  async 'another place'() {
+    backend.change((db) => {
+      const { location } = db.get('projects', aviatiei)!;
+      db.patch('projects', aviatiei, { location: { ...location, lat: location.lat + 0.001 } });
+    });
+    await pontajModeService.refreshConfig();
+  },
+  async 'other hours'() {
+    backend.change((db) => {
+      const shift = db.first('assignments', ({ workerId }) => workerId === ion)!;
+      db.patch('assignments', shift._id, { endTime: shift.endTime === '17:00' ? '16:00' : '17:00' });
+    });
+    await pontajModeService.refreshConfig();
+  },
+  async 'another way of recording'() {
+    backend.change((db) => db.patch('workers', ion, { attendanceMode: 'semi_auto' }));
+    await pontajModeService.refreshConfig();
+  },
+  async 'a detail that starts no configuration by itself'() {
+    pontajModeService.applyServerConfig({ assignmentScopeCount: 9 });
+  },
+};
+
+describe.each(MOMENTS)('in the middle of a configuration (%s, call %i)', (at, nth) => {
+  beforeEach(async () => {
+    await signIn(ion);
+    // From here on everything is known at the start, and comes in one configuration.
+    startTracking();
+    await settled();
+    stopTracking();
+    await seamlessTracking.disable();
+  });
+
+  test.each(Object.entries(officeChanges))('the office sets %s', async (_name, change) => {
+    const disturbed = whileCoreWorks(at, nth, change);
+    startTracking();
+    await disturbed;
+    await settled();
+    const { config, ...rest } = await coreRuntime();
+    expect(rest.trackingEnabled).toBe(true);
+
+    stopTracking();
+    startTracking();
+    await settled();
+    expect({ config, ...rest }).toEqual(await coreRuntime());
+  });
+
+  test('the worker signs out, on a slow phone', async () => {
+    jest.spyOn(mobileConfigService, 'clearCache').mockImplementationOnce(async () => void (await pause(400)));
+    const disturbed = whileCoreWorks(at, nth, () => useAuthStore.getState().logout());
+    startTracking();
+    await disturbed;
+    await settled();
+    expect((await coreRuntime()).trackingEnabled).toBe(false);
+  });
+
+  test('the worker takes back his consent', async () => {
+    const disturbed = whileCoreWorks(at, nth, () => useAuthStore.getState().setTrackingConsent(false, '1'));
+    startTracking();
+    await disturbed;
+    await settled();
+    expect(await coreRuntime()).toMatchObject({ config: { consentEnabled: false }, trackingEnabled: false });
+  });
+
+  test('another worker signs in', async () => {
+    const disturbed = whileCoreWorks(at, nth, () => signIn(andrei));
+    startTracking();
+    await disturbed;
+    await settled();
+    const runtime = await coreRuntime();
+    expect(runtime).toMatchObject({ config: { workerId: andrei }, trackingEnabled: true });
+
+    stopTracking();
+    startTracking();
+    await settled();
+    expect(runtime).toEqual(await coreRuntime());
+  });
+});
+
+test('an hour in which nothing changes tells the core nothing', async () => {
+  await signIn(ion);
+  startTracking();
+  // The core learns the server's time, and is seen to have learnt it.
+  await offlineSyncService.initialize();
+  while (!(await coreRuntime()).trackingEnabled) await pause(50);
+  await phone.time.advance(MINUTE);
+  await settled();
+  told.length = 0;
+  await phone.time.advance(60 * MINUTE);
+  await settled();
+  expect(told).toEqual([]);
+});
