@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import { Duplex } from 'node:stream';
 import { WebSocket } from 'ws';
 import { newTemporaryPhoneFolder } from '../../src/platform/node/phoneFolder';
 import { openPhoneLink } from '../../src/platform/simulated/socketLink';
@@ -75,6 +77,16 @@ test.each([
     expect(await answer).toBe(isWelcome);
     socket.close();
   }
+});
+
+test('a page that is gone before it is refused does not end the phone', async () => {
+  const pages = createServer();
+  const phone = await createPhoneServer({ folder: newTemporaryPhoneFolder(), server: pages });
+  const gone = new Duplex({ read: () => undefined, write: (_text, _encoding, done) => done(new Error('ECONNRESET')) });
+  const closed = new Promise((done) => gone.once('close', done));
+  pages.emit('upgrade', { url: '/phone', headers: { host: 'evil.example' } }, gone, Buffer.alloc(0));
+  await closed;
+  await phone.close();
 });
 
 test('the panel works the controls from outside', async () => {

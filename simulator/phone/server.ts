@@ -98,6 +98,8 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
       return;
     }
     if (!isOwnPage(request, pageOrigins)) {
+      // A page can be gone before it is refused, which must not end the phone.
+      stream.on('error', () => stream.destroy());
       stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       return;
     }
