@@ -2,6 +2,7 @@ import type { WorkSite } from '#platform/attendanceCore';
 import { clock, type TimerHandle } from '#platform/clock';
 import { createChain } from '../../utils/async';
 import { attempt } from '../../utils/attempt';
+import { toRomaniaDateKey } from '../../utils/romaniaDay';
 import { readSignedInWorker } from '../attendanceCore/signedInWorker';
 import { pontajModeService } from '../pontajModeService';
 import type { TrackingCommandResult } from '../seamlessTimeTracking';
@@ -108,11 +109,12 @@ export class ScheduleTimerService {
   getTodaySchedule(): ScheduledShift | null {
     if (!this.configuration) return null;
     const now = clock.now();
-    return findCurrentShift(
-      this.configuration.schedule,
-      now,
-      (shift) => endOf(shift) <= now && !this.isEnded(shift) && this.isCheckedInDuring(shift),
-    );
+    const isUnfinished = (shift: ScheduledShift) =>
+      endOf(shift) <= now && !this.isEnded(shift) && this.isCheckedInDuring(shift);
+    // A visit that only the tracking believes in may never end: it is no reason to miss the shifts of the next day.
+    const isBelieved = (shift: ScheduledShift) =>
+      timeTrackingService.isCheckedIn() || toRomaniaDateKey(endOf(shift)) === toRomaniaDateKey(now);
+    return findCurrentShift(this.configuration.schedule, now, (shift) => isUnfinished(shift) && isBelieved(shift));
   }
 
   async checkAndTrigger(): Promise<void> {
@@ -193,9 +195,9 @@ export class ScheduleTimerService {
   private async checkIn(shift: ScheduledShift): Promise<void> {
     const { configuration, state } = this;
     if (!configuration || state.isCheckInTriggered || !this.datedEffectIsCurrent(shift, 'start')) return;
+    await this.takeBackDutyStop();
+    if (!this.configuration) return;
     if (this.checkedInSince() === null) {
-      await this.takeBackDutyStop();
-      if (!this.configuration) return;
       const { tracking } = configuration;
       const site = findSite(tracking, shift.projectId);
       const isAnswered = site && (await settles(() => tracking.triggerScheduledCheckIn(site)));

@@ -300,6 +300,16 @@ test('the end of duty that a scheduled check-out wrote is taken back before the 
   expect(dutyStop).toBe(own);
 });
 
+test('a check-out that the core never takes does not keep the worker from being located the next day', async () => {
+  jest.setSystemTime(at('2026-06-15', '07:00'));
+  failures = { checkOut: Number.POSITIVE_INFINITY };
+  await service.configure(fixed('08:00', '16:00'), tracking);
+  await passTo(at('2026-06-16', '08:01'));
+  expect(dutyStop).toBeNull();
+  await passTo(at('2026-06-16', '16:01'));
+  expect(log.at(-1)).toBe('Tue 16:00 out');
+});
+
 describe('stopping', () => {
   beforeEach(() => jest.setSystemTime(at('2026-06-15', '07:00')));
 
