@@ -1,7 +1,7 @@
 import { appState } from '#platform/appState';
 import { clock, type TimerHandle } from '#platform/clock';
 import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '../../config/featureFlags';
-import { useAuthStore } from '../../store/authStore';
+import { hasTrackingConsentAccepted, useAuthStore } from '../../store/authStore';
 import { createChain } from '../../utils/async';
 import { attempt } from '../../utils/attempt';
 import { errorText } from '../../utils/errorText';
@@ -104,6 +104,14 @@ export class TrackingHealthReminderService {
       return;
     }
     let { snapshot, issues } = await look();
+    // The core has not yet been told of a worker who has just agreed; the next check knows more.
+    if (
+      trigger === 'start' &&
+      snapshot.reasonCodes.includes('consent_missing') &&
+      (await hasTrackingConsentAccepted())
+    ) {
+      return;
+    }
     if (isStopped()) return;
     if (canAttemptSelfHeal(issues, snapshot)) {
       ({ snapshot, issues } = await this.trySelfHeal(trigger, { snapshot, issues }));

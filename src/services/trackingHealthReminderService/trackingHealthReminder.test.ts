@@ -144,6 +144,17 @@ describe('the worker', () => {
     ]);
   });
 
+  test('hears nothing of a core that has not yet been told of his consent', async () => {
+    useAuthStore.setState({ trackingConsentAccepted: true });
+    find('consent_missing');
+    await service.start();
+    await pass(MINUTE);
+    expect([notices(), isReminded()]).toEqual([0, false]);
+    await pass(MINUTE);
+    expect([notices(), isReminded()]).toEqual([1, true]);
+    useAuthStore.setState({ trackingConsentAccepted: null });
+  });
+
   test('is left alone after signing out, and after a stop in the middle of a check', async () => {
     find('user_stopped_app');
     await service.start();
