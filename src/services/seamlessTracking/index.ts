@@ -73,6 +73,7 @@ export class SeamlessTrackingController {
   /** To be told of everything new that is known of the signed-in worker; the first call starts the tracking. */
   show(inputs: TrackingInputs): void {
     this.evaluation = evaluate(inputs, pontajModeService.getConfig());
+    this.status.start();
     this.status.takeTodayEntry(inputs.bootstrap.todayEntry);
     this.steps.show(this.evaluation);
   }

@@ -63,6 +63,7 @@ export class NativeWatch {
   shadow = NOTHING;
   isHealthUnavailable = false;
   private isOutboxStale = false;
+  private hasShownVisit = false;
   private isLive = false;
 
   constructor(
@@ -94,14 +95,16 @@ export class NativeWatch {
 
   private async take({ health, healthError, projection, materializedRows }: AttendanceCoreSnapshot): Promise<void> {
     if (!this.isLive) return;
-    if (healthError || !isRecord(health)) {
+    const isHealthy = !healthError && isRecord(health);
+    if (isHealthy) {
+      this.isHealthUnavailable = false;
+      this.watchOutbox(readNativeOutbox(health));
+    } else {
       this.loseHealth(healthError ?? new Error('Attendance Core health snapshot returned null'));
-      return;
     }
-    this.isHealthUnavailable = false;
-    this.watchOutbox(readNativeOutbox(health));
+    // What the ledger has taken in counts, however the core feels.
     await this.reloadSession(projection, materializedRows).catch(() => undefined);
-    if (this.isLive) this.publish({ health, projection });
+    if (this.isLive && isHealthy) this.publish({ health, projection });
   }
 
   private async reloadSession(projection: AttendanceCoreUiProjection | null, materializedRows: number): Promise<void> {
@@ -109,8 +112,14 @@ export class NativeWatch {
     const native = isRecord(session) ? session : null;
     const isOther =
       isMobileNativeAttendanceAuthorityActive() && isDivergent(native, timeTrackingService.getActiveSession());
-    if (materializedRows === 0 && !isOther) return;
-    if (native) {
+    // The check-out may have been taken in by somebody else, such as the background task.
+    const isOver = this.hasShownVisit && projection !== null && !native;
+    if (materializedRows > 0 || isOther || isOver) await this.reload(projection, native !== null);
+    if (projection) this.hasShownVisit = native !== null;
+  }
+
+  private async reload(projection: AttendanceCoreUiProjection | null, hasVisit: boolean): Promise<void> {
+    if (hasVisit) {
       await timeTrackingService.refreshActiveSessionFromStorage();
     } else {
       await timeTrackingService.reconcileAfterNativeAuthorityCheckout({
@@ -126,6 +135,7 @@ export class NativeWatch {
     this.isHealthUnavailable = true;
     this.publish(NOTHING);
     if (!isNew) return;
+    this.onChange();
     const errorMessage = errorText(error);
     report(UNAVAILABLE, { errorMessage }, { errorCode: UNAVAILABLE, errorMessage });
   }

@@ -59,6 +59,7 @@ export class TrackingStatus {
   private syncStatus: SyncStatus = offlineSyncService.getStatus();
   private todayEntry: ServerTimeEntry | null | undefined = null;
   private timer: TimerHandle | null = null;
+  private isLive = false;
   private readonly listeners = new Set<() => void>();
   private readonly publication = createPublication();
   private summary: { signature: string; snapshot: TrackingDiagnosticSnapshotV2 } | null = null;
@@ -71,6 +72,7 @@ export class TrackingStatus {
 
   /** Any number of changes at once make one new picture. */
   readonly refresh = (): void => {
+    if (!this.isLive) return;
     this.timer ??= clock.setTimeout(() => {
       this.timer = null;
       const view = this.describe();
@@ -81,7 +83,13 @@ export class TrackingStatus {
     }, 0);
   };
 
+  start(): void {
+    this.isLive = true;
+  }
+
+  /** Work that ends later has nothing to tell any more: the phone may be another worker's by then. */
   stop(): void {
+    this.isLive = false;
     clock.clearTimeout(this.timer);
     this.timer = null;
     this.publication.stop();

@@ -1,5 +1,4 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { useAuthStore } from '../../../store/authStore';
 import type { PlainRecord } from '../../../utils/plainData';
 import { resolveWorkSiteProjectId, resolveWorkSiteProjectName } from '../../attendanceCore/workSites';
 import type { BootstrapProject, ServerTimeEntry } from '../../mobileSessionBootstrap';
@@ -9,6 +8,7 @@ import type { TrackingCommandResult } from '../../seamlessTimeTracking';
 import type { CheckInResult } from '../../timeTrackingService';
 import type { Evaluation } from '../evaluation';
 import { readTrackingOwner } from '../owner';
+import type { TrackingOwner } from '../types';
 
 /** What whoever asks for a check-in or check-out knows of it. */
 export interface SeamlessCallbackContext {
@@ -54,9 +54,9 @@ export interface Call extends CallbackScope {
   site: WorkSite;
   projectId: string;
   projectName: string;
-  /** Of the moment, not of the configuration. */
+  /** Of the moment, not of the configuration: the worker may have signed in anew since. */
+  owner: TrackingOwner;
   workerId: string | null;
-  sessionToken: string | null;
   operationId: string;
   report(stage: string, outcome: Outcome, errorCode?: string | null, metadata?: PlainRecord): void;
 }
@@ -69,23 +69,24 @@ export function beginCall(
   site: WorkSite,
   context: SeamlessCallbackContext,
 ): Call {
-  const { owner } = scope.evaluation;
+  const signedIn = readTrackingOwner();
+  const owner = signedIn.workerId ? signedIn : scope.evaluation.owner;
+  const { workerId, companyId } = owner;
   const operationType = name === 'onAutoCheckOut' ? 'checkout' : 'checkin';
   const projectId = resolveWorkSiteProjectId(site) ?? site.id;
-  const workerId = readTrackingOwner().workerId ?? owner.workerId;
   const operationId = context.operationId ?? generateOperationId(operationType);
   return {
     ...scope,
     site,
     projectId,
     projectName: resolveWorkSiteProjectName(site) ?? site.name,
+    owner,
     workerId,
-    sessionToken: owner.sessionToken ?? useAuthStore.getState().sessionToken,
     operationId,
     report(stage, outcome, errorCode, metadata) {
       const mutation = `useSeamlessTracking.${name}`;
       const event = { operationId, operationType, mutation, stage, outcome, errorCode, workerId, projectId, metadata };
-      criticalOperationTelemetryService.captureEvent({ ...event, companyId: owner.companyId }).catch(() => undefined);
+      criticalOperationTelemetryService.captureEvent({ ...event, companyId }).catch(() => undefined);
     },
   };
 }

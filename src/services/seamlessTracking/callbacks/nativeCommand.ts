@@ -18,11 +18,10 @@ export async function withNativeAuthorityTimeout(
 
 /** Asks the core to put a check-in or check-out on record. */
 export function submitToCore(
-  { site, projectId, projectName, workerId, operationId, evaluation }: Call,
+  { site, projectId, projectName, workerId, operationId, owner }: Call,
   label: string,
   command: NativeManualFallbackCommand,
 ): Promise<NativeManualFallbackAnswer> {
-  const { owner } = evaluation;
   const submitted = attendanceCoreModule.submitManualFallback({
     siteId: site.id,
     siteName: site.name,

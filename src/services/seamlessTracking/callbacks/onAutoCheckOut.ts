@@ -243,11 +243,11 @@ async function recordWithServer(call: CheckOut): Promise<SeamlessCallbackResult>
   return PERSISTED;
 }
 
-function askServerForCheckOut({ operationId, sessionToken }: Call, id: string, location: string | undefined) {
+function askServerForCheckOut({ operationId, owner }: Call, id: string, location: string | undefined) {
   const command = { id, source: 'auto', operationId, idempotencyKey: operationId };
   return convex.mutation('timeEntries:checkOut', {
     ...command,
-    ...dropUndefined({ sessionToken: sessionToken ?? undefined, location }),
+    ...dropUndefined({ sessionToken: owner.sessionToken ?? undefined, location }),
   });
 }
 

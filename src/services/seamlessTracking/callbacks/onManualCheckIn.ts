@@ -82,7 +82,7 @@ async function submitCheckIn(
       return refused(reason || 'native_manual_checkin_pending_unknown');
     }
 
-    await timeTrackingService.clearExplicitDutyStop(call.evaluation.owner.companyId, call.workerId);
+    await timeTrackingService.clearExplicitDutyStop(call.owner.companyId, call.workerId);
     report('native_manual_checkin_success', 'success', null, nativeIdsOf(answer));
     void requestNativeAuthoritySync('manual_checkin');
     void ignoringFailure(() => offlineSyncService.sync());

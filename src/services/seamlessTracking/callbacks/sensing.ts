@@ -40,7 +40,7 @@ export async function getCurrentLocationString(projectId: string): Promise<strin
 
 /** Has the sensors run beside a visit that has just begun. Never rejects. */
 export async function startActivityPipeline(call: Call, kind: 'auto' | 'manual'): Promise<void> {
-  const { site, workerId, projectId, evaluation, host, report } = call;
+  const { site, owner, workerId, projectId, host, report } = call;
   const sensing = findActivitySensing();
   if (!workerId || !sensing) return;
   try {
@@ -49,7 +49,7 @@ export async function startActivityPipeline(call: Call, kind: 'auto' | 'manual')
     // Collection knows a visit by the ledger's id, where the ledger has it.
     const entryId = session?.offlineV2EntryId ?? session?.localEntryId ?? `${kind}-${clock.now()}`;
     const circle = { lat: site.latitude, lng: site.longitude, radius: resolveWorkSiteRadius(site)! };
-    const companyId = evaluation.owner.companyId ?? undefined;
+    const companyId = owner.companyId ?? undefined;
     await sensing.activityCollectionService.startCollection(workerId, projectId, entryId, circle, companyId);
     await sensing.sensorFusionService.start();
     host.startClassificationForwarding();

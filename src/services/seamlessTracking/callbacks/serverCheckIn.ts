@@ -8,14 +8,14 @@ import { type ServerCheckInAnswer, takeComplianceAlerts } from './policy';
 
 /** Rejects with the backend's refusal. */
 export function askServerForCheckIn(
-  { workerId, projectId, sessionToken, operationId }: Call,
+  { workerId, projectId, owner, operationId }: Call,
   source: 'auto' | 'manual',
   location: string | undefined,
 ): Promise<ServerCheckInAnswer> {
   const command = { workerId, projectId, source, operationId, idempotencyKey: operationId };
   return convex.mutation('timeEntries:checkIn', {
     ...command,
-    ...dropUndefined({ sessionToken: sessionToken ?? undefined, location }),
+    ...dropUndefined({ sessionToken: owner.sessionToken ?? undefined, location }),
   });
 }
 
