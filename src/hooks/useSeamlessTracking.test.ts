@@ -226,3 +226,14 @@ test('an hour in which nothing changes tells the core nothing', async () => {
   await settled();
   expect(told).toEqual([]);
 });
+
+test.each(['configure', 'enableAuto'] as const)('a core that fails to "%s" is told again', async (command) => {
+  await signIn(ion);
+  jest.mocked(attendanceCoreModule[command]).mockRejectedValueOnce(new Error('dead object'));
+  startTracking();
+  await settled();
+  await phone.time.advance(5000);
+  await settled();
+  expect((await coreRuntime()).config).toMatchObject({ workerId: ion, consentEnabled: true });
+  expect(seamlessTracking.getState().isEnabled).toBe(true);
+});
