@@ -88,6 +88,7 @@ export class OfflineV2Store {
 
   readonly listReadyOutbox = this.bind(outboxReads.listReadyOutbox);
   readonly listReadyOutboxForWorker = this.bind(outboxReads.listReadyOutboxForWorker);
+  readonly listWaitingOutboxForWorker = this.bind(outboxReads.listWaitingOutboxForWorker);
   readonly getOutboxByOperationId = this.bind(outboxReads.getOutboxByOperationId);
   readonly getCheckInOutboxForEntry = this.bind(outboxReads.getCheckInOutboxForEntry);
   readonly backfillOutboxScopeFromPayload = this.bind(outboxRepairs.backfillOutboxScopeFromPayload);

@@ -53,6 +53,23 @@ export async function listReadyOutboxForWorker(
   return rows.map(toOutboxRow);
 }
 
+/** What one worker has not delivered and may not send now: it waits for its next try, or a sync pass holds it. */
+export async function listWaitingOutboxForWorker(
+  context: StoreContext,
+  companyId: string,
+  workerId: string,
+  now = context.now(),
+): Promise<OutboxRowV2[]> {
+  const database = await context.getDb();
+  const ofOneState = 'SELECT * FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND state = ';
+  const rows = await database.all<StoredRow>(
+    `${ofOneState} 'processing' UNION ALL ${ofOneState} 'retrying' AND next_retry_at > ?
+      ORDER BY created_at, outbox_id LIMIT 100`,
+    [companyId, workerId, companyId, workerId, now],
+  );
+  return rows.map(toOutboxRow);
+}
+
 export async function getOutboxByOperationId(
   context: StoreContext,
   companyId: string,

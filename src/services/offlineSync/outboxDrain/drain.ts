@@ -23,8 +23,8 @@ export interface Drain {
 /** These can wait without end, and must not keep everything after them waiting too. */
 const ENDLESS_WAITS = /^(dependency_|receipt_ingest_missing)/;
 
-export function isWaitingForNextTry({ state, nextRetryAt, lastErrorCode }: OutboxRowV2, now: number): boolean {
-  return state === 'retrying' && (nextRetryAt ?? 0) > now && !ENDLESS_WAITS.test(lastErrorCode ?? '');
+export function isWorthWaitingFor({ lastErrorCode }: OutboxRowV2): boolean {
+  return !ENDLESS_WAITS.test(lastErrorCode ?? '');
 }
 
 /**

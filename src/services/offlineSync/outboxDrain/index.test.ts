@@ -230,6 +230,18 @@ test('the next visit waits until the end of the one before has arrived', async (
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
+test('a visit that a killed process had in its hands goes before the next one, and without a new start', async () => {
+  await signIn(ION);
+  const visits = await recordDay(2);
+  const [cameIn] = await offlineV2Store.listReadyOutboxForWorker(COMPANY, ION, 1);
+  await offlineV2Store.markOutboxProcessing(cameIn!.outboxId, cameIn!.operationId, cameIn!.entryId);
+  const engine = createEngine();
+  await engine.pushOfflineV2Outbox();
+  expect(visitsOnServer(visits)).toEqual([]);
+  expect(await drainUntilQuiet(engine)).toBe(4);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
 test('an operation that the server knows with another content is left to people, and not booked twice', async () => {
   await signIn(ION);
   const [visit] = await recordDay(1);

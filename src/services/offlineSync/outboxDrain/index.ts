@@ -10,7 +10,7 @@ import {
   type Drain,
   followsUnsentVisit,
   isOwnerSignedIn,
-  isWaitingForNextTry,
+  isWorthWaitingFor,
   notifyReview,
   type OfflineV2DrainResult,
   settleAccepted,
@@ -74,8 +74,8 @@ async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced
   await repairRows(drain);
 
   const ready = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, { includeBlockedAuth });
-  const everything = await store.listReadyOutboxForWorker(companyId, workerId, 100, Number.MAX_SAFE_INTEGER);
-  drain.unsent = new Set(everything.filter((row) => isWaitingForNextTry(row, listedAt)));
+  const waiting = await store.listWaitingOutboxForWorker(companyId, workerId, listedAt);
+  drain.unsent = new Set(waiting.filter(isWorthWaitingFor));
   const held: HeldRow[] = [];
   const ordered = engine.orderOfflineV2OutboxForReplay(ready, held);
   for (const { item, reason } of held) {
@@ -103,8 +103,10 @@ async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced
   return [];
 }
 
-async function repairRows({ store, result }: Drain): Promise<void> {
+async function repairRows({ store, companyId, workerId, result }: Drain): Promise<void> {
   const repairs = [
+    // Rows that a killed process had in its hands would otherwise keep all later ones waiting until the next start.
+    ['interrupted replay', () => store.replayInterruptedOperations(MAX_REPAIRED_ROWS, { companyId, workerId })],
     ['project identity repair', () => store.repairWorksiteRuntimeProjectIdentity(MAX_REPAIRED_ROWS)],
     ['scope backfill', () => store.backfillOutboxScopeFromPayload(MAX_REPAIRED_ROWS)],
   ] as const;
