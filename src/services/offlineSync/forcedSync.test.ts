@@ -5,6 +5,7 @@ import { phone } from '../../../simulator/testing/phone';
 import { offlineDb } from '../../database/asyncStorageDb';
 import { offlineV2Store } from '../../database/offlineV2';
 import { useAuthStore } from '../../store/authStore';
+import { attendanceCoreModule } from '../attendanceCore';
 import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
 import type { SyncResult } from './syncResult';
 import { ANDREI, COMPANY, HOUR, ION, outboxRows, recordVisit, SITE, withSyncEngine } from './testing';
@@ -98,6 +99,12 @@ describe('what a sign-out learns', () => {
     const session = { workerId: ION, projectId: SITE, checkInTime: clock.now(), offlineV2EntryId: 'gone' };
     await keyValue.setItem('@time_tracking_active_session', JSON.stringify(session));
     expect(await engine.getCriticalUnsyncedSummary(ION)).toMatchObject({ totalCritical: 1, complete: true });
+  });
+
+  test('what the native core still has to hand over, which the ledger has to know again', async () => {
+    const list = jest.spyOn(attendanceCoreModule, 'listUnresolvedAttendanceOutbox').mockResolvedValue([{} as never]);
+    expect(await engine.getCriticalUnsyncedSummary(ION)).toMatchObject({ totalCritical: 1, complete: true });
+    list.mockRestore();
   });
 
   test.each([

@@ -1,5 +1,6 @@
 import { isOfflineV2Enabled } from '../../config/featureFlags';
 import type { CriticalUnsyncedSummary } from '../../store/authStore';
+import { attendanceCoreModule } from '../attendanceCore/module';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
@@ -79,11 +80,18 @@ export async function getCriticalUnsyncedSummary(
   const expiredCritical = (await read(readExpiredTokenQueue))?.filter(isCriticalRow).length ?? 0;
   const ledger = await read(() => countLedger(engine, normalizeWorkerScopeId(workerId)));
   const failedTransition = await read(() => readFailedNativeTransition(workerId));
+  // Whoever they are of: only by what the ledger remembers are they known again, and not recorded a second time.
+  const nativeRows = (await read(() => attendanceCoreModule.listUnresolvedAttendanceOutbox(100, null))) ?? [];
 
   const offlineV2Critical = ledger?.unsent ?? 0;
   const offlineV2DeadLetter = ledger?.deadLetters ?? 0;
   const totalCritical =
-    legacyCritical + expiredCritical + offlineV2Critical + (failedTransition ? 1 : 0) + (ledger ? 0 : 1);
+    legacyCritical +
+    expiredCritical +
+    offlineV2Critical +
+    nativeRows.length +
+    (failedTransition ? 1 : 0) +
+    (ledger ? 0 : 1);
   return {
     legacyCritical,
     expiredCritical,
