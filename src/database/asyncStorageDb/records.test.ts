@@ -111,6 +111,12 @@ describe('time entries', () => {
     ]);
   });
 
+  test('what a caller has read before the server took the entry in does not take the id of the server away', async () => {
+    await db.insertTimeEntry(entry('e', { convex_id: 'server' }));
+    await db.insertTimeEntry(entry('e', { convex_id: null, notes: 'left' }));
+    expect(await db.getTimeEntryById('e')).toMatchObject({ convex_id: 'server', notes: 'left' });
+  });
+
   test('the open one of today comes first, and yesterday ended at midnight in Romania', async () => {
     const add = (id: string, date: number, changes = {}) =>
       db.insertTimeEntry(entry(id, { date, check_in: date, ...changes }));

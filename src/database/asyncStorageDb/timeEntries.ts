@@ -39,7 +39,9 @@ export async function insertTimeEntry(db: OfflineDatabase, entry: NewTimeEntry):
   const prepare = (rows: readonly OfflineTimeEntry[]) => {
     const companyId = companyIn(rows);
     if (!companyId) throw new Error('company_id_required:legacy_time_entry');
-    return [{ ...entry, id, company_id: companyId }];
+    // The server may have taken the entry in since the caller last saw it: without this id it could never be ended.
+    const serverId = entry.convex_id ?? findKnown(rows, { ...entry, id })?.convex_id;
+    return [{ ...entry, id, company_id: companyId, ...(serverId && { convex_id: serverId }) }];
   };
   await commitRows(db, 'time_entries', prepare, findKnown);
   return id;

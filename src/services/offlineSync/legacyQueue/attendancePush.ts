@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import type { NewTimeEntry } from '../../../database/asyncStorageDb';
 import type { ComplianceAlert } from '../../../database/offlineV2';
 import { isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
 import { errorReportingService } from '../../errorReportingService';
@@ -99,12 +100,13 @@ async function findServerEntryId({ payload, item }: ItemPush): Promise<string | 
  * Links the entry and its check-out to the server's. A check-out that is being recorded at this moment would miss the
  * server's id, and could never be sent.
  */
-async function linkServerEntry({ engine, item }: ItemPush, serverEntryId: string): Promise<void> {
+async function linkServerEntry({ engine, item, payload }: ItemPush, serverEntryId: string): Promise<void> {
   const { record_id: recordId } = item;
   const offlineDb = offlineSyncPartner('offlineDb');
   if (!(await engine.acquireUpdateMutex())) throw new Error('SYNC_RETRY:local_entry_busy');
   try {
     const entry = await offlineDb.getTimeEntryById(recordId);
+    if (!entry) await offlineDb.insertTimeEntry(entryOf(payload, recordId));
     const queue = await offlineDb.getSyncQueueDebug();
     const isCheckOutQueued = queue.some(
       (row) => row.table_name === 'time_entries' && row.operation === 'update' && row.record_id === recordId,
@@ -117,6 +119,13 @@ async function linkServerEntry({ engine, item }: ItemPush, serverEntryId: string
   } finally {
     engine.releaseUpdateMutex();
   }
+}
+
+/** A check-in that found no room for its entry stands in the queue alone, and the check-out would never be sent. */
+function entryOf(payload: PlainRecord, id: string): NewTimeEntry {
+  const { company_id, worker_id, project_id, date, check_in, location = null, source = 'mobile' } = payload;
+  const visit = { company_id, worker_id, project_id, date, check_in, location, source, created_at: check_in };
+  return { id, ...(visit as Omit<NewTimeEntry, 'id' | 'status' | 'synced'>), status: 'pending', synced: 0 };
 }
 
 /** The server holds the whole visit. An entry that does not learn of it is sent once more, and recognised. */

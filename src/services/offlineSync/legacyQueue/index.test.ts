@@ -112,6 +112,17 @@ test('a check-out that falls into the sending of its check-in is sent, too', asy
   expect(visitsOnServer(checkIn)).toEqual([{ workerId: ION, checkIn, checkOut }]);
 });
 
+test('a visit whose entry found no room when it began is ended on the server, too', async () => {
+  const [checkIn, id] = [clock.now(), 'local-unstored'];
+  const owner = { company_id: COMPANY, worker_id: ION, project_id: SITE };
+  await engine.queueChange('create', 'time_entries', id, { ...owner, check_in: checkIn });
+  await pass();
+  const checkOut = clock.now();
+  await engine.queueChange('update', 'time_entries', id, { ...owner, check_out: checkOut });
+  await passUntilQuiet();
+  expect(visitsOnServer(checkIn)).toEqual([{ workerId: ION, checkIn, checkOut }]);
+});
+
 test('whoever signs in while rows are sent does not send them as his own', async () => {
   const visit = await recordVisit();
   await engine.queueChange('create', 'daily_logs', 'log', { company_id: COMPANY, project_id: OTHER_SITE, date: 1 });
