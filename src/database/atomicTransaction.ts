@@ -11,13 +11,19 @@ const inTurn = createChain();
 /** Here the last rollback failed: whatever came next would be part of the dead transaction and vanish with it. */
 const unfinished = new WeakSet<SqliteConnection>();
 
+/** Tries more than once: until it succeeds, readers see what was never committed. */
 async function rollBack(connection: SqliteConnection): Promise<void> {
   unfinished.add(connection);
-  await connection.exec('ROLLBACK').catch((error) => {
-    // After some failures the engine has ended the transaction by itself.
-    if (!errorText(error).includes('no transaction is active')) throw error;
-  });
-  unfinished.delete(connection);
+  for (let triesLeft = 2; unfinished.has(connection); triesLeft -= 1) {
+    try {
+      await connection.exec('ROLLBACK');
+      unfinished.delete(connection);
+    } catch (error) {
+      // After some failures the engine has ended the transaction by itself.
+      if (errorText(error).includes('no transaction is active')) unfinished.delete(connection);
+      else if (triesLeft === 0) throw error;
+    }
+  }
 }
 
 /**
