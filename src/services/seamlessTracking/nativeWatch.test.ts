@@ -98,6 +98,24 @@ test('a check-out by the core is taken over when it comes into the ledger', asyn
   expect(reconcile).toHaveBeenCalledWith({ workerId: WORKER.workerId, nativeProjectionCleared: true });
 });
 
+test('a visit that the core has ended is let go, whoever took the check-out into the ledger', async () => {
+  hold(CHECK_IN);
+  coreSays({}, { projectId: SITE_A.id, checkInTs: CHECK_IN });
+  await look();
+  coreSays({});
+  await look();
+  await look();
+  expect(reconcile).toHaveBeenCalledTimes(1);
+});
+
+test('a check-out counts although the core cannot tell how it fares', async () => {
+  hold(CHECK_IN);
+  rows = 1;
+  Object.assign(onBoard.replaced, { getHealthSnapshot: () => Promise.reject(new Error('dead object')) });
+  await look();
+  expect(reconcile).toHaveBeenCalledTimes(1);
+});
+
 test('time that passes is no news', async () => {
   coreSays({ lastLocationAgeMs: 5000 });
   await look();

@@ -1,5 +1,6 @@
 import '../../../../simulator/testing/buildSettings';
 import { SITE_A, SITE_B, WORKER, workingPhone } from '../../../../simulator/testing/attendanceCore';
+import { attendanceCoreModule } from '../../attendanceCore/module';
 import { onBoard, sessionStoreStarted, signIn } from '../../attendanceCore/testing';
 import { convex } from '../../convex';
 import type { ServerTimeEntry } from '../../mobileSessionBootstrap';
@@ -81,6 +82,15 @@ describe('where the native core decides', () => {
     expect(await onAutoCheckOut(SITE_A, 8, finished)).toEqual(persisted);
     expect(await sessionOfCore()).toBeNull();
     expect(pontajModeService.getConfig().privacyDutyStop).toMatchObject({ workerId: WORKER.workerId });
+  });
+
+  test('a worker who has signed in anew is checked in under his present session', async () => {
+    const { onManualCheckIn } = callbacks();
+    const sessionGeneration = WORKER.sessionGeneration + 1;
+    signIn({ ...WORKER, sessionGeneration });
+    const submit = jest.spyOn(attendanceCoreModule, 'submitManualFallback');
+    expect(await onManualCheckIn(SITE_A, { operationId: 'in' })).toEqual(persisted);
+    expect(submit).toHaveBeenCalledWith(expect.objectContaining({ workerId: WORKER.workerId, sessionGeneration }));
   });
 
   test('a worker whom only his supervisor checks in is told so', async () => {
