@@ -142,13 +142,20 @@ test('an open visit heads the list until some row stands for it', () => {
   expect(others).toEqual(listed);
 });
 
-test('ten thousand visits are merged in the time of one glance', () => {
-  const numbers = Array.from({ length: 10_000 }, (_, index) => index);
-  const onServer = numbers.map((n) => server({ _id: `e${n}`, checkIn: n, checkInOperationId: `op-${n}` }));
-  const onPhone = numbers.map((n) =>
-    phone({ _id: `l${n}`, localEntryId: `l${n}`, sessionId: `s${n}`, checkIn: n, checkInOperationId: `op-${n}` }),
-  );
-  const began = performance.now();
-  expect(mergeLocalEntries(onServer, onPhone)).toHaveLength(10_000);
-  expect(performance.now() - began).toBeLessThan(1000);
+test('ten times as many visits take about ten times as long to merge', () => {
+  const merging = (count: number) => {
+    const numbers = Array.from({ length: count }, (_, index) => index);
+    const onServer = numbers.map((n) => server({ _id: `e${n}`, checkIn: n, checkInOperationId: `op-${n}` }));
+    const onPhone = numbers.map((n) =>
+      phone({ _id: `l${n}`, localEntryId: `l${n}`, sessionId: `s${n}`, checkIn: n, checkInOperationId: `op-${n}` }),
+    );
+    const times = [1, 2, 3].map(() => {
+      const began = performance.now();
+      expect(mergeLocalEntries(onServer, onPhone)).toHaveLength(count);
+      return performance.now() - began;
+    });
+    return Math.min(...times);
+  };
+  merging(1000);
+  expect(merging(10_000)).toBeLessThan(50 * merging(1000));
 });

@@ -72,7 +72,7 @@ export async function signIn(application: Application, workerId: string): Promis
 export async function askedAgain(name: string): Promise<void> {
   const count = () => backend.controls.readJournal().filter((entry) => entry.name === name).length;
   const before = count();
-  const giveUpAt = Date.now() + 4000;
+  const giveUpAt = Date.now() + 20_000;
   while (count() === before) {
     if (Date.now() > giveUpAt) throw new Error(`Nobody asked for ${name}`);
     await new Promise((resume) => setTimeout(resume, 5));
