@@ -237,3 +237,18 @@ test.each(['configure', 'enableAuto'] as const)('a core that fails to "%s" is to
   expect((await coreRuntime()).config).toMatchObject({ workerId: ion, consentEnabled: true });
   expect(seamlessTracking.getState().isEnabled).toBe(true);
 });
+
+test('a core that is slow to leave the last worker records the next one all the same', async () => {
+  await signIn(ion);
+  startTracking();
+  await settled();
+  const ofLastWorker = await attendanceCoreModule.getHealthSnapshot();
+  jest.spyOn(attendanceCoreModule, 'getHealthSnapshot').mockImplementationOnce(async () => {
+    await pause(600);
+    return ofLastWorker;
+  });
+  await signIn(andrei);
+  await pause(600);
+  await settled();
+  expect(await coreRuntime()).toMatchObject({ config: { workerId: andrei }, trackingEnabled: true });
+});

@@ -127,6 +127,8 @@ class Run {
 
   async complete(): Promise<void> {
     const { owner } = this.evaluation;
+    // Only then is it known whether the core still has to be switched on: the last worker may just have left it.
+    await seamlessTracking.finishDisabling();
     this.noteServiceConfig();
     const seed = getAutoCheckinRolloutGateSnapshotSeed();
     if (seed) await reliabilityRolloutGateService.applyBuildSnapshotSeed(seed).catch(() => undefined);
@@ -248,8 +250,11 @@ class Run {
   /** False when automatic attendance should run and does not. */
   private async enable({ owner, mode, lifecycle, scope }: NativeRuntime): Promise<boolean> {
     const isWanted = isAutomatic(mode, lifecycle) && hasConsent(owner) && scope.sites.length > 0;
-    if (!isWanted || !isAttendanceCoreNativeAvailable() || seamlessTracking.getState().isEnabled) return true;
-    return seamlessTracking.enable().catch(() => false);
+    if (!isWanted || !isAttendanceCoreNativeAvailable()) return true;
+    // The core may still be about to be switched off for the last worker.
+    await seamlessTracking.finishDisabling();
+    this.assertCurrent();
+    return seamlessTracking.getState().isEnabled || seamlessTracking.enable().catch(() => false);
   }
 
   private async handOverSites({ scope, assignmentScopeStatus }: NativeRuntime, isRetained: boolean): Promise<void> {
