@@ -7,7 +7,7 @@ import type { Call } from './call';
 const NATIVE_COMMAND_LIMIT_MS = 5000;
 
 /** What the core answers within the limit. Afterwards the outcome is open: the core goes on, and the ledger hears of it. */
-export async function withNativeAuthorityTimeout(
+async function withNativeAuthorityTimeout(
   command: Promise<NativeManualFallbackAnswer>,
   limitMs: number,
   label: string,

@@ -34,7 +34,7 @@ import { adoptServerCheckIn, askServerForCheckIn, recordOnPhone } from './server
 const NEEDS_CONTEXT = 'transition_requires_explicit_context';
 
 /** Whether the caller knows that the worker has moved on from an open visit. */
-export function hasExplicitAutoTransitionContext(context: SeamlessCallbackContext): boolean {
+function hasExplicitAutoTransitionContext(context: SeamlessCallbackContext): boolean {
   return (
     context.triggerReason === 'site_transition_detected' ||
     context.triggerReason === 'stale_active_session_reconciliation' ||
