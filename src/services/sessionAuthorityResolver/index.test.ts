@@ -103,6 +103,8 @@ interface Case {
   options?: SessionAuthorityOptions;
   site?: string | null;
   expected: Partial<SessionAuthorityResolution>;
+  /** What the first answer has settled. */
+  afterRestart?: Pick<SessionAuthorityResolution, 'conflicts'>;
   isPointerKept?: boolean;
 }
 
@@ -162,6 +164,7 @@ const CASES: Record<string, Case> = {
   'a session that only the native core has': {
     prepare: arrive,
     expected: { source: 'native_projection', conflicts: ['native_materialization_incomplete'] },
+    afterRestart: { conflicts: [] },
   },
   'a session that the core still holds after its visit was closed': {
     async prepare() {
@@ -231,7 +234,7 @@ const CASES: Record<string, Case> = {
 };
 
 test.each(Object.entries(CASES))('%s: the same session before and after a restart', async (_, given) => {
-  const { prepare, options, site = SITE_A.id, expected, isPointerKept = false } = given;
+  const { prepare, options, site = SITE_A.id, expected, afterRestart, isPointerKept = false } = given;
   await prepare();
   const visit = site && { workerId, projectId: site, checkInTime: CAME };
   const canonical = visit ? expect.objectContaining(visit) : null;
@@ -240,7 +243,7 @@ test.each(Object.entries(CASES))('%s: the same session before and after a restar
   expect(await resolve()).toMatchObject({ canonicalSession: canonical, ...expected });
   expect((await activeSessionPointer.read()).session !== null).toBe(isPointerKept);
   await restart();
-  const { conflicts } = expected;
+  const { conflicts } = { ...expected, ...afterRestart };
   expect(await resolve()).toMatchObject({ canonicalSession: canonical, conflicts });
 });
 
@@ -356,6 +359,17 @@ describe('the mirrors of the session that the application holds', () => {
     onBoard.replaced = { ...onBoard.replaced, reconcileCanonicalSession };
     return () => reconcileCanonicalSession.mock.calls.map(([{ command, reason }]) => `${command}:${reason}`);
   };
+
+  test('a session whose check-in the core has not handed over is recorded under the name that the core gave it', async () => {
+    await arrive();
+    const [row] = await current.phone.module.listPendingAttendanceOutbox(1);
+    await sessionAuthorityResolver.syncLocalMirrors({ ...SESSION });
+    const [recorded, ...others] = await offlineV2Store.listReadyOutboxForWorker(WORKER.companyId, workerId);
+    expect(recorded).toMatchObject({ operationId: row!.operationId, eventType: 'checkin_create' });
+    await offlineSyncService.pushAttendanceCoreOutbox();
+    expect(others).toEqual([]);
+    expect(await visitsInLedger()).toMatchObject([{ checkIn: CAME, operations: 'checkin_create' }]);
+  });
 
   test('a session that the ledger lacks becomes a check-in, and everybody knows its ids', async () => {
     const sent = commands();

@@ -1,12 +1,16 @@
+import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '../../config/featureFlags';
 import type { EntryLinkageResolution, OfflineV2Store, ResolvedAttendanceEntry } from '../../database/offlineV2';
 import { trimmedOrNull } from '../../utils/plainData';
 import { toRomaniaDateKey } from '../../utils/romaniaDay';
 import type { ActiveSession } from '../attendanceCore/activeSessionPointer';
+import { attendanceCoreModule } from '../attendanceCore/module';
+import { normalizeNativeAttendancePayload } from '../attendanceCore/payloads';
 import { findOfflineV2Store } from '../offlineSync/partners';
 import { withBoundedTimeout } from '../offlineSync/timing';
 import { offlineSyncService } from '../offlineSyncService';
+import { serverTimeOffsetService } from '../serverTimeOffsetService';
 import { getAuthScopeForWorker, type OwnerScope } from './ledger';
 import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
 import { contextOf, RUNTIME_CONTEXT_FIELDS } from './sessions';
@@ -97,8 +101,15 @@ async function adopt(
     const isOpen = status === 'exact' || status === 'single_compatible';
     return isOpen && entry ? linkedTo(session, entry) : null;
   }
+  const nativeCheckIn = await findNativeCheckIn(session);
+  if (nativeCheckIn) {
+    // Under its own name the check-in is known again when the core offers it, here and on the server.
+    const options = offlineSyncService.normalizeMaterializationOptions({ claimOwner: 'session_adoption' });
+    const recorded = await offlineSyncService.materializeNativeAttendanceOutboxRow(nativeCheckIn, options);
+    return withLinks(session, { entryId: recorded.entryId!, sessionId: recorded.sessionId! });
+  }
   const { workerId, projectId, projectName, checkInTime } = session;
-  const { entryId, sessionId } = await store.adoptAuthoritativeLocalSession({
+  const written = await store.adoptAuthoritativeLocalSession({
     workerId,
     projectId,
     projectName,
@@ -109,6 +120,23 @@ async function adopt(
     sessionGeneration,
     payload: buildOfflineV2RecoveryPayload(session, origin, { companyId, sessionGeneration }),
   });
+  return withLinks(session, written);
+}
+
+/** The core's record of how the session began, as long as it has not been handed over. */
+async function findNativeCheckIn(session: ActiveSession): Promise<NativeAttendanceOutboxRow | undefined> {
+  const rows = await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, session.workerId);
+  return rows.find((row) => {
+    const { action, projectId, checkInTs } = normalizeNativeAttendancePayload(row.payload);
+    const isOfVisit = Math.abs((checkInTs ?? 0) - session.checkInTime) <= CHECKIN_TOLERANCE_MS;
+    return action === 'checkin' && projectId === session.projectId && isOfVisit;
+  });
+}
+
+function withLinks(
+  session: ActiveSession,
+  { entryId, sessionId }: Pick<ResolvedAttendanceEntry, 'entryId' | 'sessionId'>,
+): ActiveSession {
   return { ...session, localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
 }
 
@@ -130,14 +158,7 @@ function findOpenVisit(
 }
 
 function linkedTo(session: ActiveSession, entry: ResolvedAttendanceEntry): ActiveSession {
-  const { entryId, sessionId } = entry;
-  return {
-    ...session,
-    ...contextOf(entry),
-    localEntryId: entryId,
-    offlineV2EntryId: entryId,
-    offlineV2SessionId: sessionId,
-  };
+  return withLinks({ ...session, ...contextOf(entry) }, entry);
 }
 
 /** The same session always gives the same ids, so that the server counts a repeated adoption once. */
@@ -157,6 +178,7 @@ function buildOfflineV2RecoveryPayload(
 ) {
   const { latitude, longitude } = session.checkInLocation ?? {};
   const hasPlace = Number.isFinite(latitude) && Number.isFinite(longitude);
+  const clockOffset = serverTimeOffsetService.currentOffsetMs();
   return {
     companyId,
     company_id: companyId,
@@ -165,6 +187,7 @@ function buildOfflineV2RecoveryPayload(
     project_name: session.projectName,
     ...runtimeContextOrNull(session),
     check_in: session.checkInTime,
+    ...(clockOffset !== null && { device_clock_offset_ms: clockOffset }),
     location: hasPlace ? `${latitude},${longitude}` : null,
     source: 'mobile',
     sessionGeneration,
