@@ -99,14 +99,17 @@ test.each<[string, (known: { visit: { entryId: string; sessionId: string }; evid
   expect(await snapshot()).toBe(before);
 });
 
-test('the limits themselves are valid, and a local link serves as well as the origin', async () => {
-  const { interrupt, visit, evidence, outbox } = await cutShift();
-  await interrupt({
-    originCheckInOperationId: null,
-    offlineV2SessionId: visit.sessionId,
-    interruptionReason: 'x'.repeat(160),
-    interruptedAt: evidence.checkInTs,
-    sessionGeneration: null,
-  });
-  expect((await outbox())[1]).toMatchObject({ session_generation: 3 });
-});
+test.each([null, 'not in the ledger'])(
+  'the limits themselves are valid, and a local link serves as well as the origin %s',
+  async (origin) => {
+    const { interrupt, visit, evidence, outbox } = await cutShift();
+    await interrupt({
+      originCheckInOperationId: origin,
+      offlineV2SessionId: visit.sessionId,
+      interruptionReason: 'x'.repeat(160),
+      interruptedAt: evidence.checkInTs,
+      sessionGeneration: null,
+    });
+    expect((await outbox())[1]).toMatchObject({ session_generation: 3 });
+  },
+);

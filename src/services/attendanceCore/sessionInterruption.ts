@@ -155,7 +155,8 @@ async function findVisitIds(proof: NativeSessionInterruptionProof, store: Interr
   if (!proof.originCheckInOperationId) return named;
 
   const checkIn = await store.getOutboxByOperationId(proof.companyId, proof.originCheckInOperationId);
-  if (!checkIn) throw new Error('native_interruption_linkage_missing');
+  // A visit that the ledger adopted before the core could hand its check-in over has a check-in of another name.
+  if (!checkIn) return named;
   const isOrigin =
     checkIn.eventType === 'checkin_create' &&
     checkIn.workerId === proof.workerId &&
