@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import type { AttendanceEventType, AttendanceRuntimeContext, LocalCommitResult } from '../types';
+import type { AttendanceEventType, AttendanceRuntimeContext, LocalCommitResult, OutboxState } from '../types';
 import { insertRow } from './rows';
 import { runtimeContextColumns } from './runtimeContext';
 
@@ -70,6 +70,7 @@ export async function queueOperation(
   content: { eventType: AttendanceEventType; payloadJson: string; payloadHash?: string | null },
   { createdAt, updatedAt }: { createdAt: number; updatedAt: number },
 ): Promise<void> {
+  const newest = await newestUndeliveredAt(database, operation);
   await insertRow(database, 'outbox_v2', {
     outbox_id: ids.outboxId,
     operation_id: operation.operationId,
@@ -85,7 +86,21 @@ export async function queueOperation(
     payload_hash: content.payloadHash,
     state: 'pending',
     retry_count: 0,
-    created_at: createdAt,
+    created_at: newest === null ? createdAt : Math.max(createdAt, newest + 1),
     updated_at: updatedAt,
   });
+}
+
+/** What happened later is sent later, also when somebody has set the phone's clock back in between. */
+async function newestUndeliveredAt(
+  database: SqliteConnection,
+  { companyId, workerId }: AttendanceOperation,
+): Promise<number | null> {
+  const states: OutboxState[] = ['pending', 'retrying', 'blocked_auth', 'processing'];
+  const ofOneState = 'SELECT MAX(created_at) AS at FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND state = ?';
+  const newest = await database.first<{ at: number | null }>(
+    `SELECT MAX(at) AS at FROM (${states.map(() => ofOneState).join(' UNION ALL ')})`,
+    states.flatMap((state) => [companyId, workerId, state]),
+  );
+  return newest?.at ?? null;
 }
