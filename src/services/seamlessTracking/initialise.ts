@@ -127,8 +127,6 @@ class Run {
 
   async complete(): Promise<void> {
     const { owner } = this.evaluation;
-    // Only then is it known whether the core still has to be switched on: the last worker may just have left it.
-    await seamlessTracking.finishDisabling();
     this.noteServiceConfig();
     const seed = getAutoCheckinRolloutGateSnapshotSeed();
     if (seed) await reliabilityRolloutGateService.applyBuildSnapshotSeed(seed).catch(() => undefined);
