@@ -252,3 +252,15 @@ test('a core that is slow to leave the last worker records the next one all the 
   await settled();
   expect(await coreRuntime()).toMatchObject({ config: { workerId: andrei }, trackingEnabled: true });
 });
+
+test('a core that failed to begin is told again although the worker has checked himself in meanwhile', async () => {
+  await signIn(ion);
+  jest.mocked(attendanceCoreModule.enableAuto).mockRejectedValueOnce(new Error('dead object'));
+  startTracking();
+  await settled();
+  expect(await seamlessTracking.manualCheckIn()).toMatchObject({ success: true });
+  await phone.time.advance(5000);
+  await settled();
+  expect((await coreRuntime()).trackingEnabled).toBe(true);
+  await seamlessTracking.manualCheckOut();
+});

@@ -127,6 +127,8 @@ class Run {
 
   async complete(): Promise<void> {
     const { owner } = this.evaluation;
+    // Only then is it known whether the core still has to be switched on: the last worker may just have left it.
+    await seamlessTracking.finishDisabling();
     this.noteServiceConfig();
     const seed = getAutoCheckinRolloutGateSnapshotSeed();
     if (seed) await reliabilityRolloutGateService.applyBuildSnapshotSeed(seed).catch(() => undefined);
@@ -249,10 +251,8 @@ class Run {
   private async enable({ owner, mode, lifecycle, scope }: NativeRuntime): Promise<boolean> {
     const isWanted = isAutomatic(mode, lifecycle) && hasConsent(owner) && scope.sites.length > 0;
     if (!isWanted || !isAttendanceCoreNativeAvailable()) return true;
-    // The core may still be about to be switched off for the last worker.
-    await seamlessTracking.finishDisabling();
-    this.assertCurrent();
-    return seamlessTracking.getState().isEnabled || seamlessTracking.enable().catch(() => false);
+    // Told each time: the engine also counts as enabled after a check-in by hand, or until the last worker is let go.
+    return seamlessTracking.enable().catch(() => false);
   }
 
   private async handOverSites({ scope, assignmentScopeStatus }: NativeRuntime, isRetained: boolean): Promise<void> {
