@@ -22,6 +22,10 @@ export type HoursCompleteness = 'complete' | 'partial';
 export interface WeekOptions {
   now?: Date | number;
   serverDailyHours?: readonly ServerDailyHours[] | null;
+  /**
+   * While a visit runs, all of today's hours as the attendance display truth counts them: they raise today to their
+   * level and are not added to it.
+   */
   activeSessionHours?: number | null;
   serverWeekHours?: number | null;
   serverHoursCompleteness?: string | null;
