@@ -197,12 +197,12 @@ export class Attendance {
     }
   }
 
-  /** How long the session has been open, whatever the phone's clock was told meanwhile. */
+  /** How long the session has been open for certain, whatever the phone's clock was told meanwhile. */
   ageOf(session: OpenSession): number {
     const now = this.time.moment();
-    return now.bootCount === session.checkIn.bootCount
-      ? now.elapsedMs - session.checkIn.elapsedMs
-      : Math.max(0, this.bySessionClock(session, now) - session.checkIn.at);
+    if (now.bootCount === session.checkIn.bootCount) return now.elapsedMs - session.checkIn.elapsedMs;
+    if (now.timeTrust !== 'trusted_server_anchor') return 0;
+    return Math.max(0, this.bySessionClock(session, now) - session.checkIn.at);
   }
 
   /** A session ends by the time that really passed, else its hours would be wrong. */

@@ -153,6 +153,20 @@ describe('a day of position fixes', () => {
     ]);
   });
 
+  it('interrupts no session because a restarted phone has a wrong clock', async () => {
+    const phone = await workingPhone();
+    live(phone, [[at(1), SITE_A]], at(2));
+    phone.wallError = 20 * HOUR;
+    phone.switchOffAndOn(MINUTE);
+    phone.pass(MINUTE);
+    phone.learnServerTime();
+    live(phone, [[at(4), FAR_AWAY]], at(5));
+    expect(await transitions(phone)).toEqual([
+      ['checkin', 'p-a', at(1)],
+      ['checkout', 'p-a', at(4)],
+    ]);
+  });
+
   it('counts a round trip from the parking place back to it', async () => {
     const phone = await workingPhone();
     const parking = { ...SITE_B, id: 'parking', role: 'parking_anchor' as const, targetProjectId: 'p-a' };
