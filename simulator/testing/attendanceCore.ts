@@ -1,7 +1,5 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { NativeRuntimeConfig, WorkSite } from '../../src/platform/attendanceCore.types';
+import { newTemporaryPhoneFolder } from '../../src/platform/node/phoneFolder';
 import { type AttendanceCore, createAttendanceCore, type PermissionsOfCore } from '../phone/attendanceCore';
 
 export const WORKER = { companyId: 'firma-1', workerId: 'ana', sessionGeneration: 3 };
@@ -53,7 +51,7 @@ export function workerConfiguration(hours: { from: number; to: number }[]): Nati
 
 /** A phone whose time only passes when the test says so, with the attendance core on board. */
 export class PhoneWithCore {
-  readonly folder = mkdtempSync(join(tmpdir(), 'attendance-core-'));
+  readonly folder = newTemporaryPhoneFolder();
   readonly wakes: Record<string, unknown>[] = [];
   permissions: PermissionsOfCore = { foreground: true, background: true, precise: true, locationServices: true };
   place: { latitude: number; longitude: number; accuracy?: number; mocked?: boolean } | null = FAR_AWAY;
