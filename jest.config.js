@@ -35,6 +35,13 @@ module.exports = {
       displayName: 'services',
       preset: 'jest-expo/node',
       testMatch: ['<rootDir>/src/**/*.test.ts', '<rootDir>/simulator/!(kit)/**/*.test.ts'],
+      testPathIgnorePatterns: ['/node_modules/', '/disorder/'],
+    },
+    {
+      ...shared,
+      displayName: 'disorder',
+      preset: 'jest-expo/node',
+      testMatch: ['<rootDir>/src/services/offlineSync/disorder/*.test.ts'],
     },
     {
       ...shared,

@@ -12,8 +12,11 @@ const CHECKS = {
     'types in a browser': ['tsc', '-p', 'tsconfig.browser.json'],
   },
   lint: { lint: ['biome', 'check', '--colors=off', ...NOT_IGNORED] },
-  tests: { tests: ['jest', '--silent'] },
+  tests: { tests: ['jest', '--silent', '--ignoreProjects', 'disorder'] },
 };
+
+/** It keeps every core busy by itself. */
+const LAST = { tests: { 'stories of disorder': ['jest', '--silent', '--selectProjects', 'disorder'] } };
 
 /** What Jest counted, and otherwise only what went wrong. */
 const summaryOf = (output) => /^Tests: +(.*)$/m.exec(output)?.[1] ?? '';
@@ -25,15 +28,19 @@ main(async () => {
   if (groups.includes('tests')) process.env.ORVANTA_CHROMIUM = await provideChromium();
   console.log(`Checking ${groups.join(', ')} side by side ...`);
 
-  const checks = groups.flatMap((group) => Object.entries(CHECKS[group]));
-  const results = await Promise.all(
-    checks.map(async ([name, [program, ...args]]) => {
-      const { isGood, output, seconds } = await run(installed(program), args);
-      console.log(`${isGood ? '✓' : '✗'} ${name}, ${seconds} s  ${summaryOf(output)}`);
-      if (!isGood) console.log(`\n${complaintsOf(output)}\n`);
-      return isGood ? [] : [name];
-    }),
-  );
-  const failed = results.flat();
+  const failed = [];
+  for (const checks of [CHECKS, LAST]) {
+    await Promise.all(
+      groups
+        .flatMap((group) => Object.entries(checks[group] ?? {}))
+        .map(async ([name, [program, ...args]]) => {
+          const { isGood, output, seconds } = await run(installed(program), args);
+          console.log(`${isGood ? '✓' : '✗'} ${name}, ${seconds} s  ${summaryOf(output)}`);
+          if (isGood) return;
+          console.log(`\n${complaintsOf(output)}\n`);
+          failed.push(name);
+        }),
+    );
+  }
   if (failed.length > 0) throw new Advice(`See above what is wrong with: ${failed.join(', ')}.`);
 });

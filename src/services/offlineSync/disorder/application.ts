@@ -1,0 +1,107 @@
+import type { NativeRuntimeConfig } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
+import { offlineDb } from '../../../database/asyncStorageDb';
+import { connectServices } from '../../../startup/connectServices';
+import { useAuthStore } from '../../../store/authStore';
+import { attendanceCoreModule } from '../../attendanceCore';
+import { runAttendanceCoreSyncHeadlessTask } from '../../attendanceCore/backgroundSyncTask';
+import { buildWorkSitesFromProjects, type ProjectWithLocation } from '../../attendanceCore/projectWorkSites';
+import { offlineSyncService } from '../../offlineSyncService';
+import { timeTrackingService } from '../../timeTrackingService';
+import { outboxRows } from '../testing/visits';
+import type { Occasion, PhoneKind } from './story';
+
+export type Application = Awaited<ReturnType<typeof startApplication>>;
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const LONGEST_SHIFT = 3 * HOUR;
+
+/** What the screens and the phone ask of the application's services. */
+export async function startApplication(kind: PhoneKind) {
+  const hasCore = kind === 'automatic' || kind === 'commanded';
+  const session = useAuthStore.getState;
+  connectServices();
+  while (session().isLoading) await new Promise((resolve) => setImmediate(resolve));
+  if (session().isAuthenticated) {
+    await offlineSyncService.initialize();
+    await timeTrackingService.initialize();
+  }
+
+  return {
+    workerId: () => (session().isAuthenticated && !session().needsReLogin ? session().workerId : null),
+    async signIn(link: string): Promise<void> {
+      const { success } = await session().loginWithToken(link);
+      if (success) await offlineSyncService.initialize();
+    },
+    signOut: () => session().logout(),
+
+    /** At every hour, at these sites. */
+    async watchSites(projects: ProjectWithLocation[]): Promise<void> {
+      if (!hasCore) return;
+      const config = configurationFor(projects.map(({ _id }) => _id));
+      const isAutomatic = kind === 'automatic';
+      await attendanceCoreModule.configure(
+        { ...config, autoEnabled: isAutomatic },
+        buildWorkSitesFromProjects(projects),
+      );
+      if (isAutomatic) await attendanceCoreModule.enableAuto();
+    },
+
+    async isCheckedIn(): Promise<boolean> {
+      if (hasCore) await offlineSyncService.materializeAttendanceCoreOutboxToLocal().catch(() => undefined);
+      await timeTrackingService.refreshActiveSessionFromStorage();
+      return timeTrackingService.isCheckedIn();
+    },
+    checkIn: (projectId: string, name: string) => timeTrackingService.checkIn(projectId, name, session().workerId!),
+    checkOut: () => timeTrackingService.checkOut(),
+
+    /** Whatever fails in it is tried again by a later one. */
+    async synchronise(on: Occasion): Promise<void> {
+      const run = on === 'background' ? runAttendanceCoreSyncHeadlessTask() : offlineSyncService[on]();
+      await run.catch(() => undefined);
+    },
+    async restartEngine(): Promise<void> {
+      offlineSyncService.destroy();
+      await offlineSyncService.initialize();
+    },
+
+    /** What has not reached the server, or not for good. */
+    async unsent(): Promise<object[]> {
+      if (kind === 'withoutLedger') return offlineDb.getSyncQueueDebug();
+      const native = await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, null);
+      return [...native, ...(await outboxRows()).filter(({ state }) => state !== 'done')];
+    },
+  };
+}
+
+function configurationFor(projectIds: string[]): NativeRuntimeConfig {
+  const { workerId, user, sessionGeneration } = useAuthStore.getState();
+  const owner = { companyId: user!.companyId, workerId: workerId! };
+  const now = clock.now();
+  const [from, until] = [now - DAY, now + 30 * DAY];
+  return {
+    ...owner,
+    sessionGeneration,
+    mode: 'full_auto',
+    consentEnabled: true,
+    trackingConsent: true,
+    maxShiftDurationMs: LONGEST_SHIFT,
+    privacyPolicy: {
+      ...owner,
+      version: 1,
+      purpose: 'attendance_only',
+      revision: `policy-${now}`,
+      issuedAt: from,
+      validUntil: until,
+      intervals: projectIds.map((projectId) => ({
+        id: `always-${projectId}`,
+        dutyId: 'always',
+        projectId,
+        startTsUtc: from,
+        endTsUtc: until,
+        source: 'published_schedule',
+      })),
+    },
+  };
+}

@@ -1,0 +1,56 @@
+import { existsSync, rmSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
+import { phoneProcesses } from '../../../../simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
+import { findDifferences } from './differences';
+import { tell } from './story';
+
+/**
+ * Stories in which everything goes wrong that can; in the end the server has to hold exactly what the workers did. Each
+ * number is a story of its own, and always the same one:
+ *
+ *     DISORDER=1-5000 npx jest --selectProjects disorder     # more of them
+ *     DISORDER=17 npx jest --selectProjects disorder         # one, told aloud
+ */
+const [FIRST, LAST = FIRST] = (process.env.DISORDER ?? '1-200').split('-').map(Number) as [number, number?];
+const MOST_LIVES = 30;
+const LIMIT_MS = 120_000 + (LAST - FIRST) * 10_000;
+const MEMORY_DISK = '/dev/shm';
+
+const scenario = phoneProcesses<typeof import('./life.scenario')>(require.resolve('./life.scenario'));
+
+/** Every kill that the story brings needs another process. */
+async function play(number: number): Promise<string[]> {
+  const folder = newTemporaryPhoneFolder();
+  try {
+    for (let lives = 1; lives <= MOST_LIVES; lives += 1) {
+      const end = await scenario.run(folder, 'live', number, FIRST === LAST).catch((error: Error) => error);
+      if (!(end instanceof Error)) return findDifferences(end);
+      if (!end.message.includes('process ended: SIGKILL')) return [end.message];
+    }
+    return ['The phone never comes to the end of the story'];
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+test(
+  'whatever happens to phones, networks and servers, the workers get their hours, once each',
+  async () => {
+    // These phones write a lot and keep nothing.
+    if (existsSync(MEMORY_DISK)) process.env.TMPDIR = MEMORY_DISK;
+    const failures: object[] = [];
+    let next = FIRST;
+    const playOneAfterTheOther = async () => {
+      while (next <= LAST) {
+        const number = next;
+        next += 1;
+        const differences = await play(number);
+        if (differences.length > 0) failures.push({ replayWith: `DISORDER=${number}`, differences, ...tell(number) });
+      }
+    };
+    await Promise.all(Array.from({ length: availableParallelism() }, playOneAfterTheOther));
+    expect(failures).toEqual([]);
+  },
+  LIMIT_MS,
+);

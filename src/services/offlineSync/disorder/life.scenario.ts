@@ -1,0 +1,67 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { holdChance, holdTime } from '../../../../simulator/testing/heldTime';
+import { writeFileAtomically } from '../../../platform/node/atomicWrite';
+import { phoneFolder } from '../../../platform/node/phoneFolder';
+import type { Site, Worker } from './story';
+import { tell } from './story';
+
+/** A visit as its worker remembers it: each end lies between two moments. */
+export interface Visit {
+  worker: Worker;
+  site: Site;
+  came: [from: number, until: number];
+  left: [from: number, until: number] | null;
+}
+
+/** How far the story has come, whatever the processes remember of it. */
+export interface Progress {
+  lives: number;
+  now: number;
+  steps: number;
+  /** When the present step began, in whichever process. */
+  stepBegan: number;
+  /** Whose phone it is. */
+  worker: Worker;
+  visits: Visit[];
+  /** The phone was switched off, and the next process is the first after it. */
+  wasSwitchedOff: boolean;
+}
+
+const MONDAY_MORNING = Date.UTC(2026, 5, 15, 3, 0, 0);
+
+const BEGINNING: Progress = {
+  lives: 0,
+  now: MONDAY_MORNING,
+  steps: 0,
+  stepBegan: MONDAY_MORNING,
+  worker: 'ion',
+  visits: [],
+  wasSwitchedOff: false,
+};
+
+/** One process of the phone: it goes on where the one before it died, and answers what there is in the end. */
+export async function live(number: number, isToldAloud: boolean) {
+  if (!isToldAloud) for (const way of ['error', 'warn', 'info', 'log'] as const) console[way] = () => undefined;
+  const path = join(phoneFolder(), 'progress.json');
+  const progress: Progress = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : BEGINNING;
+  progress.lives += 1;
+  const time = holdTime(progress.now);
+  holdChance(number * 1000 + progress.lives);
+  const keep = () => writeFileAtomically(path, JSON.stringify({ ...progress, now: time.now() }));
+  keep();
+
+  const { phone, steps } = tell(number);
+  const { startLife } = await import('./life');
+  const life = await startLife(phone, time, progress);
+  for (let step = steps[progress.steps]; step; step = steps[progress.steps]) {
+    console.log(`\n${new Date(time.now()).toISOString()} ${JSON.stringify(step)}`);
+    progress.wasSwitchedOff = step.do === 'switchPhoneOffAndOn';
+    if (step.do !== 'switchPhoneOffAndOn') await life.take(step);
+    progress.steps += 1;
+    progress.stepBegan = time.now();
+    keep();
+    if (progress.wasSwitchedOff) process.kill(process.pid, 'SIGKILL');
+  }
+  return { visits: progress.visits, ...(await life.end(MONDAY_MORNING)) };
+}
