@@ -8,6 +8,7 @@ import { type Backend, createBackend } from '../../../../simulator/backend';
 import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
 import { convex, createBackendClient } from '../../convex';
 import { OfflineSyncService } from '../../offlineSyncService';
+import { releaseRuntimeEvidenceService } from '../../releaseRuntimeEvidenceService';
 import { BACKEND_PORT } from './backendAddress';
 
 export * from './visits';
@@ -38,6 +39,7 @@ export function withSyncEngine() {
     );
   });
   afterAll(async () => {
+    await releaseRuntimeEvidenceService.flush('test');
     await connected?.close();
     await offlineV2SqliteClient.destroy();
     await backend.close();
