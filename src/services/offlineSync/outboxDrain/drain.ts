@@ -20,11 +20,9 @@ export interface Drain {
   unsent: Set<OutboxRowV2>;
 }
 
-/** These can wait without end, and must not keep everything after them waiting too. */
-const ENDLESS_WAITS = /^(dependency_|receipt_ingest_missing)/;
-
+/** What depends on another row can wait without end, and must not keep everything after it waiting too. */
 export function isWorthWaitingFor({ lastErrorCode }: OutboxRowV2): boolean {
-  return !ENDLESS_WAITS.test(lastErrorCode ?? '');
+  return !lastErrorCode?.startsWith('dependency_');
 }
 
 /**

@@ -115,11 +115,10 @@ test('attendance that the native core decided waits for receipts, however long t
   const visits = await recordDay(2, ION, 'attendance_core_native_commit');
   backend().controls.addFault({ target: INGEST, fault: { do: 'hide' } });
   await drainUntilQuiet();
-  const waiting = await outboxRows();
-  expect(waiting.every(({ state, errorCode }) => state === 'retrying' && errorCode === 'receipt_ingest_missing')).toBe(
-    true,
-  );
-  expect(Math.min(...waiting.map(({ retryCount }) => retryCount))).toBeGreaterThan(10);
+  const [first, ...others] = await outboxRows();
+  expect(first).toMatchObject({ state: 'retrying', errorCode: 'receipt_ingest_missing' });
+  expect(first!.retryCount).toBeGreaterThan(10);
+  expect(others.filter(isOpen)).toHaveLength(3);
   expect(visitsOnServer(visits)).toEqual([]);
   backend().controls.liftFault();
   expect(await drainUntilQuiet()).toBe(4);
@@ -211,15 +210,26 @@ test('a phone that fills up while it sends loses nothing', async () => {
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
-test('the next visit waits until the end of the one before has arrived', async () => {
+test.each([
+  [
+    'the connection is lost',
+    () => {
+      throw new Error('Network request failed');
+    },
+  ],
+  [
+    'the server takes no receipts for a moment',
+    () => backend().controls.addFault({ target: INGEST, fault: { do: 'hide' }, times: 1 }),
+  ],
+])('the next visit waits until the end of the one before has arrived, when %s', async (_, disturb) => {
   await signIn(ION);
-  const visits = await recordDay(2);
+  const visits = await recordDay(2, ION, 'attendance_core_native_commit');
   const engine = createEngine();
   replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
   const send = engine.sendAttendanceReceiptOperations;
   let isLost = true;
   replace(engine, 'sendAttendanceReceiptOperations', async (request) => {
-    if (isLost && request.operations[0]!.eventType === 'checkout_update') throw new Error('Network request failed');
+    if (isLost && request.operations[0]!.eventType === 'checkout_update') disturb();
     return send(request);
   });
   expect((await engine.pushOfflineV2Outbox()).pushed).toBe(1);

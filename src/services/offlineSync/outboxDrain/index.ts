@@ -175,8 +175,8 @@ async function settleFailure(
       if (route.isOrdinary) {
         const retryCount = item.retryCount + 1;
         await logRuntimeEvent({ event: 'retry_scheduled', outboxId, operationId, nextRetryAt, retryCount, errorCode });
-        drain.unsent.add(item);
       }
+      drain.unsent.add(item);
       await store.markOutboxRetry({ outboxId, operationId, entryId, ...route });
       return true;
     }
