@@ -293,7 +293,7 @@ export class OfflineSyncService {
   readonly resolveAutoSyncHerdIdentity = this.bind(autoSync.resolveAutoSyncHerdIdentity);
   readonly syncWithReconnectRetry = this.bind(occasions.syncWithReconnectRetry);
   readonly waitForRunningPass = this.bind(occasions.waitForRunningPass);
-  readonly syncAfterSignIn = this.bind(occasions.syncAfterSignIn);
+  readonly startAndForceSync = this.bind(occasions.startAndForceSync);
   readonly prepareForMediaUpload = this.bind(mediaGate.prepareForMediaUpload);
   readonly hasAttendanceWorkBeforeMedia = this.bind(mediaGate.hasAttendanceWorkBeforeMedia);
   readonly refreshNetworkStatus = this.bind(network.refreshNetworkStatus);

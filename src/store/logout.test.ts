@@ -78,7 +78,7 @@ function registerPartners(app: Application, counted = { summary: summary(), brea
       getExpiredTokenQueueCount: async () => 0,
       processExpiredTokenQueue: async () => 0,
       forceSync: async () => undefined,
-      syncAfterSignIn: async () => undefined,
+      startAndForceSync: async () => undefined,
       getPreservedWorkerBreakdown: async () => counted.breakdown,
       async getCriticalUnsyncedSummary(workerId?: string) {
         calls.push(`count of ${app.session().user?.companyId} ${workerId}`);

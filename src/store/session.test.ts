@@ -305,7 +305,7 @@ describe('a sign-in', () => {
         getExpiredTokenQueueCount: async () => parked,
         processExpiredTokenQueue: note('restore'),
         forceSync: note('sync now'),
-        syncAfterSignIn: note('sync after the sign-in'),
+        startAndForceSync: note('sync after the sign-in'),
         getPreservedWorkerBreakdown: async () => ({ hasForeignWorkerRows: false }),
       } as never,
     });

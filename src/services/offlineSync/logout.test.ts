@@ -14,7 +14,7 @@ const session = useAuthStore.getState;
 
 registerOfflineSyncPartners({ offlineDb });
 registerSessionPartners({
-  offlineSyncService: { ...offlineSyncService, syncAfterSignIn: async () => undefined },
+  offlineSyncService: { ...offlineSyncService, startAndForceSync: async () => undefined },
   offlineDb,
   offlineV2Store,
 });

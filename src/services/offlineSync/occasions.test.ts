@@ -41,7 +41,7 @@ test('what waited for a worker is sent after the pass that the start of the engi
     initialize: async () => order.push(`pass ${engine.takeSyncLock()}`),
     forceSync: async () => order.push('forced'),
   });
-  const done = engine.syncAfterSignIn();
+  const done = engine.startAndForceSync();
   await jest.advanceTimersByTimeAsync(30 * SECOND);
   expect(order).toEqual(['pass 1']);
   engine.releaseSyncLock(1);
@@ -49,7 +49,7 @@ test('what waited for a worker is sent after the pass that the start of the engi
   await done;
   expect([order, engine.listeners.size]).toEqual([['pass 1', 'forced'], 0]);
 
-  const next = engine.syncAfterSignIn();
+  const next = engine.startAndForceSync();
   await jest.advanceTimersByTimeAsync(120 * SECOND);
   await next;
   expect(order.slice(2)).toEqual(['pass 2', 'forced']);

@@ -40,7 +40,7 @@ async function syncInTime(engine: OfflineSyncService): Promise<string[]> {
 }
 
 /** What waited for this worker, or was given up while nobody could send it, gets its chance as soon as he is back. */
-export async function syncAfterSignIn(engine: OfflineSyncService): Promise<void> {
+export async function startAndForceSync(engine: OfflineSyncService): Promise<void> {
   await engine.initialize();
   await engine.waitForRunningPass();
   await engine.forceSync();

@@ -10,7 +10,7 @@ export async function replayParkedWork(partners: SessionPartnerRegistry): Promis
   if (!syncEngine) return;
   try {
     const isSynchronised = await replayExpiredQueue(syncEngine);
-    if (!isSynchronised) syncEngine.syncAfterSignIn().catch(() => undefined);
+    if (!isSynchronised) syncEngine.startAndForceSync().catch(() => undefined);
     const breakdown = await syncEngine.getPreservedWorkerBreakdown();
     if (breakdown.hasForeignWorkerRows) {
       await captureAuthTransitionEvent({ code: 'foreign_preserved_rows_detected', metadata: { ...breakdown } });

@@ -71,7 +71,7 @@ export interface SessionPartners {
     processExpiredTokenQueue(): Promise<number>;
     forceSync(): Promise<Work>;
     /** Another chance for everything that waited for this worker. Takes its time: not to be waited for. */
-    syncAfterSignIn(): Promise<Work>;
+    startAndForceSync(): Promise<Work>;
     getPreservedWorkerBreakdown(workerId?: string): Promise<PreservedWorkerBreakdown>;
     getCriticalUnsyncedSummary(workerId?: string): Promise<CriticalUnsyncedSummary>;
     stopAutoSync(): Work;

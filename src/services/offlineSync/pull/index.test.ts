@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   engine = createEngine();
-  jest.spyOn(offlineSyncService, 'syncAfterSignIn').mockResolvedValue();
+  jest.spyOn(offlineSyncService, 'startAndForceSync').mockResolvedValue();
   clearBootstrapCache();
   await offlineDb.clearAllData();
   applyServerPayload = jest.spyOn(pontajModeService, 'applyServerPayload').mockResolvedValue(true);
