@@ -20,6 +20,8 @@ test.each<[string | null, string | null, number | null]>([
   [storageFull.message, null, LATER],
   ['could not be saved', storageFull.code, LATER],
   ['SQLITE_IOERR: disk I/O error', null, LATER],
+  ['Error code 26: file is not a database', null, LATER],
+  ['Error code 7: out of memory', null, LATER],
   ['Call to NativeDatabase.execAsync failed: near "NOTNULL": syntax error', null, LATER],
   ['near "NOTNULL": syntax error', null, null],
   ['native_checkout_linkage_ambiguous', 'ambiguous', null],

@@ -56,6 +56,11 @@ const STORAGE_TEXTS = [
   'readonly database',
   'sqlite_corrupt',
   'disk image is malformed',
+  'sqlite_notadb',
+  'not a database',
+  // Also what an encrypted connection answers to every statement once it has met a damaged page, in whatever table.
+  'sqlite_nomem',
+  'out of memory',
 ];
 
 const SCHEMA_DEFECT = 'near "notnull": syntax error';

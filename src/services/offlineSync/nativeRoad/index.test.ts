@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import type { NativeOutboxAck } from '#platform/attendanceCore';
 import {
   FAR_AWAY,
@@ -223,6 +224,60 @@ test.each<[string, Offer, string, () => void]>([
   expect((await offer()).rowResult).toMatchObject({ pushed: true, action: 'checkin' });
 });
 
+test('a damaged page elsewhere in the ledger keeps the working day waiting, and does not end it', async () => {
+  const { phone } = current;
+  work(phone);
+  const ledger = await offlineV2SqliteClient.getDb();
+  const table = 'gps_archive_close_requests_v1';
+  const page = await ledger.first<{ end: number }>(
+    'SELECT rootpage * (SELECT page_size FROM pragma_page_size) AS end FROM sqlite_master WHERE name = ?',
+    [table],
+  );
+  await ledger.exec('PRAGMA wal_checkpoint(TRUNCATE); PRAGMA shrink_memory');
+  const whole = readFileSync(ledger.databasePath);
+  writeFileSync(ledger.databasePath, Buffer.from(whole).fill(7, page!.end - 300, page!.end - 200));
+  await expect(ledger.all(`SELECT * FROM ${table}`)).rejects.toMatchObject({ code: 'SQLITE_CORRUPT' });
+
+  const { pushed } = await createEngine().pushAttendanceCoreOutbox();
+  const waiting = await unresolved();
+  await offlineV2SqliteClient.destroy();
+  writeFileSync(ledger.databasePath, whole);
+  expect(pushed).toBe(0);
+  expect(waiting).toMatchObject([{ state: 'retrying' }, { state: 'retrying' }]);
+
+  phone.pass(HOUR);
+  await createEngine().pushAttendanceCoreOutbox();
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
+});
+
+test('a secret in the text of a failure reaches neither the core nor the caller', async () => {
+  work(current.phone);
+  const failure = new Error('database is locked {"sessionToken":"s3cret"}');
+  jest.spyOn(offlineV2Store, 'commitCheckIn').mockRejectedValue(failure);
+  const refused = await offer();
+  expect(refused.acks).toMatchObject([{ status: 'retrying' }]);
+  onBoard.replaced = { listPendingAttendanceOutbox: () => Promise.reject(failure) };
+  const unread = await createEngine().pushAttendanceCoreOutbox();
+  expect(unread.errors).toEqual([expect.stringMatching(/^native_outbox_read_failed:database is locked/)]);
+  expect(JSON.stringify([refused, unread])).not.toContain('s3cret');
+});
+
+test.each<[string, object, string, string]>([
+  ['has no visit yet', {}, 'retrying', 'native_checkout_waiting_for_matching_session'],
+  [
+    'is a cut shift',
+    { reasonCode: 'max_shift_timeout' },
+    'failed',
+    'native_checkout_technical_stop_requires_interruption',
+  ],
+])('a check-out that %s', async (_, change, status, errorCode) => {
+  work(current.phone);
+  const [, left] = await unresolved();
+  const { rowResult, acks } = await offer({ row: left, payload: { ...left!.payload, ...change } });
+  expect(rowResult).toMatchObject({ action: 'checkout', pushed: false, errorCode });
+  expect(acks).toMatchObject([{ outboxId: left!.outboxId, status, errorCode }]);
+});
+
 test('a check-in without its time counts from when the core wrote it, and is known again', async () => {
   work(current.phone);
   const [written] = await current.phone.module.listPendingAttendanceOutbox(1);
@@ -309,6 +364,29 @@ describe('nothing is claimed', () => {
     const { runId, leaseOwner } = active;
     await offlineV2Store.finishAuthorityConvergenceRun({ runId, leaseOwner, status: 'abandoned', outcome: 'stalled' });
     expect(await engine.getBlockingStartupConvergenceRun()).toBeNull();
+  });
+
+  test.each([
+    ['retry_not_ready', 0],
+    ['attendance_core_claim_unavailable', 1],
+  ])('when the core refuses with "%s"', async (reason, reported) => {
+    work(current.phone);
+    onBoard.replaced = { claimPendingAttendanceOutbox: async () => ({ claimed: false, reason }) };
+    const { errors, rowResults } = await createEngine().pushAttendanceCoreOutbox(1);
+    expect(errors).toEqual(Array(reported).fill(expect.stringMatching(`^AttendanceCore claim failed .+: ${reason}$`)));
+    expect(rowResults).toMatchObject(Array(reported).fill({ classification: 'native_claim_not_acquired' }));
+  });
+
+  test('of one worker when another signs in while the rows are listed', async () => {
+    work(current.phone);
+    signOut();
+    onBoard.replaced = {
+      listPendingAttendanceOutbox(limit: number) {
+        signIn(DAN);
+        return current.phone.module.listPendingAttendanceOutbox(limit);
+      },
+    };
+    expect(await createEngine().pushAttendanceCoreOutbox()).toMatchObject({ errors: [], rowResults: [] });
   });
 
   test('for several workers while it is not known who is meant', async () => {

@@ -1,4 +1,5 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
+import { redactSecretsInString } from '../../../config/redaction';
 import { errorText } from '../../../utils/errorText';
 import { recordsOf, trimmedOrNull } from '../../../utils/plainData';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../../attendanceCore/module';
@@ -36,7 +37,9 @@ export function pushAttendanceCoreOutbox(
   limit = MAX_ROWS,
   options: Partial<MaterializationOptions> = {},
 ): Promise<Result> {
-  return engine.runNativeAttendanceMaterializationExclusive(() => runPass(engine, limit, options));
+  return engine.runNativeAttendanceMaterializationExclusive(() =>
+    pushAttendanceCoreOutboxLocked(engine, limit, options),
+  );
 }
 
 export async function runNativeAttendanceMaterializationExclusive<T>(
@@ -70,11 +73,11 @@ export async function getNativeAttendanceOutboxRows(limit: number): Promise<Nati
   try {
     return recordsOf(await attendanceCoreModule.listPendingAttendanceOutbox(limit));
   } catch (error) {
-    throw new Error(`native_outbox_read_failed:${errorText(error)}`);
+    throw new Error(`native_outbox_read_failed:${redactSecretsInString(errorText(error))}`);
   }
 }
 
-async function runPass(
+async function pushAttendanceCoreOutboxLocked(
   engine: OfflineSyncService,
   limit: number,
   given: Partial<MaterializationOptions>,
@@ -99,6 +102,8 @@ async function runPass(
 
   const rowCount = rows.length;
   await logRuntimeEvent({ event: 'native_materialization_started', rowCount, limit, attemptPhase, claimOwner });
+  // Somebody may have signed in while the core was asked.
+  options.workerId ??= engine.getAuthenticatedWorkerId();
   const workers = new Set(rows.map(workerOf).filter((id) => id !== null));
   if (!options.workerId && workers.size > 1) {
     defer(result, 'deferred_multi_worker_native_materialization_requires_auth');

@@ -1,6 +1,7 @@
 import type { NativeAttendanceOutboxRow, NativeOutboxClaim } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { redactSecretsInString } from '../../../config/redaction';
 import { errorText } from '../../../utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '../../../utils/plainData';
 import { attendanceCoreModule } from '../../attendanceCore/module';
@@ -125,20 +126,20 @@ async function settleFailedRow(
   payload: NativeAttendancePayload,
   error: unknown,
 ): Promise<void> {
-  const code = errorText(error);
-  const disposition = await judgeFailure(pass, error, code);
+  const code = redactSecretsInString(errorText(error));
+  const disposition = await judgeFailure(pass, error);
   pass.result.errors.push(`AttendanceCore ${disposition.status} ${row.outboxId}: ${code}`);
   const classification = classifyFailure(payload.action, code);
   const rowResult = rowResultOf(row, payload, pass.options, { pushed: false, classification });
   await giveRowBack(pass, row, payload, { ...rowResult, errorCode: code, errorMessage: code }, disposition);
 }
 
-async function judgeFailure({ engine, ledger }: Pass, error: unknown, code: string): Promise<NativeAckDisposition> {
+async function judgeFailure({ engine, ledger }: Pass, error: unknown): Promise<NativeAckDisposition> {
   if (error instanceof RowMustWaitError) return retrySoon();
   // A ledger that was closed or replaced under the row's commit fails it with any text.
   if ((await openLedger(engine)) !== ledger) return retrySoon();
   const errorCode = isRecord(error) ? trimmedOrNull(error.code) : null;
-  return classifyNativeMaterializationAckDisposition(code, errorCode);
+  return classifyNativeMaterializationAckDisposition(errorText(error), errorCode);
 }
 
 const CHECKIN_FAILURES: Record<string, string | undefined> = {

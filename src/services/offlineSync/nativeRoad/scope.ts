@@ -64,7 +64,11 @@ export async function getBlockingStartupConvergenceRun(
   if (!worker || !companyId || !store) return null;
 
   const blocking = await store.getBlockingAuthorityConvergenceRun(companyId, worker).catch(() => null);
-  if (blocking?.status === 'active') return blocking;
+  if (isStartupConvergenceRunBlockingNativeMaterialization(blocking)) return blocking;
   const active = await store.getActiveAuthorityConvergenceRun(companyId, worker).catch(() => null);
-  return active?.status === 'active' ? active : null;
+  return isStartupConvergenceRunBlockingNativeMaterialization(active) ? active : null;
+}
+
+function isStartupConvergenceRunBlockingNativeMaterialization(run: AuthorityConvergenceRunRow | null): boolean {
+  return run?.status === 'active';
 }
