@@ -1,5 +1,7 @@
 import '../testing/backendAddress';
+import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '../../../database/asyncStorageDb';
+import { TABLES } from '../../../database/asyncStorageDb/tables';
 import { offlineV2SqliteClient } from '../../../database/offlineV2';
 import { connectServices } from '../../../startup/connectServices';
 import { useAuthStore } from '../../../store/authStore';
@@ -13,6 +15,7 @@ import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, VASILE, withSync
 
 const { backend } = withSyncEngine();
 const OFFICIAL = 'officialAttendanceChanges:getOfficialAttendanceChangesForSession';
+const LOOKUP = 'attendanceMobileIngest:lookupExactReceipts';
 let engine: OfflineSyncService;
 let applyServerPayload: jest.SpyInstance;
 
@@ -56,6 +59,33 @@ test('the worker, his sites and his configuration come with one answer, which co
   expect(new Set(questions.map(({ name }) => name))).toEqual(new Set([BOOTSTRAP_QUERY, OFFICIAL]));
   expect(questions[0]!.arguments).toMatchObject({ knownRevisions: { assignmentRev: expect.any(String) } });
   expect(await names()).toContain('site_bloc_aviatiei');
+});
+
+test('what a full disk kept from being stored is stored by the next pull, though the server has nothing new', async () => {
+  const worker = { _id: ION, companyId: COMPANY, name: 'Ion cel nou' };
+  const projects = { rows: [{ _id: 'p1', companyId: COMPANY, name: 'Bloc nou' }], authoritativeForPrune: true };
+  const body = { status: 'ok', worker, projects };
+  backend().controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'answer', body } });
+  const write = jest.spyOn(offlineDb, '_doSaveToStorage').mockRejectedValue(new Error('database or disk is full'));
+  expect((await engine.pullData()).errors).toEqual(['Failed to pull projects', 'Failed to pull workers']);
+
+  write.mockRestore();
+  expect((await engine.pullData()).errors).toEqual([]);
+  expect(await keyValue.getItem(TABLES.projects.key)).toContain('Bloc nou');
+  expect(await keyValue.getItem(TABLES.workers.key)).toContain('Ion cel nou');
+});
+
+test('an answer that comes after the token has changed is not used', async () => {
+  const { sessionToken } = useAuthStore.getState();
+  const ask = convex.query;
+  jest.spyOn(convex, 'query').mockImplementationOnce(async (name, question) => {
+    const answer = await ask(name, question);
+    useAuthStore.setState({ sessionToken: `${sessionToken} renewed` });
+    return answer;
+  });
+  expect(await engine.pullData()).toEqual({ pulled: 1, errors: [] });
+  expect([await names(), await offlineDb.getWorkers(COMPANY)]).toMatchObject([[], [{ convex_id: ION }]]);
+  expect(applyServerPayload).not.toHaveBeenCalled();
 });
 
 test('a section that the phone no longer remembers is asked for by itself, and whole the next time', async () => {
@@ -142,6 +172,13 @@ test('a worker whom the company removed is signed out, unless his attendance cou
   expect(purge).toHaveBeenCalledWith(COMPANY, [ION]);
   expect(clearStaleNativeProjection).toHaveBeenCalledWith('worker_removed_from_server');
   expect(markSessionInvalid).toHaveBeenCalledWith('worker_removed_from_server');
+
+  // The next worker, who signs in while the core is being told, keeps his session.
+  clearStaleNativeProjection.mockImplementationOnce(async () => void (await signIn(ANDREI)));
+  await offlineDb.bulkUpsertWorkers([ion!]);
+  await engine.pullData();
+  expect(clearStaleNativeProjection).toHaveBeenCalledTimes(2);
+  expect(markSessionInvalid).toHaveBeenCalledTimes(1);
   useAuthStore.setState({ token: null });
 });
 
@@ -160,4 +197,34 @@ test('one visit that contradicts itself does not keep the decisions on the other
     "SELECT value FROM schema_meta WHERE key LIKE 'attendance_review_recovery_v2:%'",
   ))!;
   expect(JSON.parse(value)).toMatchObject({ revision: 1, cursor: { outboxId: expect.any(String) } });
+});
+
+test('a failure of the backend is told without the token that it repeats', async () => {
+  const { sessionToken } = useAuthStore.getState();
+  const message = `ArgumentValidationError: ${JSON.stringify({ sessionToken })}`;
+  await recordVisit({ checkIn: Date.now() - HOUR, checkOut: null });
+  const db = await offlineV2SqliteClient.getDb();
+  await db.run("UPDATE outbox_v2 SET state = 'dead_letter', server_receipt_status = 'needs_review'");
+  for (const target of [OFFICIAL, LOOKUP]) backend().controls.addFault({ target, fault: { do: 'fail', message } });
+  const result = await engine.pullData();
+  expect(result).toMatchObject({
+    errors: [expect.stringMatching(/^attendance_review_recovery: .*ArgumentValidationError/s)],
+    nonFatalErrors: [expect.stringMatching(/^official_attendance_display: .*ArgumentValidationError/s)],
+    officialAttendanceDisplay: { pages: 0, rows: 0, complete: false },
+  });
+  expect(JSON.stringify(result)).not.toContain(sessionToken);
+});
+
+test('decisions that do not fit into one question are asked for by the next pull', async () => {
+  await recordVisit({ checkIn: Date.now() - 2 * HOUR, checkOut: Date.now() - HOUR });
+  const db = await offlineV2SqliteClient.getDb();
+  await db.run(
+    `UPDATE outbox_v2 SET state = 'dead_letter', server_receipt_status = 'needs_review',
+      payload_json = json_set(payload_json, '$.notes', ?)`,
+    ['ă'.repeat(300_000)],
+  );
+  const query = jest.spyOn(convex, 'query');
+  expect([(await engine.pullData()).errors, (await engine.pullData()).errors]).toEqual([[], []]);
+  const asked = query.mock.calls.filter(([name]) => name === LOOKUP).map(([, question]) => question!.operations);
+  expect(asked).toMatchObject([[{ eventType: 'checkin_create' }], [{ eventType: 'checkout_update' }]]);
 });

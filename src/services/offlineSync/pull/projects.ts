@@ -5,7 +5,7 @@ import { convex } from '../../convex';
 import type { BootstrapProject, MobileSessionBootstrap } from '../../mobileSessionBootstrap';
 import { offlineSyncPartner } from '../partners';
 import { withTimeout } from '../timing';
-import { changedRecords } from './changedRecords';
+import { changedRecords, noteStoredRecords } from './changedRecords';
 import type { PullScope } from './scope';
 
 interface ProjectList {
@@ -23,9 +23,11 @@ export async function pullProjects(scope: PullScope): Promise<number> {
   const { rows, isComplete } = sectionOf(scope.bootstrap) ?? (await listProjects(scope));
   if (rows.length === 0 || !scope.isCurrent()) return 0;
   const offlineDb = offlineSyncPartner('offlineDb');
-  const changed = changedRecords(rows.map(toStoredProject), await offlineDb.getProjects());
+  const records = rows.map(toStoredProject);
+  const changed = changedRecords('projects', records, await offlineDb.getProjects());
   if (changed.length > 0) await offlineDb.bulkUpsertProjects(changed);
   if (isComplete) await offlineDb.removeStaleProjects(rows.map(({ _id }) => _id));
+  noteStoredRecords('projects', records);
   return rows.length;
 }
 

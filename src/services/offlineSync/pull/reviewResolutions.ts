@@ -37,7 +37,7 @@ export interface AttendanceReviewRecovery<Page extends ReviewPage = ReviewPage> 
     isCurrent: () => boolean,
     now: number,
   ): Promise<number>;
-  /** The operation as it was sent. Throws for a row that contradicts itself. */
+  /** The operation as it was sent. Throws for a row that contradicts itself, or alone is too large for a question. */
   capturedReceiptOperation(
     row: StoredRow,
     owner: Pick<ReviewScope, 'companyId' | 'workerId'>,
@@ -113,18 +113,15 @@ function takeRows(
   onSkipped: (reason: string) => void,
 ): { sent: SentRow[]; next: ReviewPage['next'] } {
   const sent: SentRow[] = [];
-  let bytes = '[]'.length;
+  // The opening bracket; each operation is followed by a comma, or by the closing one.
+  let bytes = 1;
   let next: ReviewPage['next'] = null;
   for (const row of page.rows) {
     const place = { createdAt: Number(row.created_at), outboxId: String(row.outbox_id) };
     try {
       const operation = capture(row);
-      const size = new TextEncoder().encode(JSON.stringify(operation)).length + ','.length;
-      if (bytes + size > MAX_BYTES) {
-        if (sent.length > 0) return { sent, next };
-        throw new Error('attendance_review_recovery_payload_limit');
-      }
-      bytes += size;
+      bytes += new TextEncoder().encode(JSON.stringify(operation)).length + 1;
+      if (bytes > MAX_BYTES) return { sent, next };
       sent.push({ row, operation });
     } catch (error) {
       onSkipped(`${safeMessageOf(error)}:${place.outboxId}`);

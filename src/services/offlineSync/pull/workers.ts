@@ -6,7 +6,7 @@ import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer'
 import { convex } from '../../convex';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
 import { withTimeout } from '../timing';
-import { changedRecords } from './changedRecords';
+import { changedRecords, noteStoredRecords } from './changedRecords';
 import type { PullScope } from './scope';
 
 interface ServerWorker {
@@ -28,10 +28,8 @@ export async function pullWorkers(scope: PullScope): Promise<number> {
   const companyId = workers[0]!.companyId || scope.storedCompanyId;
   const offlineDb = offlineSyncPartner('offlineDb');
   const known = companyId ? await offlineDb.getWorkers(companyId).catch(() => []) : [];
-  const changed = changedRecords(
-    workers.map((worker) => toStoredWorker(worker, companyId)),
-    known,
-  );
+  const records = workers.map((worker) => toStoredWorker(worker, companyId));
+  const changed = changedRecords('workers', records, known);
   if (changed.length > 0) await offlineDb.bulkUpsertWorkers(changed);
   if (!scope.sessionToken) {
     const listed = workers.map(({ _id }) => _id);
@@ -39,6 +37,7 @@ export async function pullWorkers(scope: PullScope): Promise<number> {
     const removed = known.flatMap(({ convex_id }) => (convex_id && !listed.includes(convex_id) ? [convex_id] : []));
     if (companyId && removed.length > 0) await followRemovals(scope, companyId, removed);
   }
+  noteStoredRecords('workers', records);
   return workers.length;
 }
 
@@ -69,18 +68,18 @@ function toStoredWorker(worker: ServerWorker, companyId: string | null): Unsaved
 }
 
 /** What the company's list no longer names leaves the phone, but never attendance that has not been sent. */
-async function followRemovals({ engine }: PullScope, companyId: string, removed: string[]): Promise<void> {
+async function followRemovals({ engine, isCurrent }: PullScope, companyId: string, removed: string[]): Promise<void> {
   const unsent = engine.offlineV2AttendancePushFailedWorkerIds;
   const protectedId = await workerOfLedgerVisit().catch(() => null);
   const purgeable = removed.filter((id) => id !== protectedId && !unsent.has(id));
   if (purgeable.length > 0) await engine.offlineV2Store?.purgeWorkers(companyId, purgeable).catch(() => undefined);
 
   const { workerId, markSessionInvalid } = useAuthStore.getState();
-  if (!workerId || !removed.includes(workerId) || unsent.has(workerId)) return;
+  if (!isCurrent() || !workerId || !removed.includes(workerId) || unsent.has(workerId)) return;
   await findOfflineSyncPartner('sessionAuthorityResolver')
     ?.clearStaleNativeProjection(REMOVED)
     .catch(() => undefined);
-  await markSessionInvalid(REMOVED).catch(() => undefined);
+  if (isCurrent()) await markSessionInvalid(REMOVED).catch(() => undefined);
 }
 
 async function workerOfLedgerVisit(): Promise<string | null> {
