@@ -150,6 +150,32 @@ test('an answer that is lost after the change, and the repeat of the request, gi
   expect(entriesSince(now)).toHaveLength(1);
 });
 
+test('one receipt can be left out of an answer, though its operation was applied', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const visit = [checkIn(workers.ion), operation('checkout_update', workers.ion, { check_out: now + MINUTE })];
+  const fault = { do: 'omit', result: 1 } as const;
+  backend.controls.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault, times: 1 });
+  expect(await ingest(client, sessionToken, ...visit)).toMatchObject([{ eventType: 'checkin_create' }]);
+  expect(await ingest(client, sessionToken, ...visit)).toMatchObject([
+    { status: 'duplicate' },
+    { status: 'duplicate' },
+  ]);
+});
+
+test.each([
+  ['ingestBatch', 0, '', 'batch_empty'],
+  ['ingestBatch', 26, '', 'batch_too_large'],
+  ['lookupExactReceipts', 51, '', 'batch_too_large'],
+  ['lookupExactReceipts', 2, 'ă'.repeat(300_000), 'batch_too_large'],
+])('%s refuses %i operations that the phone must never send at once', async (name, count, notes, code) => {
+  const operations = Array.from({ length: count }, () => checkIn(workers.ion, { payload: { check_in: now, notes } }));
+  const args = { sessionToken: await signIn(workers.ion), companyId: company, operations };
+  const target = anyApi.attendanceMobileIngest[name];
+  const call = name === 'ingestBatch' ? connect().mutation(target, args) : connect().query(target, args);
+  await expect(call).rejects.toMatchObject({ data: { code } });
+});
+
 test('what cannot be applied waits for a person, whose decision the phone can read', async () => {
   const client = connect();
   const sessionToken = await signIn(workers.ion);

@@ -108,7 +108,9 @@ export class Calls {
           ? new PlainFailure(fault.message ?? 'Server Error')
           : new ConvexError(fault.data);
       }
-      return { success: true, value: convexToJson((run() ?? null) as Value) };
+      const value = run() ?? null;
+      const answer = fault?.do === 'omit' ? withoutResult(value, fault.result) : value;
+      return { success: true, value: convexToJson(answer as Value) };
     } catch (error) {
       return failure(error, note);
     }
@@ -125,6 +127,11 @@ export class Calls {
 
 /** Its text reaches the client; that of any other error does not. */
 class PlainFailure extends Error {}
+
+function withoutResult(answer: unknown, place: number): unknown {
+  if (!isRecord(answer) || !Array.isArray(answer.results)) return answer;
+  return { ...answer, results: answer.results.filter((_, index) => index !== place) };
+}
 
 function failure(error: unknown, note: JournalEntry): Outcome {
   if (error instanceof ConvexError) {

@@ -6,6 +6,7 @@ import type { Reader } from '../store';
 
 const LARGEST_BATCH = 25;
 const LARGEST_LOOKUP = 50;
+const LARGEST_LOOKUP_BYTES = 1_048_576;
 
 const operation = v.object({
   operationId: v.string(),
@@ -27,6 +28,7 @@ export const ingestBatch = mutation({
   args: { sessionToken: v.string(), companyId: v.string(), operations: v.array(operation) },
   run: (context, args) => {
     const signedIn = ownerOf(context, args, LARGEST_BATCH);
+    if (args.operations.length === 0) throw refusal('batch_empty', 'At least one operation is needed');
     return { results: args.operations.map((one) => receiveOperation(context.db, signedIn, one, context.now)) };
   },
 });
@@ -40,6 +42,9 @@ export const lookupExactReceipts = query({
   },
   run: (context, args) => {
     const signedIn = ownerOf(context, args, LARGEST_LOOKUP);
+    if (Buffer.byteLength(JSON.stringify(args.operations)) > LARGEST_LOOKUP_BYTES) {
+      throw refusal('batch_too_large', `At most ${LARGEST_LOOKUP_BYTES} bytes at once`);
+    }
     const results = args.operations.map((one) => lookUpOperation(context.db, signedIn, one));
     if (args.protocolVersion === 2) return { results };
     return {
