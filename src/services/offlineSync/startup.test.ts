@@ -2,6 +2,8 @@ import '../../../simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type NetworkState, network } from '#platform/network';
+import { useAuthStore } from '../../store/authStore';
+import { sessionStoreStarted } from '../attendanceCore/testing';
 import { OfflineSyncService } from '../offlineSyncService';
 import { releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
 import { registerOfflineSyncPartners } from './partners';
@@ -39,6 +41,7 @@ function createEngine() {
 
 const settled = () => new Promise((resume) => setTimeout(resume, 20));
 
+beforeAll(sessionStoreStarted);
 beforeEach(async () => {
   steps = [];
   listeners = 0;
@@ -74,6 +77,19 @@ test('however often it is started, the repairs run once, and before anything is 
   engine.destroy();
 });
 
+test('in a process that was just woken, nothing is repaired or sent before it is known who is signed in', async () => {
+  jest.mocked(network.fetch).mockResolvedValue(ONLINE);
+  useAuthStore.setState({ isLoading: true });
+  const engine = createEngine();
+  const start = engine.initialize();
+  await settled();
+  const early = [...steps];
+  useAuthStore.setState({ isLoading: false });
+  await start;
+  engine.destroy();
+  expect([early, steps.at(-1)]).toEqual([['open'], 'sync']);
+});
+
 test('a connection that comes while the engine starts is used once the repairs are done', async () => {
   const engine = createEngine();
   const start = engine.initialize();
@@ -90,12 +106,14 @@ test('a connection that comes while the engine starts is used once the repairs a
   engine.destroy();
 });
 
-test('a phone that does not say whether it is online does not keep the engine from starting', async () => {
+test('a phone that says neither whether it is online nor who is signed in does not keep the engine from starting', async () => {
   const setTimer = clock.setTimeout;
   jest.spyOn(clock, 'setTimeout').mockImplementation((run, delayMs) => setTimer(run, delayMs / 100));
   jest.mocked(network.fetch).mockReturnValue(new Promise(() => undefined));
+  useAuthStore.setState({ isLoading: true });
   const engine = createEngine();
   await engine.initialize();
+  useAuthStore.setState({ isLoading: false });
   expect(engine.initialized).toBe(true);
   expect(append).toHaveBeenCalledWith(
     expect.objectContaining({ event: 'startup_network_state_unavailable', code: 'timeout', isOnline: false }),
