@@ -25,7 +25,7 @@ export async function handleAttendanceWakeMessage(data: PlainRecord | null | und
   if (data?.type !== 'attendance_wake') return false;
   await attendanceCoreModule.forceRecoveryScan().catch(() => undefined);
   await attendanceCoreModule.refreshProviderRuntime({ reason: 'attendance_wake' }).catch(() => undefined);
-  await offlineSyncService.forceSync().catch(() => undefined);
+  await offlineSyncService.startAndForceSync().catch(() => undefined);
   return true;
 }
 

@@ -20,6 +20,9 @@ beforeEach(() => {
     steps.push(`refresh for ${reason}`);
     return {};
   });
+  jest.spyOn(offlineSyncService, 'initialize').mockImplementation(async () => {
+    steps.push('start of the engine');
+  });
   jest.spyOn(offlineSyncService, 'forceSync').mockImplementation(async () => {
     steps.push('sync');
     throw new Error('offline');
@@ -35,7 +38,7 @@ afterEach(() => {
   jest.restoreAllMocks();
 });
 
-const WAKE = ['recovery scan', 'refresh for attendance_wake', 'sync'];
+const WAKE = ['recovery scan', 'refresh for attendance_wake', 'start of the engine', 'sync'];
 const wake = { type: 'attendance_wake' };
 
 test.each([

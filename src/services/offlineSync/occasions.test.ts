@@ -1,6 +1,7 @@
 import '../../../simulator/testing/buildSettings';
 import { crypto } from '#platform/crypto';
 import { OfflineSyncService } from '../offlineSyncService';
+import { sleep } from './timing';
 
 const SECOND = 1000;
 let engine: OfflineSyncService;
@@ -53,4 +54,18 @@ test('what waited for a worker is sent after the pass that the start of the engi
   await jest.advanceTimersByTimeAsync(120 * SECOND);
   await next;
   expect(order.slice(2)).toEqual(['pass 2', 'forced']);
+});
+
+test('a worker who signs in during a forced sync gets one of his own', async () => {
+  let forced = 0;
+  const forceSyncOnce = async () => {
+    forced += 1;
+    // Before its pass takes the lock, it gives the rows of the worker before him another chance.
+    await sleep(SECOND);
+  };
+  Object.assign(engine, { initialized: true, forceSyncOnce });
+  const both = Promise.all([engine.forceSync(), engine.startAndForceSync()]);
+  await jest.advanceTimersByTimeAsync(2 * SECOND);
+  await both;
+  expect(forced).toBe(2);
 });

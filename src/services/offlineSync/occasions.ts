@@ -39,9 +39,13 @@ async function syncInTime(engine: OfflineSyncService): Promise<string[]> {
   }
 }
 
-/** What waited for this worker, or was given up while nobody could send it, gets its chance as soon as he is back. */
+/**
+ * A forced sync for whoever cannot know what the engine is doing: a sign-in, or a message that has woken the process.
+ * An engine that was never started takes the phone for offline, and a sync under way may be the previous worker's.
+ */
 export async function startAndForceSync(engine: OfflineSyncService): Promise<void> {
   await engine.initialize();
+  await engine.forceSyncInFlight;
   await engine.waitForRunningPass();
   await engine.forceSync();
 }
