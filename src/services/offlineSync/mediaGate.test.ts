@@ -69,6 +69,8 @@ test.each<[string, () => unknown]>([
   ['after another sign-in', () => useAuthStore.setState({ sessionGeneration: 4 })],
   ['without a network', () => jest.mocked(network.fetch).mockResolvedValue(OFFLINE)],
   ['when a store cannot be read', () => Object.assign(waiting, { native: null })],
+  ['when the ledger’s count makes no sense', () => Object.assign(waiting, { processing: Number.NaN })],
+  ['when the ledger answers no list', () => Object.assign(waiting, { ready: {} })],
 ])('nothing is uploaded %s', async (_, prepare) => {
   prepare();
   expect(await engine.prepareForMediaUpload(OWNER)).toBe(false);

@@ -70,8 +70,11 @@ async function hasLedgerWork(engine: OfflineSyncService, { companyId, workerId }
     if (isOfflineV2Enabled()) throw new Error('offline_v2_unavailable');
     return false;
   }
-  if ((await store.getOutboxCountsForWorker(companyId, workerId)).processing > 0) return true;
+  const { processing } = await store.getOutboxCountsForWorker(companyId, workerId);
+  if (!Number.isFinite(processing)) throw new Error('offline_v2_counts_invalid');
+  if (processing > 0) return true;
   const ready = await store.listReadyOutboxForWorker(companyId, workerId, 1, undefined, { includeBlockedAuth: true });
+  if (!Array.isArray(ready)) throw new Error('offline_v2_read_invalid');
   return ready.length > 0;
 }
 

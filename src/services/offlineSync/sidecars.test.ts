@@ -66,6 +66,15 @@ test.each<[string, Partial<AuthState>, Parameters<typeof runSidecar>[0], Awaited
     { result: { synced: 0, error: 'disk' }, runs: 2, noted: ['sidecar_session_refresh_retry'] },
   ],
   [
+    'the server refuses the second try in words that repeat the token',
+    { ...OLD, refreshSession: refreshTo({}, true) },
+    [
+      { synced: 0, error: sessionError },
+      { synced: 1, error: 'bad sessionToken=abc123' },
+    ],
+    { result: { synced: 1, error: 'bad sessionToken=[REDACTED]' }, runs: 2, noted: ['sidecar_session_refresh_retry'] },
+  ],
+  [
     'it takes too long',
     OLD,
     ['hangs'],

@@ -67,16 +67,20 @@ export async function runSyncSidecar(
 ): Promise<SidecarResult> {
   if (engine.isSidecarSyncAuthBlocked()) return { synced: 0 };
   const runOnce = () => run(task, SYNC_SIDECAR_TIMEOUT_MS, `${channel}_sidecar`);
+  const runAgain = async () => {
+    const second = await runOnce();
+    return second.error ? { ...second, error: safeMessageOf(second.error) } : second;
+  };
   const failed = (error: unknown) => ({ synced: 0, error: safeMessageOf(error) });
   try {
     const first = await runOnce();
     if (!first.error) return first;
     const decision = await engine.recoverSidecarSessionAfterError(channel, first.error);
-    if (decision === 'retry') return await runOnce();
+    if (decision === 'retry') return await runAgain();
     return { synced: first.synced, ...(decision === 'propagate' && { error: safeMessageOf(first.error) }) };
   } catch (error) {
     const decision = await engine.recoverSidecarSessionAfterError(channel, error);
-    if (decision === 'retry') return runOnce().catch(failed);
+    if (decision === 'retry') return runAgain().catch(failed);
     return decision === 'suppress' ? { synced: 0 } : failed(error);
   }
 }
