@@ -42,6 +42,7 @@ import { pullOfficialAttendanceChanges } from './offlineSync/pull/officialAttend
 import { pullAttendanceReviewResolutions } from './offlineSync/pull/reviewResolutions';
 import * as recovery from './offlineSync/recovery';
 import { orderOfflineV2OutboxForReplay } from './offlineSync/replayOrder';
+import { safeMessageOf } from './offlineSync/reporting';
 import * as reviewItems from './offlineSync/reviewItems';
 import * as activeSessionMirror from './offlineSync/reviewItems/activeSessionMirror';
 import { getNativeFailedTerminalReviewItem } from './offlineSync/reviewItems/nativeFailure';
@@ -314,6 +315,14 @@ onSessionOwnerChange(() => {
   offlineSyncService.pendingComplianceAlerts = [];
 });
 
-export const sendDirectHeartbeat = (): Promise<void> => offlineSyncService.sendSessionHeartbeat();
+/** Never rejects. */
+export async function sendDirectHeartbeat(): Promise<void> {
+  try {
+    await offlineSyncService.sendSessionHeartbeat();
+    console.log('[OfflineSync] Direct heartbeat sent via BGLOC');
+  } catch (error) {
+    console.error('[OfflineSync] Direct heartbeat failed:', safeMessageOf(error));
+  }
+}
 
 export default offlineSyncService;

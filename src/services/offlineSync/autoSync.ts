@@ -49,7 +49,7 @@ export function stopAutoSync(engine: OfflineSyncService): void {
 }
 
 function tick(engine: OfflineSyncService): void {
-  if (engine.isSyncLockStale()) engine.resetStaleSyncLock('auto_sync');
+  if (engine.isSyncLockStale()) engine.resetStaleSyncLock('auto_sync_tick');
   const { isOnline, isSyncing } = engine.status;
   if (!isOnline || isSyncing || !engine.shouldRunAutoSyncTick()) return;
   engine.sync().catch((error) => reportFailure(error, 'auto_sync'));

@@ -11,7 +11,7 @@ import type { NativeMaterializationResult } from './nativeRoad';
 import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
 import { messageOf, reportFailure } from './reporting';
 import { setLastSyncAt } from './storedState';
-import { recordSidecarError, type SyncResult } from './syncResult';
+import { classifySyncOutcome, recordSidecarError, type SyncResult } from './syncResult';
 import { withBoundedTimeout } from './timing';
 
 export interface SyncOptions {
@@ -55,7 +55,7 @@ function findRefusal(engine: OfflineSyncService): string | null {
     engine.notifyListeners();
     return message;
   }
-  if (engine.isSyncLockStale()) engine.resetStaleSyncLock('sync');
+  if (engine.isSyncLockStale()) engine.resetStaleSyncLock('sync_entry');
   if (engine.status.isSyncing) return 'Sync already in progress';
   return engine.status.isOnline ? null : 'No internet connection';
 }
@@ -101,7 +101,7 @@ async function takeSteps(engine: OfflineSyncService, options: SyncOptions, resul
   await setLastSyncAt(engine, clock.now());
   await engine.updatePendingCounts();
   await engine.applyAdaptiveHeartbeatPolicy('sync_cycle');
-  if (result.errors.length > 0) {
+  if (!classifySyncOutcome(result).success) {
     result.success = false;
     engine.status.lastError = result.errors[0]!;
   }
