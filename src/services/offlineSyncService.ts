@@ -40,6 +40,7 @@ import { pullData } from './offlineSync/pull';
 import * as bootstrap from './offlineSync/pull/bootstrap';
 import { pullOfficialAttendanceChanges } from './offlineSync/pull/officialAttendance';
 import { pullAttendanceReviewResolutions } from './offlineSync/pull/reviewResolutions';
+import * as receiptWire from './offlineSync/receiptWire';
 import * as recovery from './offlineSync/recovery';
 import { orderOfflineV2OutboxForReplay } from './offlineSync/replayOrder';
 import { safeMessageOf } from './offlineSync/reporting';
@@ -183,6 +184,15 @@ export class OfflineSyncService {
   readonly recoverStuckProcessingItems = this.bind(recovery.recoverStuckProcessingItems);
   readonly replayInterruptedOfflineV2Operations = this.bind(recovery.replayInterruptedOfflineV2Operations);
   readonly orderOfflineV2OutboxForReplay = orderOfflineV2OutboxForReplay;
+
+  // How an operation is said to the backend, and its receipt read: offlineSync/receiptWire
+  readonly buildAttendanceMobileReceiptOperation = receiptWire.buildAttendanceMobileReceiptOperation;
+  readonly buildOutboundAttendanceReceiptPayload = receiptWire.buildOutboundAttendanceReceiptPayload;
+  readonly buildReceiptPayloadHash = receiptWire.buildReceiptPayloadHash;
+  readonly buildOfflineV2TransitionSeq = receiptWire.buildOfflineV2TransitionSeq;
+  readonly resolveReceiptSessionGeneration = receiptWire.resolveReceiptSessionGeneration;
+  readonly normalizeReceiptEventType = receiptWire.normalizeReceiptEventType;
+  readonly doesReceiptMatchOutboxIdentity = receiptWire.doesReceiptMatchOutboxIdentity;
 
   // From the ledger's outbox to the backend: offlineSync/outboxDrain
   readonly pushOfflineV2Outbox = this.bind(outboxDrain.pushOfflineV2Outbox);
