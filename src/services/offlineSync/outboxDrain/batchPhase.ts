@@ -4,10 +4,11 @@ import type { OfflineSyncService } from '../../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import type { ReceiptBatchRowOutcome } from './batchPush';
-import { type Drain, followsUnsentVisit, isOwnerSignedIn, notifyReview, settleAccepted } from './drain';
-import { getOfflineV2RetryDelayMs, MAX_RETRIES } from './failureRoutes';
+import { type Drain, isOwnerSignedIn, notifyReview, settleAccepted } from './drain';
+import { getOfflineV2RetryDelayMs, MAX_RETRIES, waitsForReceiptIngest } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
 import { isReceiptNeedsReview } from './receiptErrors';
+import { followsUnsentVisit } from './visitOrder';
 
 const MIN_BATCH = 2;
 const MAX_BATCH = 25;
@@ -37,7 +38,7 @@ export async function sendInBatches(
     for (; end < rows.length && prepared.length < MAX_BATCH; end += 1) {
       const item = rows[end]!;
       if (stranded.has(item.outboxId)) continue;
-      if (followsUnsentVisit(drain, item)) break;
+      if (waitsForReceiptIngest(item) || followsUnsentVisit(drain.unsent, item)) break;
       const next = await engine
         .prepareOfflineV2ReceiptItem({ item, sessionToken, authContext, offlineV2Store: drain.store })
         .catch(() => null);
@@ -54,12 +55,14 @@ export async function sendInBatches(
 
   for (let start = 0; start < rows.length && isOwnerSignedIn(engine, drain); ) {
     const { prepared, end } = await collectRun(start);
-    if (prepared.length < MIN_BATCH) {
-      start += Math.max(1, prepared.length);
-    } else {
-      await sendRun(engine, drain, prepared, sessionToken, sent);
-      start = end;
+    const isBatch = prepared.length >= MIN_BATCH;
+    if (isBatch) await sendRun(engine, drain, prepared, sessionToken, sent);
+    const next = isBatch ? end : start + 1;
+    // Those that go alone go after all batches, and no later visit may get ahead of them.
+    for (const item of rows.slice(start, next)) {
+      if (!sent.has(item.outboxId)) drain.unsent.add(item);
     }
+    start = next;
   }
   return sent;
 }

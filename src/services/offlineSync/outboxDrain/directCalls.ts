@@ -11,6 +11,7 @@ import {
 } from '../serverTimeEntries';
 import { withTimeout } from '../timing';
 import { resolveTrustedCheckoutServerEntryAnchor } from './checkoutAnchor';
+import { isOwnerSignedIn } from './drain';
 import { type OfflineV2PushResult, requireOfflineV2Store } from './receiptSend';
 
 /** A row that the application itself committed, for a backend that takes no receipts. */
@@ -153,15 +154,16 @@ function noteOtherActiveProject(
 
 async function passOnAlerts(
   engine: OfflineSyncService,
-  { item, workerId }: DirectCall,
+  { item, workerId, companyId }: DirectCall,
   projectId: string,
   { complianceAlerts, complianceMode }: PlainRecord,
 ): Promise<void> {
   const alerts = engine.normalizeComplianceAlerts(complianceAlerts);
   if (alerts.length === 0) return;
-  engine.emitComplianceAlertsForUi(alerts);
+  if (isOwnerSignedIn(engine, { companyId, workerId })) engine.emitComplianceAlertsForUi(alerts);
   await engine.persistPolicyViolations({
     alerts,
+    companyId,
     workerId,
     operationId: item.operationId,
     projectId,

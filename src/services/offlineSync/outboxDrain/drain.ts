@@ -16,21 +16,8 @@ export interface Drain {
   companyId: string;
   workerId: string;
   result: OfflineV2DrainResult;
-  /** Rows that were tried, and did not get through. */
+  /** Rows that later visits wait for: they did not get through, or have their turn still to come. */
   unsent: Set<OutboxRowV2>;
-}
-
-/** What depends on another row can wait without end, and must not keep everything after it waiting too. */
-export function isWorthWaitingFor({ lastErrorCode }: OutboxRowV2): boolean {
-  return !lastErrorCode?.startsWith('dependency_');
-}
-
-/**
- * A check-in that arrives before the check-out of the visit before it meets a worker who still seems to be elsewhere,
- * and would be left to people.
- */
-export function followsUnsentVisit({ unsent }: Drain, row: OutboxRowV2): boolean {
-  return [...unsent].some((earlier) => earlier.entryId !== row.entryId && earlier.createdAt <= row.createdAt);
 }
 
 /** Once somebody else signs in, the remaining rows stay as they are until their own worker is back. */

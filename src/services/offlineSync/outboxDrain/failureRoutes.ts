@@ -3,7 +3,12 @@ import { crypto } from '#platform/crypto';
 import { redactSecretsInString } from '../../../config/redaction';
 import type { OutboxRowV2 } from '../../../database/offlineV2';
 import { extractSyncErrorMessage } from '../../../utils/syncErrors';
-import { extractStructuredSyncErrorCode, inferSyncTelemetryErrorCode, isSessionError } from '../errors';
+import {
+  extractStructuredSyncErrorCode,
+  inferSyncTelemetryErrorCode,
+  isSessionError,
+  MutationTimeoutError,
+} from '../errors';
 import {
   buildNativeReceiptRequiredRetry,
   isNativeReceiptIngestMissingRetry,
@@ -16,6 +21,7 @@ import {
 
 /** From this many retries on, a further failure is a matter for people. */
 export const MAX_RETRIES = 10;
+const RECEIPT_INGEST_MISSING = 'receipt_ingest_missing';
 const RETRY_BASE_DELAY_MS = 2000;
 const RETRY_JITTER_MS = 1000;
 const RETRY_MAX_DELAY_MS = 30 * 60_000;
@@ -38,7 +44,14 @@ interface ReceiptFields {
 /** What becomes of a row that could not be sent. `report` is what the pass says of it. */
 export type FailureRoute = { report: string } & (
   | { move: 'blocked_auth'; message: string }
-  | ({ move: 'retry'; errorCode: string; errorMessage: string; nextRetryAt: number; isOrdinary?: true } & ReceiptFields)
+  | ({
+      move: 'retry';
+      errorCode: string;
+      errorMessage: string;
+      nextRetryAt: number;
+      isOrdinary?: true;
+      isIngestRefusal?: true;
+    } & ReceiptFields)
   | ({ move: 'dead_letter'; reasonCode: string; reasonMessage: string; needsNotice: boolean } & Partial<ReceiptFields>)
 );
 
@@ -65,11 +78,28 @@ export function getOfflineV2RetryDelayMs(retryCount: number): number {
   return Math.min(delay, RETRY_MAX_DELAY_MS);
 }
 
+/** The server did not take it, perhaps for something in this very row, which would spoil any batch. */
+export function waitsForReceiptIngest({ lastErrorCode }: OutboxRowV2): boolean {
+  return lastErrorCode === RECEIPT_INGEST_MISSING;
+}
+
 function receiptFields({ receipt }: Failure): ReceiptFields {
   return {
     serverReceiptStatus: receipt?.status ?? null,
     serverReceiptErrorCode: receipt?.errorCode ?? null,
     payloadHash: receipt?.payloadHash ?? null,
+  };
+}
+
+function retryLater(failure: Failure, errorCode: string): FailureRoute {
+  return {
+    move: 'retry',
+    errorCode,
+    errorMessage: safe(failure.message),
+    nextRetryAt: clock.now() + getOfflineV2RetryDelayMs(failure.row.retryCount),
+    isOrdinary: true,
+    ...receiptFields(failure),
+    report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
   };
 }
 
@@ -103,10 +133,10 @@ const RULES: readonly Rule[] = [
     route: (failure) => ({
       move: 'retry',
       errorCode: 'owner_not_signed_in',
-      errorMessage: failure.message,
+      errorMessage: safe(failure.message),
       nextRetryAt: clock.now() + OWNER_AWAY_DELAY_MS,
       ...receiptFields(failure),
-      report: `OfflineV2 retry ${failure.row.outboxId}: ${failure.message}`,
+      report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
     }),
   },
   scopeRule('worker', 'worker_scope_mismatch', 'worker-scope'),
@@ -165,27 +195,25 @@ const RULES: readonly Rule[] = [
         : buildNativeReceiptRequiredRetry(row).message;
       return {
         move: 'retry',
-        errorCode: 'receipt_ingest_missing',
+        errorCode: RECEIPT_INGEST_MISSING,
         errorMessage,
         nextRetryAt: clock.now() + getOfflineV2RetryDelayMs(row.retryCount),
+        isIngestRefusal: true,
         ...receiptFields(failure),
         report: `OfflineV2 retry receipt-ingest-missing ${row.outboxId}: ${errorMessage}`,
       };
     },
   },
   {
+    // Such a row is soon past the limit, where the first silence would give it up. Silence tells nothing new of it.
+    applies: ({ row, error }) => waitsForReceiptIngest(row) && error instanceof MutationTimeoutError,
+    route: (failure) => retryLater(failure, RECEIPT_INGEST_MISSING),
+  },
+  {
     // When the phone itself could not write, tries do not count: that is no fault of the row either.
     applies: ({ row, message }) =>
       row.retryCount < MAX_RETRIES || LEDGER_FAILURES.some((known) => message.includes(known)),
-    route: (failure) => ({
-      move: 'retry',
-      errorCode: inferSyncTelemetryErrorCode(failure.error),
-      errorMessage: safe(failure.message),
-      nextRetryAt: clock.now() + getOfflineV2RetryDelayMs(failure.row.retryCount),
-      isOrdinary: true,
-      ...receiptFields(failure),
-      report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
-    }),
+    route: (failure) => retryLater(failure, inferSyncTelemetryErrorCode(failure.error)),
   },
   {
     applies: () => true,

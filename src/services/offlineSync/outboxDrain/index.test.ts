@@ -4,7 +4,7 @@ import { keyValue } from '#platform/keyValue';
 import type { FaultRule } from '../../../../simulator/backend/faults';
 import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
 import { useAuthStore } from '../../../store/authStore';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { convex } from '../../convex';
 import {
   ANDREI,
   COMPANY,
@@ -17,60 +17,11 @@ import {
   SITE,
   VASILE,
   type Visit,
-  withSyncEngine,
 } from '../testing';
+import { INGEST, isOpen, replace, withDrain } from './testing';
 
-const { backend, time } = withSyncEngine();
-const INGEST = 'attendanceMobileIngest:ingestBatch';
+const { backend, time, signIn, visitsOnServer, recordDay, drainUntilQuiet } = withDrain();
 const LOOKUP = 'attendanceMobileIngest:lookupExactReceipts';
-
-async function signIn(workerId: string): Promise<void> {
-  const link = backend().controls.createSignInLink({ workerId });
-  expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
-}
-
-/** What the server holds of the visits that were recorded here. */
-function visitsOnServer(recorded: Visit[]): Visit[] {
-  const times = new Set(recorded.map(({ checkIn }) => checkIn));
-  return backend()
-    .controls.listEntries()
-    .filter(({ checkIn }) => times.has(checkIn))
-    .map(({ workerId, checkIn, checkOut }) => ({ workerId, checkIn, checkOut: checkOut ?? null }))
-    .reverse();
-}
-
-function replace<Name extends keyof OfflineSyncService>(
-  engine: OfflineSyncService,
-  name: Name,
-  operation: OfflineSyncService[Name],
-): void {
-  Object.assign(engine, { [name]: operation });
-}
-
-let days = 0;
-/** Closed visits of an hour each, two hours apart, at times that no other test uses. */
-async function recordDay(count: number, workerId: string = ION, source?: string): Promise<Visit[]> {
-  days += 1;
-  const start = clock.now() - days * 24 * HOUR;
-  const visits: Visit[] = [];
-  for (let n = 0; n < count; n += 1) {
-    const checkIn = start + 2 * n * HOUR + days;
-    visits.push(await recordVisit({ workerId, checkIn, checkOut: checkIn + HOUR }, { source }));
-  }
-  return visits;
-}
-
-const isOpen = ({ state }: { state: string }) => state !== 'done' && state !== 'dead_letter';
-
-/** Passes one after the other, each when the next retry is due, until nothing is left to send. */
-async function drainUntilQuiet(engine = createEngine()): Promise<number> {
-  let pushed = 0;
-  for (let pass = 0; pass < 12 && (await outboxRows()).some(isOpen); pass += 1) {
-    pushed += (await engine.pushOfflineV2Outbox()).pushed;
-    time.passed += 31 * 60_000;
-  }
-  return pushed;
-}
 
 test('without anything to send the server is not asked', async () => {
   await signIn(ION);
@@ -210,48 +161,6 @@ test('a phone that fills up while it sends loses nothing', async () => {
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
-test.each([
-  [
-    'the connection is lost',
-    () => {
-      throw new Error('Network request failed');
-    },
-  ],
-  [
-    'the server takes no receipts for a moment',
-    () => backend().controls.addFault({ target: INGEST, fault: { do: 'hide' }, times: 1 }),
-  ],
-])('the next visit waits until the end of the one before has arrived, when %s', async (_, disturb) => {
-  await signIn(ION);
-  const visits = await recordDay(2, ION, 'attendance_core_native_commit');
-  const engine = createEngine();
-  replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
-  const send = engine.sendAttendanceReceiptOperations;
-  let isLost = true;
-  replace(engine, 'sendAttendanceReceiptOperations', async (request) => {
-    if (isLost && request.operations[0]!.eventType === 'checkout_update') disturb();
-    return send(request);
-  });
-  expect((await engine.pushOfflineV2Outbox()).pushed).toBe(1);
-  expect((await engine.pushOfflineV2Outbox()).pushed).toBe(0);
-  isLost = false;
-  time.passed += HOUR;
-  expect((await engine.pushOfflineV2Outbox()).pushed).toBe(3);
-  expect(visitsOnServer(visits)).toEqual(visits);
-});
-
-test('a visit that a killed process had in its hands goes before the next one, and without a new start', async () => {
-  await signIn(ION);
-  const visits = await recordDay(2);
-  const [cameIn] = await offlineV2Store.listReadyOutboxForWorker(COMPANY, ION, 1);
-  await offlineV2Store.markOutboxProcessing(cameIn!.outboxId, cameIn!.operationId, cameIn!.entryId);
-  const engine = createEngine();
-  await engine.pushOfflineV2Outbox();
-  expect(visitsOnServer(visits)).toEqual([]);
-  expect(await drainUntilQuiet(engine)).toBe(4);
-  expect(visitsOnServer(visits)).toEqual(visits);
-});
-
 test('an operation that the server knows with another content is left to people, and not booked twice', async () => {
   await signIn(ION);
   const [visit] = await recordDay(1);
@@ -334,20 +243,36 @@ describe('on a server that takes no receipts', () => {
     expect(engine.notifyOfflineV2NeedsReview).toHaveBeenCalledTimes(notices);
   });
 
-  test('what the server warns of at a check-in is shown and kept', async () => {
+  test.each([
+    ['shown to its worker', VASILE, [[[alert]]]],
+    ['not shown to the next worker', ANDREI, []],
+  ])('what the server warns of at a check-in is kept, and %s', async (_, signedInAfterwards, shown) => {
     const body = { entryId: 'entry9x', success: true, complianceAlerts: [alert], complianceMode: 'flag_only' };
     backend().controls.addFault({ target: 'timeEntries:checkIn', fault: { do: 'answer', body } });
     await recordVisit({ workerId: VASILE, checkIn: clock.now() - HOUR, checkOut: null });
     const engine = createEngine();
+    const emitComplianceAlertsForUi = jest.fn();
     Object.assign(engine, {
       normalizeComplianceAlerts: (alerts: unknown) => alerts,
-      emitComplianceAlertsForUi: jest.fn(),
+      emitComplianceAlertsForUi,
       persistPolicyViolations: jest.fn(async () => 1),
     });
+    const mutate = convex.mutation;
+    jest.spyOn(convex, 'mutation').mockImplementation(async (name, args) => {
+      const answer = await mutate(name, args);
+      if (name === 'timeEntries:checkIn') useAuthStore.setState({ workerId: signedInAfterwards });
+      return answer;
+    });
     expect(await engine.pushOfflineV2Outbox()).toMatchObject({ pushed: 1, errors: [] });
-    expect(engine.emitComplianceAlertsForUi).toHaveBeenCalledWith([alert]);
+    expect(emitComplianceAlertsForUi.mock.calls).toEqual(shown);
     expect(engine.persistPolicyViolations).toHaveBeenCalledWith(
-      expect.objectContaining({ source: 'server_checkin_alert', alerts: [alert], complianceMode: 'flag_only' }),
+      expect.objectContaining({
+        companyId: COMPANY,
+        workerId: VASILE,
+        source: 'server_checkin_alert',
+        alerts: [alert],
+        complianceMode: 'flag_only',
+      }),
     );
   });
 });

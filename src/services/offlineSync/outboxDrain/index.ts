@@ -6,16 +6,9 @@ import type { HeldRow } from '../replayOrder';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import { sendInBatches } from './batchPhase';
-import {
-  type Drain,
-  followsUnsentVisit,
-  isOwnerSignedIn,
-  isWorthWaitingFor,
-  notifyReview,
-  type OfflineV2DrainResult,
-  settleAccepted,
-} from './drain';
+import { type Drain, isOwnerSignedIn, notifyReview, type OfflineV2DrainResult, settleAccepted } from './drain';
 import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
+import { followsUnsentVisit, listRowsToWaitFor, noteRetry, withOverdueRow } from './visitOrder';
 
 export { getOfflineV2RetryDelayMs };
 
@@ -52,7 +45,7 @@ export async function pushOfflineV2Outbox(
   const drain: Drain = { store, companyId, workerId, result, unsent: new Set() };
   let rows: OutboxRowV2[];
   try {
-    rows = await listRowsToSend(engine, drain, options.forceReplay === true);
+    rows = withOverdueRow(drain, await listRowsToSend(engine, drain, options.forceReplay === true));
   } catch (error) {
     result.errors.push(`OfflineV2 list error: ${safeMessageOf(error)}`);
     return result;
@@ -60,7 +53,7 @@ export async function pushOfflineV2Outbox(
   const sentInBatch = await sendInBatches(engine, drain, rows);
   const alone = rows.filter(({ outboxId }) => !sentInBatch.has(outboxId));
   for (const item of alone) {
-    if (followsUnsentVisit(drain, item)) continue;
+    if (followsUnsentVisit(drain.unsent, item)) continue;
     if (!isOwnerSignedIn(engine, drain) || !(await sendAlone(engine, drain, item))) break;
   }
   return result;
@@ -73,9 +66,8 @@ async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced
   const listedAt = clock.now();
   await repairRows(drain);
 
+  drain.unsent = new Set(await listRowsToWaitFor(drain, listedAt));
   const ready = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, { includeBlockedAuth });
-  const waiting = await store.listWaitingOutboxForWorker(companyId, workerId, listedAt);
-  drain.unsent = new Set(waiting.filter(isWorthWaitingFor));
   const held: HeldRow[] = [];
   const ordered = engine.orderOfflineV2OutboxForReplay(ready, held);
   for (const { item, reason } of held) {
@@ -135,6 +127,7 @@ async function sendAlone(engine: OfflineSyncService, drain: Drain, item: OutboxR
   try {
     const { claimed } = await store.markOutboxProcessing(outboxId, operationId, entryId);
     if (!claimed) {
+      drain.unsent.add(item);
       await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', outboxId, operationId });
       return true;
     }
@@ -176,7 +169,7 @@ async function settleFailure(
         const retryCount = item.retryCount + 1;
         await logRuntimeEvent({ event: 'retry_scheduled', outboxId, operationId, nextRetryAt, retryCount, errorCode });
       }
-      drain.unsent.add(item);
+      noteRetry(drain, item, route.isIngestRefusal === true);
       await store.markOutboxRetry({ outboxId, operationId, entryId, ...route });
       return true;
     }
