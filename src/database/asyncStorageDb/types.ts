@@ -71,6 +71,8 @@ export interface OfflineTimeEntry {
   created_at: number;
   idempotency_key?: string;
   operation_id?: string;
+  /** Under this name the server knows the check-out again, whichever way it comes. */
+  checkout_operation_id?: string;
   /** 1 on a visit that was written as a whole after a crash. */
   recovered?: Flag;
 }

@@ -19,9 +19,12 @@ interface KeptCheckOut extends QueuedCheckOut {
 export async function keepForReview(request: QueuedCheckOut, reason: string, operationId: string): Promise<void> {
   const { checkOutEntryId: recordId } = request;
   const serverEntryId = (await offlineDb.getTimeEntryById(recordId))?.convex_id ?? null;
-  await persistLocalCheckOutSnapshot(request, { convex_id: 'needs_review', status: 'needs_review', synced: 1 });
   const kept: KeptCheckOut = { ...request, reason, operationId, serverEntryId };
+  await persistLocalCheckOutSnapshot(request, operationId, { status: 'needs_review', synced: 0 });
+  // Before the entry loses the server's id and counts as sent.
   await keyValue.setItem(KEY_PREFIX + recordId, JSON.stringify(kept));
+  const setAside = { convex_id: 'needs_review', status: 'needs_review', synced: 1 } as const;
+  await persistLocalCheckOutSnapshot(request, operationId, setAside);
   await replaceNotification({
     identifier: checkoutNeedsReviewNotificationId(recordId),
     type: 'checkout_needs_review',

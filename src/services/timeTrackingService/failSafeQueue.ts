@@ -136,7 +136,8 @@ export async function queueCheckInWithFailSafe(
 
 /**
  * Sends a check-out at once, or else leaves it to the older queue, or else keeps it for a person to look at. It has one
- * operation id on every way, so that the server counts it once.
+ * operation id on every way, so that the server counts it once. Its entry learns of it first: a phone that forgot a
+ * check-out which the server has would make a second one, and that is refused for ever.
  */
 export async function queueCheckOutWithFailSafe(
   service: TimeTrackingService,
@@ -145,12 +146,12 @@ export async function queueCheckOutWithFailSafe(
   const { checkOutEntryId, workerId, projectId, checkOutTime } = request;
   const operationId = generateOperationId('checkout');
   const queue = async (fallbackStep: FallbackStepId, status: string, details: PlainRecord): Promise<StepResult> => {
+    await persistLocalCheckOutSnapshot(request, operationId, { status, synced: 0 });
     await syncEngine().queueChange('update', 'time_entries', checkOutEntryId, {
       ...toCheckOutData(request, operationId),
       fallback_step: fallbackStep,
       ...details,
     });
-    await persistLocalCheckOutSnapshot(request, { status, synced: 0 });
     return { fallbackStep, needsReview: false };
   };
   const { value } = await orchestratorOf(service).execute({
@@ -192,6 +193,7 @@ async function checkOutDirectly(
   }
   const sessionToken = readSessionToken();
   if (!sessionToken) throw new Error('SYNC_SESSION_EXPIRED');
+  await persistLocalCheckOutSnapshot(request, operationId, { status: 'pending', synced: 0 });
   const call = convex.mutation(
     'timeEntries:checkOut',
     dropUndefined({
@@ -205,7 +207,7 @@ async function checkOutDirectly(
     }),
   );
   await withTimeLimit(call, DIRECT_CHECKOUT_LIMIT_MS, 'CHECKOUT_FAST_PATH_TIMEOUT');
-  await persistLocalCheckOutSnapshot(request, { convex_id: serverEntryId, status: 'pending', synced: 1 });
+  await persistLocalCheckOutSnapshot(request, operationId, { convex_id: serverEntryId, status: 'pending', synced: 1 });
   await captureServerVisibleTransitionEvidence(service, request, operationId, serverEntryId).catch(() => undefined);
 }
 

@@ -8,6 +8,7 @@ import {
 } from '../sessionAuthorityResolver';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
+import { finishRecordedCheckOut } from './queuedCheckOut';
 import type { ActiveSession, SessionListener } from './types';
 
 /** A reload only looks: it neither moves native attendance nor takes the server's word. */
@@ -77,7 +78,8 @@ export async function holdCanonicalSession(
 async function loadFromPointer(service: TimeTrackingService): Promise<void> {
   const { session } = await activeSessionPointer.read();
   const isOwn = !hasWorkerIdentityMismatch(session?.workerId, resolveAuthenticatedWorkerId());
-  holdSession(service, isOwn ? session : null);
+  const isEnded = session !== null && (await finishRecordedCheckOut(session));
+  holdSession(service, isOwn && !isEnded ? session : null);
   service.recordLocalAuthoritySource(service.activeSession ? 'legacy' : 'none');
 }
 

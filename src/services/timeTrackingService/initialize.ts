@@ -9,6 +9,7 @@ import { watchKeptCheckOuts } from './checkOutReview';
 import { holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
+import { finishRecordedCheckOut } from './queuedCheckOut';
 import type { ActiveSession } from './types';
 
 const MAX_SESSION_AGE_MS = 16 * 3_600_000;
@@ -24,6 +25,7 @@ export async function initialize(service: TimeTrackingService): Promise<void> {
 }
 
 async function takeUpSession(service: TimeTrackingService): Promise<void> {
+  if (!isOfflineV2Enabled()) await forgetEndedVisit().catch(() => undefined);
   const { recovered, session, startupDisposition = 'resolved_none' } = await stateRecoveryService.initialize();
   if (startupDisposition === 'resolved_none' && !recovered && !session) {
     await forgetEarlierDay().catch(() => undefined);
@@ -38,6 +40,14 @@ async function takeUpSession(service: TimeTrackingService): Promise<void> {
   }
   if (snapshot) await takeUpSnapshot(service, snapshot, startupDisposition === 'unresolved_preserve');
   void service.ensureTrackingRuntimeForSession(service.activeSession);
+}
+
+/** The process died between a check-out and the removal of its pointer. */
+async function forgetEndedVisit(): Promise<void> {
+  const { session } = await activeSessionPointer.read();
+  if (!session || !(await finishRecordedCheckOut(session))) return;
+  await stateRecoveryService.discardRecovery();
+  await activeSessionPointer.remove();
 }
 
 /** A pointer of another day, to a visit that nothing else knows of. */

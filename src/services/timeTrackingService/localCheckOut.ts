@@ -26,6 +26,7 @@ import {
 import { toLocationText } from './location';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
 import { type ActivitySummary, findActivitySensing } from './partners';
+import { findLocalEntry, findRecordedCheckOut, finishRecordedCheckOut } from './queuedCheckOut';
 import { releaseClassifications, stopActivityRecognitionForSession } from './sensing';
 import { SIDECAR_STOP_LIMIT_MS, startSidecar } from './sidecars';
 import type { ActiveSession, CheckOutOptions, CheckOutResult, GeoPoint, TimeEntry } from './types';
@@ -101,7 +102,9 @@ async function endVisit(
   const location = await (options.automatic
     ? service.getCurrentLocation(place)
     : service.getLocationFallback(place, true));
-  const checkOutTime = Math.round(finiteOrNull(options.decisionTimestampMs) ?? clock.now());
+  const checkOutTime =
+    (await findRecordedCheckOut(session))?.checkOutTime ??
+    Math.round(finiteOrNull(options.decisionTimestampMs) ?? clock.now());
   if (checkOutTime < checkInTime) {
     console.warn(
       '[TimeTracking] Negative duration detected (clock drift): checkInTime=%d, now=%d',
@@ -286,10 +289,15 @@ async function queue(
   { location, activitySummary, ...ending }: Ending,
 ): Promise<QueuedResult | Refusal> {
   const { workerId, projectId, projectName, checkInTime } = session;
+  const recorded = await findRecordedCheckOut(session);
+  if (recorded) {
+    await finishRecordedCheckOut(session);
+    return { fallbackStep: 'B', needsReview: false, operationId: recorded.operationId };
+  }
   try {
     return await service.queueCheckOutWithFailSafe({
       ...ending,
-      checkOutEntryId: entryIdOf(session),
+      checkOutEntryId: (await findLocalEntry(session))?.id ?? entryIdOf(session),
       workerId,
       projectId,
       projectName,

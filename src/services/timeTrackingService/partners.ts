@@ -136,7 +136,14 @@ export interface ActivitySensing {
 export interface TimeTrackingPartners {
   offlineSyncService: Pick<
     OfflineSyncService,
-    'getStatus' | 'subscribe' | 'queueChange' | 'debugGetQueue' | 'tryServerCheckOut'
+    | 'getStatus'
+    | 'subscribe'
+    | 'queueChange'
+    | 'debugGetQueue'
+    | 'tryServerCheckOut'
+    | 'acquireUpdateMutex'
+    | 'releaseUpdateMutex'
+    | 'rebuildMissingLegacyTimeEntryQueueItems'
   >;
   activitySensing: ActivitySensing;
 }

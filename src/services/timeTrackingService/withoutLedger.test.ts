@@ -23,17 +23,21 @@ registerOfflineSyncPartners({ offlineDb });
 let engine: OfflineSyncService;
 let service: TimeTrackingService;
 
+function startProcess(): void {
+  engine = new OfflineSyncService();
+  engine.status.isOnline = true;
+  registerTimeTrackingPartners({ offlineSyncService: engine });
+  registerStateRecoveryPartners({ offlineSyncService: engine });
+  service = new TimeTrackingService();
+}
+
 beforeAll(sessionStoreStarted);
 beforeAll(() => phone.permissions.set('notifications', 'granted'));
 beforeEach(async () => {
   await offlineDb.initialize();
   await offlineDb.clearAllData();
   await activeSessionPointer.remove();
-  engine = new OfflineSyncService();
-  engine.status.isOnline = true;
-  registerTimeTrackingPartners({ offlineSyncService: engine });
-  registerStateRecoveryPartners({ offlineSyncService: engine });
-  service = new TimeTrackingService();
+  startProcess();
   time.passed += 24 * HOUR;
   const link = backend().controls.createSignInLink({ workerId: ION });
   expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
@@ -97,6 +101,82 @@ test('a check-out that no queue takes is kept, and sent after the next synchroni
   await engine.pushChanges();
   expect(visitsSince(began)).toEqual([Date.parse(answer.entry!.checkOut!)]);
   expect((await keyValue.getAllKeys()).filter((key) => key.startsWith('@checkout_needs_review_'))).toEqual([]);
+});
+
+describe('a visit ends once', () => {
+  async function expectSettled(began: number, leftAt: number): Promise<void> {
+    await engine.pushChanges();
+    expect(visitsSince(began)).toEqual([leftAt]);
+    expect(await offlineDb.getSyncQueueDebug()).toEqual([]);
+    expect(await offlineDb.getTimeEntriesByWorker(ION)).toMatchObject([{ check_out: leftAt, synced: 1 }]);
+  }
+
+  test('when the process ends after the server has taken the check-out', async () => {
+    const began = clock.now();
+    await checkIn();
+    await engine.pushChanges();
+    time.passed += HOUR;
+    const leftAt = clock.now();
+    const { insertTimeEntry } = offlineDb;
+    const writes = jest.spyOn(offlineDb, 'insertTimeEntry');
+    await new Promise((died) => {
+      writes.mockImplementation((entry) => (entry.synced ? new Promise(() => died(null)) : insertTimeEntry(entry)));
+      void service.checkOut(null, { decisionTimestampMs: leftAt });
+    });
+    writes.mockRestore();
+
+    time.passed += HOUR;
+    startProcess();
+    await service.initialize();
+    expect(service.isCheckedIn()).toBe(false);
+    await expectSettled(began, leftAt);
+  });
+
+  test('when the worker taps again because storage failed', async () => {
+    const began = clock.now();
+    await checkIn();
+    await engine.pushChanges();
+    time.passed += HOUR;
+    const leftAt = clock.now();
+    engine.status.isOnline = false;
+    phone.storage.setFaults(
+      ['@offline_sync_queue', '@checkout_needs_review_'].map((matching) => {
+        return { store: 'keyValue', operation: 'write', matching, effect: 'fail' };
+      }),
+    );
+    expect(await service.checkOut(null, { decisionTimestampMs: leftAt })).toMatchObject({ success: false });
+    phone.storage.setFaults([]);
+
+    time.passed += HOUR;
+    expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: expect.closeTo(1, 2) });
+    await expectSettled(began, leftAt);
+  });
+
+  test('when its check-in is sent while the check-out waits for a sign-in', async () => {
+    const began = clock.now();
+    engine.status.isOnline = false;
+    await checkIn();
+    time.passed += HOUR;
+    const leftAt = clock.now();
+    await service.checkOut(null, { decisionTimestampMs: leftAt });
+    const [, checkOutRow] = await offlineDb.getSyncQueueDebug();
+    await engine.moveToExpiredTokenQueue([checkOutRow!], { removeFromMainQueue: true });
+    await engine.pushChanges();
+    await engine.processExpiredTokenQueue();
+    await expectSettled(began, leftAt);
+  });
+
+  test('when the server’s copy has taken the place of its entry', async () => {
+    const began = clock.now();
+    await checkIn();
+    await engine.pushChanges();
+    const [{ id: _, ...copy }] = await offlineDb.getTimeEntriesByWorker(ION);
+    await offlineDb.insertTimeEntry(copy);
+    time.passed += HOUR;
+    const leftAt = clock.now();
+    await service.checkOut(null, { decisionTimestampMs: leftAt });
+    await expectSettled(began, leftAt);
+  });
 });
 
 test('a colleague’s pointer is not this worker’s visit', async () => {

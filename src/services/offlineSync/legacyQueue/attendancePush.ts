@@ -64,8 +64,9 @@ export async function pushCheckOut(push: ItemPush): Promise<void> {
       notes: payload.notes || undefined,
       sessionToken,
       checkOutTime: payload.check_out,
-      idempotencyKey: payload.idempotency_key || undefined,
-      operationId: payload.operation_id,
+      // A row that was made from the entry carries the names of the check-in, too.
+      idempotencyKey: payload.checkout_operation_id || payload.idempotency_key || undefined,
+      operationId: payload.checkout_operation_id || payload.operation_id,
     });
     if (isRecord(answer) && answer.success === false) {
       const code = trimmedOrNull(answer.errorCode) ?? 'checkout_failed';
