@@ -8,6 +8,7 @@ import { runAttendanceCoreSyncHeadlessTask } from '../../attendanceCore/backgrou
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from '../../attendanceCore/projectWorkSites';
 import { offlineSyncService } from '../../offlineSyncService';
 import { timeTrackingService } from '../../timeTrackingService';
+import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
 import { outboxRows } from '../testing/visits';
 import type { Occasion, PhoneKind } from './story';
 
@@ -68,9 +69,14 @@ export async function startApplication(kind: PhoneKind) {
 
     /** What has not reached the server, or not for good. */
     async unsent(): Promise<object[]> {
-      if (kind === 'withoutLedger') return offlineDb.getSyncQueueDebug();
+      const queued = [
+        ...(await offlineDb.getSyncQueueDebug()),
+        ...(await readExpiredTokenQueue()),
+        ...(await loadSyncQueueDeadLetterItems()),
+      ];
+      if (kind === 'withoutLedger') return [...queued, ...(await offlineDb.getUnsyncedTimeEntries())];
       const native = await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, null);
-      return [...native, ...(await outboxRows()).filter(({ state }) => state !== 'done')];
+      return [...queued, ...native, ...(await outboxRows()).filter(({ state }) => state !== 'done')];
     },
   };
 }
