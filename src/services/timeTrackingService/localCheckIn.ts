@@ -128,19 +128,19 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
     evidence,
   };
 
-  let recorded: QueuedResult | Refusal | null = null;
-  if (isOfflineV2Enabled()) {
-    recorded = await commit(session, checkIn);
-    if ('error' in recorded) return refuse(recorded);
-  }
+  // Before the pointer: that alone would show a visit of which the server never hears.
+  const hasLedger = isOfflineV2Enabled();
+  const recorded = await (hasLedger
+    ? commit(session, checkIn)
+    : service.queueCheckInWithFailSafe(checkIn).catch(notQueued));
+  if (hasLedger && 'error' in recorded) return refuse(recorded);
   service.transitions += 1;
   holdSession(service, session);
   await service
     .saveActiveSession()
     .catch((error) => reportFailure(error, 'post_commit_checkin_active_session_save_failed'));
   startSidecar('post_commit_checkin_mirror_sync_timeout', () => sessionAuthorityResolver.syncLocalMirrors(session));
-  service.recordLocalAuthoritySource(recorded ? 'offline_v2' : 'legacy');
-  recorded ??= await service.queueCheckInWithFailSafe(checkIn).catch(notQueued);
+  service.recordLocalAuthoritySource(hasLedger ? 'offline_v2' : 'legacy');
 
   if (!options.automatic) await service.clearExplicitDutyStop(companyId, workerId);
   startSidecar('post_save_checkin_recovery_start_timeout', () => startCrashRecord(session));

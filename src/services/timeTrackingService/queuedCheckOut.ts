@@ -2,6 +2,7 @@ import { isOfflineV2Enabled } from '../../config/featureFlags';
 import { type OfflineTimeEntry, offlineDb } from '../../database/asyncStorageDb';
 import type { PlainRecord } from '../../utils/plainData';
 import { getRomaniaDayStart, toRomaniaDateKey } from '../../utils/romaniaDay';
+import { isUsableConvexTimeEntryId } from '../offlineSync/serverTimeEntries';
 import { sessionsMatch } from '../sessionAuthorityResolver';
 import { stateRecoveryService } from '../stateRecoveryService';
 import { syncEngine } from './partners';
@@ -82,7 +83,8 @@ export async function persistLocalCheckOutSnapshot(
     const known = await offlineDb.getTimeEntryById(id);
     await offlineDb.insertTimeEntry({
       id,
-      convex_id: convex_id ?? known?.convex_id ?? null,
+      // A visit that was taken over from the server goes by the server's id.
+      convex_id: convex_id ?? known?.convex_id ?? (isUsableConvexTimeEntryId(id) ? id : null),
       worker_id: request.workerId,
       project_id: request.projectId,
       date: known?.date ?? getRomaniaDayStart(toRomaniaDateKey(request.checkInTime)),

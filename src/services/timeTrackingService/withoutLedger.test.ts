@@ -103,6 +103,25 @@ test('a check-out that no queue takes is kept, and sent after the next synchroni
   expect((await keyValue.getAllKeys()).filter((key) => key.startsWith('@checkout_needs_review_'))).toEqual([]);
 });
 
+test('a visit that the phone shows after its process ended reaches the server', async () => {
+  const began = clock.now();
+  const { write } = activeSessionPointer;
+  await new Promise((died) => {
+    jest.spyOn(activeSessionPointer, 'write').mockImplementationOnce(async (session) => {
+      await write(session);
+      await new Promise(() => died(null));
+    });
+    engine.status.isOnline = false;
+    void checkIn();
+  });
+  startProcess();
+  await service.initialize();
+  expect(service.isCheckedIn()).toBe(true);
+  await engine.pushChanges();
+  expect(visitsSince(began)).toEqual([undefined]);
+  await service.checkOut();
+});
+
 describe('a visit ends once', () => {
   async function expectSettled(began: number, leftAt: number): Promise<void> {
     await engine.pushChanges();
@@ -163,6 +182,37 @@ describe('a visit ends once', () => {
     await engine.moveToExpiredTokenQueue([checkOutRow!], { removeFromMainQueue: true });
     await engine.pushChanges();
     await engine.processExpiredTokenQueue();
+    await expectSettled(began, leftAt);
+  });
+
+  test('when storage had kept nothing of its check-in but the pointer', async () => {
+    const began = clock.now();
+    engine.status.isOnline = false;
+    service.activeSession = held(began);
+    time.passed += HOUR;
+    const leftAt = clock.now();
+    await service.checkOut(null, { decisionTimestampMs: leftAt });
+    await engine.pushChanges();
+    time.passed += HOUR;
+    await offlineDb.recoverProcessingItems();
+    await expectSettled(began, leftAt);
+  });
+
+  test('when it was taken over from the server', async () => {
+    const began = clock.now();
+    await checkIn();
+    await engine.pushChanges();
+    await offlineDb.clearAllData();
+    startProcess();
+    engine.status.isOnline = false;
+    await service.reconcileWithServer(
+      backend()
+        .controls.listEntries({ workerId: ION })
+        .find((entry) => !entry.checkOut)!,
+    );
+    time.passed += HOUR;
+    const leftAt = clock.now();
+    await service.checkOut(null, { decisionTimestampMs: leftAt });
     await expectSettled(began, leftAt);
   });
 

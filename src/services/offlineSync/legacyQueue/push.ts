@@ -150,11 +150,12 @@ export async function rebuildMissingLegacyTimeEntryQueueItems(): Promise<void> {
   try {
     const givenUp = (await loadSyncQueueDeadLetterItems()).map(({ item }) => item);
     const rows = [...(await offlineDb.getSyncQueueDebug()), ...givenUp, ...(await readExpiredTokenQueue())];
-    const known = new Set(rows.filter(({ table_name }) => table_name === 'time_entries').map((row) => row.record_id));
+    const known = new Set(rows.map((row) => `${row.table_name} ${row.operation} ${row.record_id}`));
     for (const entry of await offlineDb.getUnsyncedTimeEntries()) {
       const isWaitingForCheckOut = entry.convex_id && !entry.check_out;
-      if (known.has(entry.id) || isWaitingForCheckOut) continue;
       const operation = entry.convex_id ? 'update' : 'create';
+      // A check-out in the queue does not stand for its check-in: it would wait for that for ever.
+      if (known.has(`time_entries ${operation} ${entry.id}`) || isWaitingForCheckOut) continue;
       const payload = attachOperationMetadata(operation, 'time_entries', { ...entry });
       await offlineDb.queueSyncOperation(operation, 'time_entries', entry.id, payload);
     }
