@@ -28,6 +28,7 @@ export function holdTime(startAt: number) {
   let lastTimer = 0;
   const timers = new Map<number, Timer>();
   const databases = watchDatabases();
+  const isStorageAtWork = () => databases.working > 0 || isFileAtWork();
 
   const start = (run: () => void, delayMs: number, isRepeated: boolean) => {
     const delay = Math.max(1, Math.ceil(delayMs) || 0);
@@ -87,12 +88,12 @@ export function holdTime(startAt: number) {
       const before = performance.eventLoopUtilization();
       await pause(QUIET_MS);
       const { active } = performance.eventLoopUtilization(before);
-      quietRounds = databases.working === 0 && active < MOST_WORK_WHILE_QUIET_MS ? quietRounds + 1 : 0;
+      quietRounds = !isStorageAtWork() && active < MOST_WORK_WHILE_QUIET_MS ? quietRounds + 1 : 0;
     }
   };
   const turns = async () => {
     for (let turn = 0; turn < TURNS; turn += 1) await nextTurn();
-    if (databases.working > 0) await settled();
+    if (isStorageAtWork()) await settled();
   };
 
   return {
@@ -122,6 +123,11 @@ export function holdTime(startAt: number) {
       return await work;
     },
   };
+}
+
+/** Without this a busy machine lets a read run into its time limit, and the run is another one. */
+function isFileAtWork(): boolean {
+  return process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq') || name === 'CloseReq');
 }
 
 /** Databases work on threads of their own, which the process's loop does not show. */
