@@ -1,18 +1,15 @@
-import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
+import { loseEverySecondReceipt } from '../simulator/testing/lostReceipts';
+import { type BrowserPhone, DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const { ion } = DEMONSTRATION.workers;
-const phone = phoneInBrowser();
+const { aviatiei } = DEMONSTRATION.sites;
 
-const part = (id: string) => phone.page.getByTestId(id);
-const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
-const hasArrived = () => phone.page.getByRole('heading', { name: 'Acasă', exact: true }).waitFor();
+const hasArrived = ({ page }: BrowserPhone) => page.getByRole('heading', { name: 'Acasă', exact: true }).waitFor();
 
-/** Waits for the native core to know the worker and to be allowed everything that it needs. */
-async function watched(): Promise<void> {
-  while (!(await phone.control.attendanceCore.projection())?.trackingEnabled) await phone.page.waitForTimeout(50);
-}
-
-test('a day at work is recorded without a button, while the application is closed as well', async () => {
+/** Ion's first morning, until the native core knows him and is allowed everything that it needs. */
+async function beginShift(phone: BrowserPhone): Promise<void> {
+  const part = (id: string) => phone.page.getByTestId(id);
+  const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
   phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
   // Until then the phone lies in its box: nothing of it wakes.
   phone.control.attendanceCore.setInstalled(false);
@@ -27,23 +24,77 @@ test('a day at work is recorded without a button, while the application is close
   await button('Reîncearcă: Funcționare în fundal').click();
   await button('Continuă').click();
   await button('Am înțeles, începe').click();
-  await hasArrived();
+  await hasArrived(phone);
   await phone.pass(10_000);
-  await watched();
+  while (!(await phone.control.attendanceCore.projection())?.trackingEnabled) await phone.page.waitForTimeout(50);
+}
 
-  await phone.kill();
-  phone.standOn(DEMONSTRATION.sites.aviatiei);
-  const arrivedAt = phone.control.time.now();
-  await phone.pass(20 * MINUTE);
-  await phone.open();
-  await hasArrived();
-  const { _id } = await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+describe('with a network', () => {
+  const phone = phoneInBrowser();
 
-  await phone.pass(2 * HOUR);
-  phone.leave();
-  const leftAt = phone.control.time.now();
-  await phone.pass(10 * MINUTE);
-  const { checkIn, checkOut } = await phone.entry(ion, (entry) => entry._id === _id && entry.checkOut !== undefined);
-  expect(Math.abs(checkIn - arrivedAt)).toBeLessThan(MINUTE);
-  expect(Math.abs(checkOut! - leftAt)).toBeLessThan(MINUTE);
+  test('a day at work is recorded without a button, while the application is closed as well', async () => {
+    await beginShift(phone);
+    await phone.kill();
+    phone.standOn(aviatiei);
+    const arrivedAt = phone.control.time.now();
+    await phone.pass(20 * MINUTE);
+    await phone.open();
+    await hasArrived(phone);
+    const { _id } = await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+
+    await phone.pass(2 * HOUR);
+    phone.leave();
+    const leftAt = phone.control.time.now();
+    await phone.pass(10 * MINUTE);
+    const { checkIn, checkOut } = await phone.entry(ion, (entry) => entry._id === _id && entry.checkOut !== undefined);
+    expect(Math.abs(checkIn - arrivedAt)).toBeLessThan(MINUTE);
+    expect(Math.abs(checkOut! - leftAt)).toBeLessThan(MINUTE);
+  });
+});
+
+describe('without a network', () => {
+  const phone = phoneInBrowser();
+
+  /** The phone ends the application at its first statement of this kind, and the worker opens it again. */
+  async function dieAt(statement: string): Promise<void> {
+    phone.control.storage.setFaults([
+      { store: 'databases', operation: 'write', matching: statement, effect: 'die', times: 1 },
+    ]);
+    await phone.pass(10 * MINUTE);
+    await phone.page.waitForURL('**/closed.html');
+    await phone.open();
+    await hasArrived(phone);
+  }
+
+  test('a day arrives whole and once, although the application is killed and receipts get lost', async () => {
+    const { control, office } = phone;
+    await beginShift(phone);
+    const beginning = control.time.now();
+    const onServer = () => office.listEntries({ workerId: ion }).filter(({ checkIn }) => checkIn >= beginning - MINUTE);
+
+    control.network.disconnect();
+    phone.standOn(aviatiei);
+    await dieAt('INTO time_entries_v2');
+    await phone.pass(8 * HOUR);
+    phone.leave();
+    const leftAt = control.time.now();
+    await dieAt('INTO outbox_v2');
+    await phone.pass(10 * MINUTE);
+    expect(onServer()).toEqual([]);
+
+    loseEverySecondReceipt(office);
+    control.network.connect();
+    await dieAt('UPDATE outbox_v2');
+    const states = async () => (await phone.ledger()).outbox.map(({ state }) => state);
+    for (let turn = 0; turn < 36 && (await states()).some((state) => state !== 'done'); turn += 1) {
+      await phone.pass(5 * MINUTE);
+    }
+
+    expect(await states()).toEqual(['done', 'done']);
+    const [visit, ...others] = onServer();
+    expect(others).toEqual([]);
+    expect(Math.abs(visit!.checkIn - beginning)).toBeLessThan(MINUTE);
+    expect(Math.abs(visit!.checkOut! - leftAt)).toBeLessThan(MINUTE);
+    expect(visit!.hoursWorked).toBeCloseTo((leftAt - beginning) / HOUR, 1);
+  }, 240_000);
 });

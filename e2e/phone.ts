@@ -1,4 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
+import type { Ledger } from '../simulator/panel/ledger';
 import { type Simulator, signInLink, startSimulator } from '../simulator/start';
 import { newTemporaryPhoneFolder } from '../src/platform/node/phoneFolder';
 import { launchBrowser } from './browser';
@@ -113,6 +114,11 @@ export class BrowserPhone {
     const startsAt = this.office.nextShift({ workerId });
     if (startsAt === null) throw new Error(`${workerId} has no shift this week`);
     await this.pass(startsAt - 5 * MINUTE - this.control.time.now());
+  }
+
+  /** What the application holds of attendance, as the panel shows it. */
+  async ledger(): Promise<Ledger> {
+    return (await fetch(`${this.simulator.panelAddress}/ledger`)).json() as Promise<Ledger>;
   }
 
   /** Waits for the backend to hold such an entry. */

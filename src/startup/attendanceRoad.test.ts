@@ -5,6 +5,7 @@ import { type Backend, createBackend, DEMONSTRATION } from '../../simulator/back
 import { readLedger } from '../../simulator/panel/ledger';
 import type { PhoneControl } from '../../simulator/phone';
 import { createPhoneServer, type PhoneServer } from '../../simulator/phone/server';
+import { loseEverySecondReceipt } from '../../simulator/testing/lostReceipts';
 import { BACKEND_PORT } from '../services/offlineSync/testing/backendAddress';
 
 const MINUTE = 60_000;
@@ -133,12 +134,7 @@ test('a day without a network, on a phone that keeps killing the application, ar
   expect(visitsOnServer()).toEqual([]);
 
   phone.network.connect();
-  for (const target of ['attendanceMobileIngest:ingestBatch', 'attendanceMobileIngest:lookupExactReceipts']) {
-    for (let pair = 0; pair < 20; pair += 1) {
-      backend.controls.addFault({ target, times: 1, fault: { do: 'drop' } });
-      backend.controls.addFault({ target, times: 1, fault: { do: 'delay', ms: 0 } });
-    }
-  }
+  loseEverySecondReceipt(backend.controls);
   await passAndDieAt('UPDATE outbox_v2');
   await delivered();
   expect(visitsOnServer()).toEqual([morning, afternoon]);
