@@ -1,4 +1,5 @@
-import './headless';
+// A process that Android wakes has no screens, and so none of the effects that start with them.
+import './entry';
 import { backgroundTasks } from '#platform/backgroundTasks';
 import { attendanceCoreModule } from '../services/attendanceCore';
 import { offlineSyncService } from '../services/offlineSyncService';

@@ -148,3 +148,24 @@ test('a day without a network, on a phone that keeps killing the application, ar
       .flat(),
   );
 }, 240_000);
+
+test.each([
+  ['the native core', 'AttendanceCoreSyncTask', {}],
+  ['a push message', 'ATTENDANCE_WAKE_BACKGROUND_TASK', { data: { type: 'attendance_wake' } }],
+])(
+  'a process that %s wakes on a slow network has sent what waited before the phone ends it',
+  async (_, task, data) => {
+    phone.network.disconnect();
+    arrive();
+    await phone.time.advance(5 * MINUTE);
+    await phone.application.kill();
+    backend.controls.addFault({ target: '/auth/worker/session', fault: { do: 'delay', ms: 2000 } });
+    phone.network.connect();
+
+    await phone.application.wake(task, data);
+    await phone.application.kill();
+    expect(visitsOnServer()).toHaveLength(1);
+    expect((await ledger()).outbox).toMatchObject([{ state: 'done' }]);
+  },
+  120_000,
+);
