@@ -133,18 +133,28 @@ function isFileAtWork(): boolean {
 /** Databases work on threads of their own, which the process's loop does not show. */
 function watchDatabases(): { working: number } {
   const databases = { working: 0 };
-  const members = sqlcipher.Database.prototype as unknown as Record<string, (...args: unknown[]) => unknown>;
-  for (const name of ['exec', 'run', 'get', 'all', 'close']) {
-    const work = members[name]!;
-    members[name] = function (...args) {
-      const done = args.pop() as (...answer: unknown[]) => void;
-      databases.working += 1;
-      return work.call(this, ...args, function (this: unknown, ...answer: unknown[]) {
+  /** The last argument is called when the work is done. */
+  const counted = (args: unknown[]) => {
+    const done = args.at(-1) as (...answer: unknown[]) => void;
+    databases.working += 1;
+    return [
+      ...args.slice(0, -1),
+      function (this: unknown, ...answer: unknown[]) {
         databases.working -= 1;
         done.apply(this, answer);
-      });
-    };
-  }
+      },
+    ];
+  };
+  // The binding's own members cannot be replaced where they stand, only hidden.
+  const construct = (open: typeof sqlcipher.Database, args: unknown[]) => {
+    const database = Reflect.construct(open, counted(args));
+    for (const name of ['exec', 'run', 'get', 'all', 'close']) {
+      const work = database[name];
+      Object.defineProperty(database, name, { value: (...given: unknown[]) => work.apply(database, counted(given)) });
+    }
+    return database;
+  };
+  Object.assign(sqlcipher, { Database: new Proxy(sqlcipher.Database, { construct }) });
   return databases;
 }
 
