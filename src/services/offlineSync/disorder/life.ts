@@ -119,9 +119,8 @@ class Life {
   /** Everything works again, and each worker comes back once more. */
   async end(beginning: number) {
     const { application, backend, time } = this;
-    phone.storage.setFaults([]);
     phone.network.connect();
-    this.endFaults();
+    this.repairEverything();
     await time.until(Promise.all(this.inBackground));
     for (const worker of ['ion', 'andrei'] as const) {
       await time.until(application.signOut());
@@ -157,7 +156,7 @@ class Life {
       if (await this.isShown(isIn)) return;
       if (kind !== 'automatic') console.log(await time.until(tap()));
       if (await this.isShown(isIn)) return;
-      if (tries === MOST_TRIES / 2) this.endFaults();
+      if (tries === MOST_TRIES / 2) this.repairEverything();
       // What the ledger had no room for is offered to it again after an hour.
       await time.pass(tries < MOST_TRIES / 2 ? MINUTE : 10 * MINUTE);
     }
@@ -185,6 +184,11 @@ class Life {
       await time.until(application.signIn(backend.controls.createSignInLink({ workerId })));
     }
     await time.until(application.watchSites(backend.controls.listProjects()));
+  }
+
+  private repairEverything(): void {
+    phone.storage.setFaults([]);
+    this.endFaults();
   }
 
   private endFaults(): void {
