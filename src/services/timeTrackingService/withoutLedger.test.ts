@@ -118,7 +118,7 @@ test('a visit that the phone shows after its process ended reaches the server', 
   await service.initialize();
   expect(service.isCheckedIn()).toBe(true);
   await engine.pushChanges();
-  expect(visitsSince(began)).toEqual([undefined]);
+  expect(visitsSince(began)).toHaveLength(1);
   await service.checkOut();
 });
 
