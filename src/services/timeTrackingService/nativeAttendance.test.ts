@@ -70,7 +70,7 @@ test('a check-in is held once the ledger has it, and a check-out ends the visit 
   service.subscribe((session) => held.push(session?.projectId));
   expect(await checkIn()).toMatchObject({ success: true, replicationStatus: 'queued_for_sync' });
   expect(service.isCheckedIn()).toBe(false);
-  expect(held).toEqual([undefined]);
+  expect(held).toStrictEqual([undefined]);
   await lookAtCore();
   expect(held).toEqual([undefined, SITE_A.id]);
 
