@@ -32,7 +32,7 @@ beforeEach(async () => {
   for (const name of ['locationForeground', 'locationBackground', 'notifications'] as const) {
     phone.permissions.set(name, 'granted');
   }
-  phone.position.place(FAR_AWAY);
+  leave();
   // Until then nothing is to happen on the phone.
   phone.attendanceCore.setInstalled(false);
   shiftStart = backend.controls.nextShift({ workerId })!;
@@ -58,6 +58,8 @@ function arrive(): void {
   phone.position.place({ latitude: location.lat, longitude: location.lng });
 }
 
+const leave = () => phone.position.place(FAR_AWAY);
+
 /** The visit that has just ended, as the phone's core saw it. */
 async function lastVisit(): Promise<Visit> {
   const { checkInTs, checkOutTs } = (await phone.attendanceCore.projection())!.recentTransition!;
@@ -65,10 +67,13 @@ async function lastVisit(): Promise<Visit> {
   return { checkIn, checkOut, hoursWorked: Math.round(((checkOut - checkIn) / HOUR) * 100) / 100 };
 }
 
-/** Ten minutes, in the first of which every process dies at its first statement of this kind. */
-async function passAndDieAt(statement: string): Promise<void> {
+/** Ten minutes from the event on, in the first five of which every process dies at its first statement of this kind. */
+async function passAndDieAt(statement: string, event: () => void): Promise<void> {
+  await passUntil(isWrittenDown);
   const before = await ledger();
+  // A process that still runs answers the event at once, so the fault has to be there first.
   phone.storage.setFaults([{ store: 'databases', operation: 'write', matching: statement, effect: 'die' }]);
+  event();
   await phone.time.advance(5 * MINUTE);
   expect(await ledger()).toEqual(before);
   phone.storage.setFaults([]);
@@ -77,11 +82,12 @@ async function passAndDieAt(statement: string): Promise<void> {
 
 const ledger = () => readLedger(join(folder, 'phone'));
 
-/** Lets time pass, three hours at most, until the phone has nothing left to send. */
-async function delivered(): Promise<void> {
-  const isWaiting = async () =>
-    (await phone.attendanceCore.outbox())!.length > 0 || (await ledger()).outbox.some(({ state }) => state !== 'done');
-  for (let quarter = 0; quarter < 12 && (await isWaiting()); quarter += 1) await phone.time.advance(15 * MINUTE);
+const isWrittenDown = async () => (await phone.attendanceCore.outbox())!.length === 0;
+const isSent = async () => (await isWrittenDown()) && (await ledger()).outbox.every(({ state }) => state === 'done');
+
+/** Three hours at most. */
+async function passUntil(isSo: () => Promise<boolean>): Promise<void> {
+  for (let quarter = 0; quarter < 12 && !(await isSo()); quarter += 1) await phone.time.advance(15 * MINUTE);
 }
 
 const visitsOnServer = () =>
@@ -96,7 +102,7 @@ test('a worker whose application is closed is checked in and out on the server w
   const arrivedAt = phone.time.now();
   arrive();
   await phone.time.advance(5 * MINUTE);
-  await delivered();
+  await passUntil(isSent);
   const checkIn = Number((await phone.attendanceCore.projection())!.activeSession!.checkInTs);
   expect(visitsOnServer()).toEqual([{ checkIn: expect.any(Number) }]);
   expect(await ledger()).toMatchObject({
@@ -107,9 +113,9 @@ test('a worker whose application is closed is checked in and out on the server w
   phone.time.setWallError(0);
   await phone.time.advance(2 * HOUR);
   const leftAt = phone.time.now();
-  phone.position.place(FAR_AWAY);
+  leave();
   await phone.time.advance(10 * MINUTE);
-  await delivered();
+  await passUntil(isSent);
   const [visit, ...others] = visitsOnServer();
   const mistakes = [visit!.checkIn - arrivedAt, visit!.checkOut! - leftAt].map(Math.abs);
   expect(Math.max(...mistakes)).toBeLessThan(MINUTE / 2);
@@ -118,25 +124,22 @@ test('a worker whose application is closed is checked in and out on the server w
 
 test('a day without a network, on a phone that keeps killing the application, arrives whole', async () => {
   phone.network.disconnect();
-  arrive();
-  await passAndDieAt('INTO time_entries_v2');
+  await passAndDieAt('INTO time_entries_v2', arrive);
   await phone.time.advance(4 * HOUR);
-  phone.position.place(FAR_AWAY);
-  await passAndDieAt('INTO outbox_v2');
+  await passAndDieAt('INTO outbox_v2', leave);
   const morning = await lastVisit();
 
   await phone.time.advance(30 * MINUTE);
   arrive();
   await phone.time.advance(3 * HOUR);
-  phone.position.place(FAR_AWAY);
+  leave();
   await phone.time.advance(10 * MINUTE);
   const afternoon = await lastVisit();
   expect(visitsOnServer()).toEqual([]);
 
-  phone.network.connect();
   loseEverySecondReceipt(backend.controls);
-  await passAndDieAt('UPDATE outbox_v2');
-  await delivered();
+  await passAndDieAt('UPDATE outbox_v2', phone.network.connect);
+  await passUntil(isSent);
   expect(visitsOnServer()).toEqual([morning, afternoon]);
   const states = (await ledger()).outbox.map(({ event_type, state }) => [event_type, state]).reverse();
   expect(states).toEqual(
