@@ -83,6 +83,8 @@ describe('a signed-in worker', () => {
       db.insert('noticeAcknowledgments', { ...worker, ...signed, noticeId, choice: 'personal_phone' });
       db.insert('consents', { ...worker, state: 'declined', recordedAt });
     });
+    // Or the question about battery saving would come after twelve seconds, over whatever screen is open then.
+    phone.control.permissions.setBatteryOptimized(false);
     await phone.signIn(ion);
     await phone.page.getByTestId('tab-home').waitFor();
   });
@@ -128,6 +130,9 @@ describe('a signed-in worker', () => {
     for (const [link, text] of Object.entries(LINKS)) {
       await followLink(link, text);
       await phone.page.evaluate(() => history.back());
+      // A browser goes back when it finds the time, and would take the next link's screen with it.
+      await phone.page.waitForURL(({ pathname }) => pathname === '/');
+      await phone.page.getByRole('heading', { name: 'Acasă', exact: true }).waitFor();
     }
     expect(logs(printed)).not.toContain('hush');
   });
