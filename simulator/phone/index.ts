@@ -137,9 +137,12 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         state: () => time.state,
         /** Lets time pass: whatever comes due on the way happens at its own time, background work included. */
         async advance(ms: number) {
-          const until = time.now() + Math.round(ms);
-          for (let left = until - time.now(); left > 0; left = until - time.now()) {
-            time.step(Math.min(left, time.nextDueIn()));
+          const left = time.countDown(Math.round(ms));
+          // The end is reached by a step, never by waiting: only a step fires at once what is due by then.
+          for (let isOver = Math.round(ms) <= 0; !isOver; ) {
+            const [rest, untilDue] = [Math.max(1, Math.ceil(left())), time.nextDueIn()];
+            isOver = rest <= untilDue;
+            time.step(Math.min(rest, untilDue));
             await nextTurn();
             await application.settled();
           }

@@ -1,4 +1,5 @@
 import { attendanceCore } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
 import { location } from '#platform/location';
 import { permissions } from '#platform/permissions';
 import { phone } from '../testing/phone';
@@ -32,13 +33,24 @@ test('a question stays open until somebody answers it in the worker’s place', 
   phone.permissions.answerRequestsWith('granted');
 });
 
+test('time that was let pass has passed for the application’s timers, however the clock ticked meanwhile', async () => {
+  const fire = jest.fn();
+  const timer = clock.setTimeout(fire, 10_000);
+  let now = Date.now();
+  const ticking = jest.spyOn(Date, 'now').mockImplementation(() => (now += 50));
+  await phone.time.advance(10_000);
+  ticking.mockRestore();
+  clock.clearTimeout(timer);
+  expect(fire).toHaveBeenCalledTimes(1);
+});
+
 test('a phone that was switched off and on counts its clocks anew', async () => {
-  const clock = () => attendanceCore.module()!.getRawRetentionClock!() as { bootCount: number };
+  const coreClock = () => attendanceCore.module()!.getRawRetentionClock!() as { bootCount: number };
   attendanceCore.module()!.setServerTimeAnchor!(phone.time.now(), 0);
   await phone.time.advance(60_000);
-  expect(clock()).toMatchObject({ timeTrust: 'trusted_server_anchor', bootCount: 1 });
+  expect(coreClock()).toMatchObject({ timeTrust: 'trusted_server_anchor', bootCount: 1 });
   await phone.device.restart();
-  expect(clock()).toMatchObject({ timeTrust: 'uncertain_after_reboot', bootCount: 2 });
+  expect(coreClock()).toMatchObject({ timeTrust: 'uncertain_after_reboot', bootCount: 2 });
   expect(attendanceCore.module()!.getElapsedRealtimeMs!()).toBeLessThan(60_000);
 });
 

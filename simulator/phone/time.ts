@@ -48,6 +48,12 @@ export class SimulatedTime {
     return Math.max(1, Math.ceil(this.timers.nextDueIn()));
   }
 
+  /** Answers what is left of so much time. Timers count in fractions of a millisecond, which `now` would cut off. */
+  countDown(ms: number): () => number {
+    const [began, aheadBefore] = [performance.now(), this.kept.value.aheadMs];
+    return () => ms - (this.kept.value.aheadMs - aheadBefore) - (performance.now() - began);
+  }
+
   step(ms: number): void {
     this.elapsed = countFrom(this.elapsed() + ms);
     this.kept.change({ aheadMs: this.kept.value.aheadMs + ms });
