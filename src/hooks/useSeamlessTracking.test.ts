@@ -92,11 +92,11 @@ async function signIn(workerId: string): Promise<void> {
   await setTrackingConsent(true, '1');
 }
 
-/** Resolves once the core has been left alone for a while. */
+/** Resolves once the core has been left alone for a while: in turns, since a busy machine can sleep through one pause. */
 async function settled(): Promise<void> {
   for (let before = -1; before !== told.length; ) {
     before = told.length;
-    await pause(250);
+    for (let turn = 0; turn < 25; turn += 1) await pause(10);
   }
 }
 

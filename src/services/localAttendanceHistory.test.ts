@@ -41,9 +41,9 @@ async function recordVisits(count: number, { workerId = 'ana', aDay = 4 } = {}):
 function open(scope: object = {}, key = 'ana') {
   const list = createLocalAttendanceHistory();
   const stop = list.follow(key, { ...ana, ...scope });
-  const loaded = async () => {
-    while (list.stateOf(key).loading) await new Promise((resolve) => setImmediate(resolve));
-    return list.stateOf(key);
+  const loaded = async (of = key) => {
+    while (list.stateOf(of).loading) await new Promise((resolve) => setImmediate(resolve));
+    return list.stateOf(of);
   };
   return { list, stop, loaded };
 }
@@ -82,12 +82,12 @@ test('an open visit is known whatever days are shown', async () => {
 
 test('a worker who signs in next sees nothing of the last one, however late an answer comes', async () => {
   await recordVisits(3);
-  const { list, stop } = open();
+  const { list, stop, loaded } = open();
   const late = list.refresh();
   stop();
   const stopNext = list.follow('ion', { ...ana, workerId: 'ion' });
   await late;
-  await settle();
+  await loaded('ion');
   expect(list.stateOf('ion')).toMatchObject({ loaded: true, page: { rows: [], latestEntry: null } });
   expect(list.stateOf('ana').page.rows).toEqual([]);
   stopNext();

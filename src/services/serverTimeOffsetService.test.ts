@@ -67,7 +67,8 @@ describe('the time of a real server', () => {
   ])('%s', async (_, given, learned) => {
     answer = given;
     const { service } = phoneWithCore();
-    expect(await service.refreshFromServerDateHeader(url, undefined, 200)).toBe(learned);
+    const limitMs = answer.delayMs ? answer.delayMs / 2 : 20_000;
+    expect(await service.refreshFromServerDateHeader(url, undefined, limitMs)).toBe(learned);
     expect(service.hasAnchor()).toBe(learned);
   });
 });
