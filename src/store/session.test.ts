@@ -396,8 +396,11 @@ describe('an expiry', () => {
 test('a start and every return to the application renew the session', async () => {
   await withSessionOf(ION);
   const renewedAtStart = askedAgain('POST /auth/worker/refresh');
-  await createAuthStore().start();
+  const { start, useAuthStore } = createAuthStore();
+  await start();
   await renewedAtStart;
+  // A return while that renewal is still under way would share it.
+  await useAuthStore.getState().refreshSession();
   const renewed = askedAgain('POST /auth/worker/refresh');
   phone.application.setState('background');
   phone.application.setState('active');
