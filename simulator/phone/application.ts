@@ -142,6 +142,7 @@ export function createApplication(
       state: () => state,
       setState,
       isRunning: () => host.isRunning,
+      hasScreen: () => host.hasScreen,
       /** Opens a link of the application's own; it starts the application where that is closed. */
       openLink(url: string) {
         if (host.hasScreen) host.emit('link', url);

@@ -119,3 +119,12 @@ test('work for a closed application starts it without a screen, once, and the wo
   expect(link.state.appState).toBe('active');
   expect(await link.services.keyValue.getItem('count')).toBe('3');
 });
+
+test('a start without a screen that the worker’s own has overtaken leaves its work to that one', async () => {
+  const { wake } = server.phone.control.application;
+  const work = wake('Count', { by: 1 });
+  const { link, socket } = await connect();
+  link.answer('runTask', ({ name }) => `${name}, on the screen`);
+  expect(await work).toBe('Count, on the screen');
+  expect(socket.readyState).toBe(socket.OPEN);
+});

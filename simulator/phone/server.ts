@@ -77,13 +77,19 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
   };
   const welcome = (socket: WebSocket, hasScreen: boolean) =>
     oneAfterTheOther(async () => {
+      const end = () => (hasScreen || !headless ? ended(socket) : headless.end());
+      if (!hasScreen && phone.control.application.hasScreen()) {
+        // The worker opened the application while this process started. Android has only one, which gets the work.
+        headless?.attached();
+        return end();
+      }
       await phone.control.application.kill();
       if (socket.readyState !== socket.OPEN) return;
       const session = phone.attach({
         hasScreen,
         isElsewhere: true,
         send: (message) => socket.send(encode(message)),
-        end: () => (hasScreen || !headless ? ended(socket) : headless.end()),
+        end,
       });
       socket.on('message', (text) => session.receive(decode<MessageToPhone>(String(text))));
       socket.on('close', () => session.closed());
