@@ -20,7 +20,7 @@ jest.mock('expo-router', () => ({
 }));
 
 const metrics = { frame: { x: 0, y: 0, width: 360, height: 700 }, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
-const pass = (ms: number) => act(() => phone.time.advance(ms));
+const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
 
 beforeEach(() => {
   steps.length = 0;
@@ -31,6 +31,8 @@ beforeEach(() => {
   permissions.setPausesUnusedApp(false);
 });
 
+afterEach(() => jest.useRealTimers());
+
 const open = () =>
   render(
     <SafeAreaProvider initialMetrics={metrics}>
@@ -39,11 +41,13 @@ const open = () =>
   );
 
 test('a choice that is slow to load holds nobody up, and counts when it comes', async () => {
+  jest.useFakeTimers();
   const loadTrackingConsent = jest.fn(() => new Promise<void>(() => {}));
   useAuthStore.setState({ isAuthenticated: true, hasTrackingConsent: null, loadTrackingConsent });
   const stop = subscribeStartupHandoff((handoff) => steps.push(`announce ${handoff?.targetRoute}`));
   open();
-  await waitFor(() => expect(loadTrackingConsent).toHaveBeenCalled());
+  await pass(0);
+  expect(loadTrackingConsent).toHaveBeenCalled();
   await pass(4900);
   expect(screen.getByText('Se verifică sesiunea și permisiunile...')).toBeTruthy();
   expect(steps).toEqual([]);

@@ -26,12 +26,6 @@ const ends: (() => void)[] = [];
 
 beforeEach(async () => {
   jest.spyOn(console, 'warn').mockImplementation();
-  // Nobody waits long for a silent core.
-  jest
-    .spyOn(clock, 'setTimeout')
-    .mockImplementation((run, delayMs) =>
-      setTimer(run, [12_000, 5000, 2000].includes(delayMs) ? 100 : delayMs <= 250 ? 0 : delayMs),
-    );
   forceSync.mockReset().mockImplementation(async () => {
     await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
     return { success: true, errors: [] };
@@ -74,6 +68,16 @@ async function idle(): Promise<void> {
   expect(useAuthStore.getState().user).toBe(user);
 }
 
+/** Nobody waits long for a core that misbehaves. Elsewhere the limits stay: a busy machine's ledger would miss these. */
+function misbehave(...how: Parameters<typeof current.phone.core.misbehave>): void {
+  current.phone.core.misbehave(...how);
+  jest
+    .spyOn(clock, 'setTimeout')
+    .mockImplementation((run, delayMs) =>
+      setTimer(run, [12_000, 5000].includes(delayMs) ? 100 : delayMs <= 250 ? 0 : delayMs),
+    );
+}
+
 const tap = (view: TimeTrackingView, { id, name } = SITE_A) => view.checkIn(id, name);
 const IN_PROGRESS = { success: false, error: 'native_manual_action_in_progress' };
 const OPEN_OUTCOME = {
@@ -95,18 +99,18 @@ describe('one tap is one visit', () => {
     [
       'the core never answers, and the worker taps again and again',
       async (view) => {
-        current.phone.core.misbehave('submitManualFallback', { silent: true });
+        misbehave('submitManualFallback', { silent: true });
         expect(await tap(view)).toMatchObject(OPEN_OUTCOME);
         expect(await tap(view)).toMatchObject(IN_PROGRESS);
         await idle();
-        current.phone.core.misbehave('submitManualFallback', null);
+        misbehave('submitManualFallback', null);
         expect(await tap(view)).toMatchObject({ success: true });
       },
     ],
     [
       'the core answers late',
       async (view) => {
-        current.phone.core.misbehave('submitManualFallback', { delayMs: MINUTE });
+        misbehave('submitManualFallback', { delayMs: MINUTE });
         expect(await tap(view)).toMatchObject(OPEN_OUTCOME);
         await idle();
         current.phone.pass(MINUTE);
@@ -115,14 +119,14 @@ describe('one tap is one visit', () => {
     [
       'the core fails after it has recorded',
       async (view) => {
-        current.phone.core.misbehave('submitManualFallback', { fails: 'binder died', afterItsWork: true });
+        misbehave('submitManualFallback', { fails: 'binder died', afterItsWork: true });
         expect(await tap(view)).toMatchObject({ success: false, error: 'binder died' });
       },
     ],
     [
       'the core dies after it has recorded',
       async (view) => {
-        current.phone.core.misbehave('submitManualFallback', { silent: true });
+        misbehave('submitManualFallback', { silent: true });
         await tap(view);
         current.phone.killCore();
       },
@@ -130,9 +134,9 @@ describe('one tap is one visit', () => {
     [
       'the core does not say what it shows',
       async (view) => {
-        current.phone.core.misbehave('getUiProjection', { silent: true });
+        misbehave('getUiProjection', { silent: true });
         expect(await tap(view)).toMatchObject({ success: true });
-        current.phone.core.misbehave('getUiProjection', null);
+        misbehave('getUiProjection', null);
       },
     ],
     [
