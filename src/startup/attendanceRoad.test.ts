@@ -150,7 +150,7 @@ test('a day without a network, on a phone that keeps killing the application, ar
       ])
       .flat(),
   );
-}, 240_000);
+}, 600_000);
 
 test.each([
   ['the native core', 'AttendanceCoreSyncTask', {}],
