@@ -197,7 +197,7 @@ function seedOfficePapers(db: Writer, now: number): void {
     ...ofIon,
     projectId,
     title: 'Verifică schela de pe latura de nord',
-    status: 'todo',
+    status: 'pending',
     dueDate: now + 2 * DAY,
   });
   db.insert('announcements', {
