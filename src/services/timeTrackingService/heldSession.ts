@@ -78,7 +78,7 @@ export async function holdCanonicalSession(
 async function loadFromPointer(service: TimeTrackingService): Promise<void> {
   const { session } = await activeSessionPointer.read();
   const isOwn = !hasWorkerIdentityMismatch(session?.workerId, resolveAuthenticatedWorkerId());
-  const isEnded = session !== null && (await finishRecordedCheckOut(session));
+  const isEnded = session !== null && (await finishRecordedCheckOut(session)) !== null;
   holdSession(service, isOwn && !isEnded ? session : null);
   service.recordLocalAuthoritySource(service.activeSession ? 'legacy' : 'none');
 }

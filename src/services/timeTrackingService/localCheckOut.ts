@@ -289,11 +289,8 @@ async function queue(
   { location, activitySummary, ...ending }: Ending,
 ): Promise<QueuedResult | Refusal> {
   const { workerId, projectId, projectName, checkInTime } = session;
-  const recorded = await findRecordedCheckOut(session);
-  if (recorded) {
-    await finishRecordedCheckOut(session);
-    return { fallbackStep: 'B', needsReview: false, operationId: recorded.operationId };
-  }
+  const recorded = await finishRecordedCheckOut(session);
+  if (recorded) return { fallbackStep: 'B', needsReview: false, operationId: recorded.operationId };
   try {
     return await service.queueCheckOutWithFailSafe({
       ...ending,

@@ -49,23 +49,27 @@ export async function findLocalEntry({
   return entries.find(({ id }) => id === localEntryId) ?? entries.find(({ check_in }) => check_in === checkInTime);
 }
 
+interface RecordedCheckOut {
+  checkOutTime: number;
+  operationId: string;
+}
+
 /** A visit ends once, also when the process died or storage failed before the worker was told so. */
-export async function findRecordedCheckOut(
-  session: ActiveSession,
-): Promise<{ checkOutTime: number; operationId: string } | null> {
+export async function findRecordedCheckOut(session: ActiveSession): Promise<RecordedCheckOut | null> {
   if (isOfflineV2Enabled()) return null;
   await offlineDb.initialize();
   const { check_out: checkOutTime, checkout_operation_id: operationId } = (await findLocalEntry(session)) ?? {};
   return checkOutTime && operationId ? { checkOutTime, operationId } : null;
 }
 
-/** Does what a check-out that was cut short may have left undone. False for a visit that goes on. */
-export async function finishRecordedCheckOut(session: ActiveSession): Promise<boolean> {
-  if (!(await findRecordedCheckOut(session))) return false;
+/** Does what a check-out that was cut short may have left undone. Null for a visit that goes on. */
+export async function finishRecordedCheckOut(session: ActiveSession): Promise<RecordedCheckOut | null> {
+  const recorded = await findRecordedCheckOut(session);
+  if (!recorded) return null;
   // Now, so that it stands in the queue before the next check-in.
   await syncEngine().rebuildMissingLegacyTimeEntryQueueItems();
   if (sessionsMatch(stateRecoveryService.getCurrentSession(), session)) await stateRecoveryService.endSession();
-  return true;
+  return recorded;
 }
 
 /**
