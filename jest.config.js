@@ -17,7 +17,11 @@ const untranspiled = [
 
 const shared = {
   setupFiles: ['<rootDir>/simulator/testing/buildSettings.ts'],
-  moduleNameMapper: { '^#platform/(.*)$': '<rootDir>/src/platform/$1.node.ts' },
+  moduleNameMapper: {
+    '^#platform/(.*)$': '<rootDir>/src/platform/$1/$1.node.ts',
+    '^@/(.*)$': '<rootDir>/src/$1',
+    '^@simulator/(.*)$': '<rootDir>/simulator/$1',
+  },
   transformIgnorePatterns: [
     `/node_modules/(?!(.pnpm/)?(${untranspiled}))`,
     '/node_modules/react-native-reanimated/plugin/',

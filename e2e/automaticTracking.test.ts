@@ -1,4 +1,4 @@
-import { loseEverySecondReceipt } from '../simulator/testing/lostReceipts';
+import { loseEverySecondReceipt } from '@simulator/testing/lostReceipts';
 import { type BrowserPhone, DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const { ion } = DEMONSTRATION.workers;

@@ -1,10 +1,10 @@
+import type { Ledger } from '@simulator/panel/ledger';
+import { type Simulator, signInLink, startSimulator } from '@simulator/start';
 import type { Browser, Page } from 'playwright-core';
-import type { Ledger } from '../simulator/panel/ledger';
-import { type Simulator, signInLink, startSimulator } from '../simulator/start';
-import { newTemporaryPhoneFolder } from '../src/platform/node/phoneFolder';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { launchBrowser } from './browser';
 
-export { DEMONSTRATION } from '../simulator/start';
+export { DEMONSTRATION } from '@simulator/start';
 
 type Entry = ReturnType<Simulator['backend']['controls']['listEntries']>[number];
 

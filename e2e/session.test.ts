@@ -1,4 +1,4 @@
-import { signInLink } from '../simulator/start';
+import { signInLink } from '@simulator/start';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion, andrei, vasile, elena } = DEMONSTRATION.workers;

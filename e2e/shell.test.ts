@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { createTrailFolder } from '../src/platform/node/trailFolder';
-import { readStoredRun, type StartupTraceEntry } from '../src/services/startupCrashLogger/storedRuns';
+import { createTrailFolder } from '@/platform/node/trailFolder';
+import { readStoredRun, type StartupTraceEntry } from '@/services/foundation/startupCrashLogger/storedRuns';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const phone = phoneInBrowser();

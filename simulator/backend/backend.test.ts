@@ -5,7 +5,7 @@ import { ConvexClient } from 'convex/browser';
 import { anyApi } from 'convex/server';
 import { ConvexError, v } from 'convex/values';
 import { WebSocket } from 'ws';
-import { romaniaWallTimeToInstant } from '../../src/utils/romaniaDay';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { action } from './define';
 import { type Backend, type BackendOptions, createBackend, DEMONSTRATION } from './index';
 

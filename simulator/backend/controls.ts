@@ -1,4 +1,4 @@
-import { addDaysToKey, toRomaniaDateKey } from '../../src/utils/romaniaDay';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { FaultRule, Faults } from './faults';
 import type { Journal } from './journal';
 import { createSignInLink, resetOfficePassword } from './rules/accounts';

@@ -1,4 +1,4 @@
-import { addDaysToKey, toRomaniaDateKey } from '../../src/utils/romaniaDay';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { closeEntry, openEntry } from './rules/entries';
 import { fingerprintOf } from './rules/fingerprint';
 import { shiftsOfDay } from './rules/schedule';

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { closeSync, existsSync, ftruncateSync, mkdirSync, openSync, readFileSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeFileAtomically } from '../../src/platform/node/atomicWrite';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
 import type { Tables } from './schema';
 
 export type TableName = keyof Tables;

@@ -1,13 +1,13 @@
 // The session store reads the backend's address when it is loaded.
-import '../../src/services/offlineSync/testing/backendAddress';
+import '@/services/offlineSync/testing/backendAddress';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { clock } from '#platform/clock';
-import { BACKEND_PORT } from '../../src/services/offlineSync/testing/backendAddress';
-import { offlineSyncService } from '../../src/services/offlineSyncService';
-import { connectServices } from '../../src/startup/connectServices';
-import { useAuthStore } from '../../src/store/authStore';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { BACKEND_PORT } from '@/services/offlineSync/testing/backendAddress';
+import { connectServices } from '@/startup/connectServices';
+import { useAuthStore } from '@/store/authStore';
 import { createBackend, DEMONSTRATION } from '../backend';
 
 export const SIGNED_IN = {

@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { openFreshLedger } from '../../src/database/offlineV2/testing/freshLedger';
+import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
 
 export const OWNER = { companyId: 'company', workerId: 'worker', projectId: 'site' };
 

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { SqliteConnection } from '#platform/sqlite';
-import { OfflineV2Store, runOfflineV2Retention } from '../../src/database/offlineV2';
-import { toRomaniaDateKey } from '../../src/utils/romaniaDay';
+import { OfflineV2Store, runOfflineV2Retention } from '@/database/offlineV2';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type Comparison, compare, type Measure } from './compare';
 import { HOUR, OWNER, openLedgerWith } from './ledger';
 import { record, replay, withOtherIds } from './replay';

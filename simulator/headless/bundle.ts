@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
-import { writeFileAtomically } from '../../src/platform/node/atomicWrite';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
 
 const ROOT = resolve(__dirname, '../..');
 const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');

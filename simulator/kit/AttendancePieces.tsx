@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { ErrorState, GPSOffError, OutsideGeofenceError } from '../../src/components/ErrorState';
-import { HoldButton } from '../../src/components/HoldButton';
-import { MiniChart } from '../../src/components/MiniChart';
-import { RadialProgress } from '../../src/components/RadialProgress';
-import { useReducedMotion } from '../../src/hooks/useReducedMotion';
-import { INK_SURFACES, TONES } from '../../src/theme/ink';
+import { ErrorState, GPSOffError, OutsideGeofenceError } from '@/components/ErrorState';
+import { HoldButton } from '@/components/HoldButton';
+import { MiniChart } from '@/components/MiniChart';
+import { RadialProgress } from '@/components/RadialProgress';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Line, row, Section } from './Section';
 
 const panel = { position: 'relative', borderRadius: 24, background: INK_SURFACES.surface, overflow: 'hidden' } as const;

@@ -1,19 +1,19 @@
 import { useState } from 'react';
 // biome-ignore lint/style/noRestrictedImports: the pieces ask for the edges of the screen, as in the application.
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { Accordion, AccordionItem } from '../../src/components/Accordion';
-import { AnimatedCounter } from '../../src/components/AnimatedCounter';
-import { AuroraIdentity, AuroraRule, AuroraSurface } from '../../src/components/Aurora';
-import { Button } from '../../src/components/Button';
-import { ConfirmationSeal } from '../../src/components/ConfirmationSeal';
-import { ConfirmDialog } from '../../src/components/ConfirmDialog';
-import { Badge } from '../../src/components/classic/Badge';
-import { Button as ClassicButton } from '../../src/components/classic/Button';
-import { Card } from '../../src/components/classic/Card';
-import { Input } from '../../src/components/classic/Input';
-import { SoftCard } from '../../src/components/classic/SoftCard';
-import { ErrorBoundary } from '../../src/components/ErrorBoundary';
-import { InkGlow } from '../../src/components/InkGlow';
+import { Accordion, AccordionItem } from '@/components/Accordion';
+import { AnimatedCounter } from '@/components/AnimatedCounter';
+import { AuroraIdentity, AuroraRule, AuroraSurface } from '@/components/Aurora';
+import { Button } from '@/components/Button';
+import { ConfirmationSeal } from '@/components/ConfirmationSeal';
+import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { Badge } from '@/components/classic/Badge';
+import { Button as ClassicButton } from '@/components/classic/Button';
+import { Card } from '@/components/classic/Card';
+import { Input } from '@/components/classic/Input';
+import { SoftCard } from '@/components/classic/SoftCard';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { InkGlow } from '@/components/InkGlow';
 import {
   InitialsAvatar,
   ListRow,
@@ -21,20 +21,20 @@ import {
   WorkerListFilters,
   WorkerListHeader,
   WorkerSearchField,
-} from '../../src/components/list';
-import { Modal } from '../../src/components/Modal';
-import { ShimmerCard, ShimmerListItem } from '../../src/components/ShimmerLoader';
-import { SuccessOverlay } from '../../src/components/SuccessOverlay';
-import { TextField } from '../../src/components/TextField';
-import { ToastContainer } from '../../src/components/Toast';
-import { FontScaleText } from '../../src/components/text';
-import { WorkerSheet } from '../../src/components/WorkerSheet';
-import { LiquidMotionProvider } from '../../src/hooks/liquidMotion';
-import { useAppFonts } from '../../src/hooks/useAppFonts';
-import { changeLanguage, useMobileCopy } from '../../src/i18n';
-import type { ToastMessage, ToastType } from '../../src/services/toastService';
-import { FONTS } from '../../src/theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '../../src/theme/ink';
+} from '@/components/list';
+import { Modal } from '@/components/Modal';
+import { ShimmerCard, ShimmerListItem } from '@/components/ShimmerLoader';
+import { SuccessOverlay } from '@/components/SuccessOverlay';
+import { TextField } from '@/components/TextField';
+import { ToastContainer } from '@/components/Toast';
+import { FontScaleText } from '@/components/text';
+import { WorkerSheet } from '@/components/WorkerSheet';
+import { LiquidMotionProvider } from '@/hooks/liquidMotion';
+import { useAppFonts } from '@/hooks/useAppFonts';
+import { changeLanguage, useMobileCopy } from '@/i18n';
+import type { ToastMessage, ToastType } from '@/services/feedback/toastService';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { AttendancePieces } from './AttendancePieces';
 import { RestingPieces } from './RestingPieces';
 import { Line, row, Section, text } from './Section';

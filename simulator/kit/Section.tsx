@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { FontScaleText } from '../../src/components/text';
-import { FONTS } from '../../src/theme/fonts';
-import { INK_SURFACES } from '../../src/theme/ink';
+import { FontScaleText } from '@/components/text';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 
 export function Section({ id, title, children }: { id: string; title: string; children: ReactNode }) {
   return (

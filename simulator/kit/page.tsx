@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import { connectToPhone } from '../../src/platform/web/connect';
+import { connectToPhone } from '@/platform/web/connect';
 import { enlargeTexts } from './textSize';
 
 async function show(): Promise<void> {

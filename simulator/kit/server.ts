@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { newTemporaryPhoneFolder } from '../../src/platform/node/phoneFolder';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { createPhoneServer, type PhoneServer } from '../phone/server';
 import { bundleKit } from './bundle';
 

@@ -1,6 +1,6 @@
-import { offlineV2Store } from '../../src/database/offlineV2';
-import { checkIn } from '../../src/database/offlineV2/store/testing';
-import { phoneFolder } from '../../src/platform/node/phoneFolder';
+import { offlineV2Store } from '@/database/offlineV2';
+import { checkIn } from '@/database/offlineV2/store/testing';
+import { phoneFolder } from '@/platform/node/phoneFolder';
 import { readLedger } from './ledger';
 
 test('the panel sees a visit that the running application has just written into its encrypted ledger', async () => {

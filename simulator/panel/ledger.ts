@@ -1,12 +1,12 @@
 import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createAttendanceOpener } from '../../src/database/offlineV2/client/attendanceOpener';
-import { OFFLINE_V2_DB_NAME } from '../../src/database/offlineV2/schema';
-import { crypto } from '../../src/platform/crypto.node';
-import { createFileStore } from '../../src/platform/files.node';
-import { createSecureStore } from '../../src/platform/secureStore.node';
-import { createSqliteEngine } from '../../src/platform/sqlite.node';
+import { createAttendanceOpener } from '@/database/offlineV2/client/attendanceOpener';
+import { OFFLINE_V2_DB_NAME } from '@/database/offlineV2/schema';
+import { crypto } from '@/platform/crypto/crypto.node';
+import { createFileStore } from '@/platform/files/files.node';
+import { createSecureStore } from '@/platform/secureStore/secureStore.node';
+import { createSqliteEngine } from '@/platform/sqlite/sqlite.node';
 
 export interface Ledger {
   entries: {

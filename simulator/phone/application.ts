@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { AppStateName } from '../../src/platform/appState.types';
-import type { PhoneServices } from '../../src/platform/simulated/protocol';
-import { singleFlight } from '../../src/utils/async';
+import type { AppStateName } from '@/platform/appState/appState.types';
+import type { PhoneServices } from '@/platform/simulated/protocol';
+import { singleFlight } from '@/utils/async';
 import type { ApplicationHost } from './applicationHost';
 import type { Keep } from './parts';
 import type { SimulatedTime } from './time';

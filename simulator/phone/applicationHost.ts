@@ -7,7 +7,7 @@ import {
   type PhoneServices,
   type PhoneState,
   toPlainError,
-} from '../../src/platform/simulated/protocol';
+} from '@/platform/simulated/protocol';
 
 export interface ApplicationProcess {
   hasScreen: boolean;

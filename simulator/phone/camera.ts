@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { PhoneServices } from '../../src/platform/simulated/protocol';
+import type { PhoneServices } from '@/platform/simulated/protocol';
 import type { Permissions } from './permissions';
 import type { SimulatedTime } from './time';
 

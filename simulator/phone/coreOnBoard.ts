@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import type { AttendanceCoreNativeModule } from '../../src/platform/attendanceCore.types';
-import type { PhoneServices, PhoneState } from '../../src/platform/simulated/protocol';
+import type { AttendanceCoreNativeModule } from '@/platform/attendanceCore/attendanceCore.types';
+import type { PhoneServices, PhoneState } from '@/platform/simulated/protocol';
 import type { ApplicationHost } from './applicationHost';
 import { type AttendanceCore, createAttendanceCore, type Misbehaviour } from './attendanceCore';
 import type { Keep } from './parts';

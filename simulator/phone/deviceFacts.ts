@@ -1,5 +1,5 @@
+import type { PhoneState } from '@/platform/simulated/protocol';
 import applicationConfig from '../../app.json';
-import type { PhoneState } from '../../src/platform/simulated/protocol';
 
 const PUBLIC_SETTING = /^(EXPO_PUBLIC_|NODE_ENV$)/;
 

@@ -1,10 +1,10 @@
 import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import type { NetworkState } from '../../src/platform/network.types';
-import { StorageFaults } from '../../src/platform/node/storageFaults';
-import type { PhoneState } from '../../src/platform/simulated/protocol';
-import type { StorageFault } from '../../src/platform/simulated/storageFault.types';
+import type { NetworkState } from '@/platform/network/network.types';
+import { StorageFaults } from '@/platform/node/storageFaults';
+import type { PhoneState } from '@/platform/simulated/protocol';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { createApplication } from './application';
 import { ApplicationHost, type ApplicationProcess, type ApplicationSession } from './applicationHost';
 import { createCamera } from './camera';

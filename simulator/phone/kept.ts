@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { writeFileAtomically } from '../../src/platform/node/atomicWrite';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
 
 /** A part of the phone's own state, on disk at every change. */
 export class Kept<Value> {

@@ -5,8 +5,8 @@ import type {
   NotificationTap,
   NotificationTrigger,
   ShownNotification,
-} from '../../src/platform/notifications.types';
-import type { PhoneServices } from '../../src/platform/simulated/protocol';
+} from '@/platform/notifications/notifications.types';
+import type { PhoneServices } from '@/platform/simulated/protocol';
 import type { ApplicationHost } from './applicationHost';
 import type { Keep } from './parts';
 import type { Permissions } from './permissions';

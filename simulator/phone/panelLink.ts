@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws';
-import { type PlainError, toPlainError } from '../../src/platform/simulated/protocol';
-import { decode, encode } from '../../src/platform/simulated/wire';
+import { type PlainError, toPlainError } from '@/platform/simulated/protocol';
+import { decode, encode } from '@/platform/simulated/wire';
 import type { Phone } from './index';
 
 type Control = Phone['control'];

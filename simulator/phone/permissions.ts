@@ -1,4 +1,4 @@
-import type { PermissionAnswer, PermissionName, PermissionsPort } from '../../src/platform/permissions.types';
+import type { PermissionAnswer, PermissionName, PermissionsPort } from '@/platform/permissions/permissions.types';
 import type { Keep } from './parts';
 
 type Status = PermissionAnswer['status'];

@@ -1,5 +1,5 @@
-import type { LocationPort, Position } from '../../src/platform/location.types';
-import type { PhoneServices } from '../../src/platform/simulated/protocol';
+import type { LocationPort, Position } from '@/platform/location/location.types';
+import type { PhoneServices } from '@/platform/simulated/protocol';
 import type { ApplicationHost } from './applicationHost';
 import type { Keep } from './parts';
 import type { Permissions } from './permissions';

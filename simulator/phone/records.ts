@@ -1,5 +1,5 @@
-import type { CrashEvent } from '../../src/platform/crashReporting.types';
-import type { HapticEntry, PhoneServices } from '../../src/platform/simulated/protocol';
+import type { CrashEvent } from '@/platform/crashReporting/crashReporting.types';
+import type { HapticEntry, PhoneServices } from '@/platform/simulated/protocol';
 import type { Keep } from './parts';
 
 const KEPT_ENTRIES = 200;

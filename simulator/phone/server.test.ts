@@ -1,8 +1,8 @@
 import { createServer } from 'node:http';
 import { Duplex } from 'node:stream';
 import { WebSocket } from 'ws';
-import { newTemporaryPhoneFolder } from '../../src/platform/node/phoneFolder';
-import { openPhoneLink } from '../../src/platform/simulated/socketLink';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { openPhoneLink } from '@/platform/simulated/socketLink';
 import { createPhoneServer, type PhoneServer } from './server';
 
 /** Processes start slowly on a busy machine. */

@@ -1,5 +1,5 @@
-import type { PermissionName } from '../../src/platform/permissions.types';
-import type { PhoneServices } from '../../src/platform/simulated/protocol';
+import type { PermissionName } from '@/platform/permissions/permissions.types';
+import type { PhoneServices } from '@/platform/simulated/protocol';
 import type { Permissions } from './permissions';
 import type { SimulatedTime } from './time';
 

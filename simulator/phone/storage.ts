@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { createFileStore } from '../../src/platform/files.node';
-import { createKeyValueStore } from '../../src/platform/keyValue.node';
-import type { StorageFaults } from '../../src/platform/node/storageFaults';
-import { createTrailFolder } from '../../src/platform/node/trailFolder';
-import { createSecureStore } from '../../src/platform/secureStore.node';
-import type { PhoneServices, RemoteDatabases } from '../../src/platform/simulated/protocol';
-import { createSqliteEngine, type SqliteConnection } from '../../src/platform/sqlite.node';
+import { createFileStore } from '@/platform/files/files.node';
+import { createKeyValueStore } from '@/platform/keyValue/keyValue.node';
+import type { StorageFaults } from '@/platform/node/storageFaults';
+import { createTrailFolder } from '@/platform/node/trailFolder';
+import { createSecureStore } from '@/platform/secureStore/secureStore.node';
+import type { PhoneServices, RemoteDatabases } from '@/platform/simulated/protocol';
+import { createSqliteEngine, type SqliteConnection } from '@/platform/sqlite/sqlite.node';
 
 /** The phone's storage for one process of an application that cannot reach the folder itself, as in a browser. */
 export function openStorage(folder: string, faults: StorageFaults) {

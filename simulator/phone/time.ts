@@ -1,6 +1,6 @@
-import { createLongTimers } from '../../src/platform/longTimers';
-import { countFrom } from '../../src/platform/simulated/elapsedTime';
-import type { PhoneState } from '../../src/platform/simulated/protocol';
+import { createLongTimers } from '@/platform/clock/longTimers';
+import { countFrom } from '@/platform/simulated/elapsedTime';
+import type { PhoneState } from '@/platform/simulated/protocol';
 import type { Keep } from './parts';
 
 /** The one time that phone, native core and backend live in. It only moves ahead, as real time does. */

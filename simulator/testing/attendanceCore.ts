@@ -1,5 +1,5 @@
-import type { NativeRuntimeConfig, WorkSite } from '../../src/platform/attendanceCore.types';
-import { newTemporaryPhoneFolder } from '../../src/platform/node/phoneFolder';
+import type { NativeRuntimeConfig, WorkSite } from '@/platform/attendanceCore/attendanceCore.types';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { type AttendanceCore, createAttendanceCore, type PermissionsOfCore } from '../phone/attendanceCore';
 
 export const WORKER = { companyId: 'firma-1', workerId: 'ana', sessionGeneration: 3 };

@@ -1,4 +1,4 @@
-import { phoneLink, phoneOfThisProcess } from '../../src/platform/node/phoneLink';
+import { phoneLink, phoneOfThisProcess } from '@/platform/node/phoneLink';
 
 /**
  * The phone under the application that runs in this test:

@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process';
 import { basename } from 'node:path';
 import { jest } from '@jest/globals';
-import { fromPlainError, type PlainError } from '../../src/platform/simulated/protocol';
+import { fromPlainError, type PlainError } from '@/platform/simulated/protocol';
 import { bundleForNode } from '../headless/bundle';
 
 /** Processes start slowly on a busy machine. */

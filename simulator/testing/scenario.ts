@@ -1,4 +1,4 @@
-import { toPlainError } from '../../src/platform/simulated/protocol';
+import { toPlainError } from '@/platform/simulated/protocol';
 
 interface Order {
   operation: string;

@@ -1,1 +1,1 @@
-export { UnmatchedRouteScreen as default } from '../screens/root/UnmatchedRouteScreen';
+export { UnmatchedRouteScreen as default } from '@/screens/root/UnmatchedRouteScreen';

@@ -1,4 +1,4 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
+import { NotAvailableYet } from '@/components/NotAvailableYet';
 
 export default function CantitatiScreen() {
   return <NotAvailableYet title="Cantități" />;

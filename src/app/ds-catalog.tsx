@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { INK_SURFACES } from '../theme/ink';
+import { INK_SURFACES } from '@/theme/ink';
 
 export default function DsCatalogScreen() {
   return <View style={styles.screen} />;

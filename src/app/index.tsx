@@ -1,1 +1,1 @@
-export { Index as default } from '../screens/session/EntryRoute';
+export { Index as default } from '@/screens/session/EntryRoute';

@@ -1,1 +1,1 @@
-export { MagicLinkScreen as default } from '../screens/session/MagicLinkScreen';
+export { MagicLinkScreen as default } from '@/screens/session/MagicLinkScreen';

@@ -1,1 +1,1 @@
-export { NoticeDocumentScreen as default } from '../screens/session/NoticeDocumentScreen';
+export { NoticeDocumentScreen as default } from '@/screens/session/NoticeDocumentScreen';

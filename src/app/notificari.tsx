@@ -1,1 +1,1 @@
-export { NotificariScreen as default } from '../screens/notifications/NotificariScreen';
+export { NotificariScreen as default } from '@/screens/notifications/NotificariScreen';

@@ -1,1 +1,1 @@
-export { OnboardingGhidScreen as default } from '../screens/session/OnboardingGhidScreen';
+export { OnboardingGhidScreen as default } from '@/screens/session/OnboardingGhidScreen';

@@ -1,1 +1,1 @@
-export { PermissionsSetupScreen as default } from '../screens/session/PermissionsSetupScreen';
+export { PermissionsSetupScreen as default } from '@/screens/session/PermissionsSetupScreen';

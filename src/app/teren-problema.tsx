@@ -1,4 +1,4 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
+import { NotAvailableYet } from '@/components/NotAvailableYet';
 
 export default function TerenProblemaScreen() {
   return <NotAvailableYet title="Raportează o problemă" />;

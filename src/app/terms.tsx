@@ -1,1 +1,1 @@
-export { TermsScreen as default } from '../screens/session/TermsScreen';
+export { TermsScreen as default } from '@/screens/session/TermsScreen';

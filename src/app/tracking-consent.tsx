@@ -1,1 +1,1 @@
-export { TrackingConsentScreen as default } from '../screens/session/TrackingConsentScreen';
+export { TrackingConsentScreen as default } from '@/screens/session/TrackingConsentScreen';

@@ -1,4 +1,4 @@
-import { NotAvailableYet } from '../components/NotAvailableYet';
+import { NotAvailableYet } from '@/components/NotAvailableYet';
 
 export default function VerificareScreen() {
   return <NotAvailableYet title="Verificare lucrări" />;

@@ -1,8 +1,8 @@
 import { Children, type ComponentType, cloneElement, isValidElement, type ReactNode, useEffect, useState } from 'react';
 import { Animated, LayoutAnimation, Pressable, StyleSheet, View } from 'react-native';
-import { colors, theme } from '../theme';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES } from '../theme/ink';
+import { colors, theme } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
-import { useMobileCopy } from '../i18n';
-import { COLORS, colors } from '../theme';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES, TONES } from '../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { COLORS, colors } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
 import { move, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
-import { useMobileCopy } from '../i18n';
-import { alertService } from '../services/alertService';
+import { useMobileCopy } from '@/i18n';
+import { alertService } from '@/services/feedback/alertService';
 import { Button } from './Button';
 import { DialogWindow } from './DialogWindow';
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { Animated, type StyleProp, StyleSheet, type TextStyle } from 'react-native';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { FONTS } from '../theme/fonts';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { FONTS } from '@/theme/fonts';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';
 

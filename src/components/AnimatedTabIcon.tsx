@@ -1,9 +1,9 @@
 import { type ReactElement, useEffect } from 'react';
 import { Animated, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { COLORS } from '../theme';
-import { GN_ACCENTS, INK_SURFACES } from '../theme/ink';
-import { shadow } from '../theme/shadow';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { COLORS } from '@/theme';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
 import { move, useAnimatedValue } from './motion';
 
 const raised = shadow(GN_ACCENTS.ink, 8, 0.3, 12, 12);

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Svg, { Rect } from 'react-native-svg';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, RADII } from '../theme/ink';
-import { initialsFromName } from '../utils/initials';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, RADII } from '@/theme/ink';
+import { initialsFromName } from '@/utils/initials';
 import { LinearBlend, useGradientId } from './gradient';
 import { decorative } from './Icon';
 import { FontScaleText } from './text';

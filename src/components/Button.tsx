@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, type PressableProps, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '../theme/ink';
-import { spacing } from '../theme/spacing';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { spacing } from '@/theme/spacing';
 import { FontScaleText } from './text';
 
 export type ButtonVariant = 'primary' | 'secondary' | 'outline' | 'ghost' | 'danger';

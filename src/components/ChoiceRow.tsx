@@ -1,6 +1,6 @@
 import { Pressable, StyleSheet } from 'react-native';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES } from '../theme/ink';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';
 

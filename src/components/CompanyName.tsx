@@ -1,4 +1,4 @@
-import { useAppIdentity } from '../hooks/useAppIdentity';
+import { useAppIdentity } from '@/hooks/useAppIdentity';
 
 /** Stands inside a text, and takes its look from it. */
 export function CompanyName() {

@@ -1,4 +1,4 @@
-import { useMobileCopy } from '../i18n';
+import { useMobileCopy } from '@/i18n';
 import { Button } from './Button';
 import { DialogWindow } from './DialogWindow';
 

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { Animated, Easing, StyleSheet, View } from 'react-native';
 import Svg, { Circle, Path } from 'react-native-svg';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { GN_ACCENTS, INK_SURFACES } from '../theme/ink';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { LinearBlend, useGradientId } from './gradient';
 import { decorative } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Modal, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { INK_SURFACES, RADII } from '../theme/ink';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { INK_SURFACES, RADII } from '@/theme/ink';
 import { decorative } from './Icon';
 
 interface DialogFrameProps {

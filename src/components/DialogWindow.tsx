@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES } from '../theme/ink';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import { DialogFrame } from './DialogFrame';
 import { FontScaleText } from './text';
 

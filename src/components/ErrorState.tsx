@@ -1,10 +1,10 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { haptics, type Impact } from '#platform/haptics';
 import { phoneSettings } from '#platform/phoneSettings';
-import { type MobileCopy, useMobileCopy } from '../i18n';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '../theme/ink';
-import { getInstalledAppName } from '../utils/notifications/installedAppName';
+import { type MobileCopy, useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { getInstalledAppName } from '@/utils/notifications/installedAppName';
 import { Button } from './Button';
 import { decorative, Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';

@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import Svg, { Path } from 'react-native-svg';
-import { useLatest } from '../hooks/useLatest';
-import { useMobileCopy } from '../i18n';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES } from '../theme/ink';
+import { useLatest } from '@/hooks/useLatest';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import {
   readSignaturePaths,
   SIGNATURE_HEIGHT,
@@ -13,7 +13,7 @@ import {
   signatureHasInk,
   signaturePath,
   signatureSvg,
-} from '../utils/fingerSignature';
+} from '@/utils/fingerSignature';
 import { Button } from './Button';
 import { FontScaleText } from './text';
 

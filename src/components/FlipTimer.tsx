@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { Animated, Easing, StyleSheet, View } from 'react-native';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES, withOpacity } from '../theme/ink';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, withOpacity } from '@/theme/ink';
 import { decorative } from './Icon';
 import { move, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';

@@ -9,11 +9,11 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { colors } from '../theme';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '../theme/ink';
-import { shadow } from '../theme/shadow';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { colors } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
 import { move, useAnimatedValue, usePressScale } from './motion';
 import { FontScaleText } from './text';
 

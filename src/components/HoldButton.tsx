@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react';
 import { ActivityIndicator, Animated, type GestureResponderEvent, Pressable, StyleSheet, View } from 'react-native';
-import { useIsScreenFocused } from '../hooks/useIsScreenFocused';
-import { useMobileCopy } from '../i18n';
-import { COLORS } from '../theme';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES, TONES } from '../theme/ink';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useMobileCopy } from '@/i18n';
+import { COLORS } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Animated, Easing, type LayoutChangeEvent, StyleSheet } from 'react-native';
 import Svg, { Defs, Ellipse, RadialGradient, Stop } from 'react-native-svg';
-import { toTransparent } from '../theme/ink';
+import { toTransparent } from '@/theme/ink';
 import { useGradientId } from './gradient';
 import { decorative } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Animated, Pressable, type StyleProp, type ViewStyle } from 'react-native';
-import { SPRINGS } from '../hooks/liquidMotion';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { feedback } from '../services/feedback';
+import { SPRINGS } from '@/hooks/liquidMotion';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { feedback } from '@/services/feedback';
 import { onUiThread, useAnimatedValue } from './motion';
 
 interface LiquidPressableProps {

@@ -1,7 +1,7 @@
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { Animated, Easing, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { useLatest } from '../hooks/useLatest';
-import { useReducedMotion } from '../hooks/useReducedMotion';
+import { useLatest } from '@/hooks/useLatest';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useAnimatedValue, useValueNow } from './motion';
 
 export interface ColorFilter {

@@ -10,13 +10,13 @@ import {
   View,
 } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useLatest } from '../hooks/useLatest';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { useMobileCopy } from '../i18n';
-import { colors, theme } from '../theme';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, withOpacity } from '../theme/ink';
-import { shadow } from '../theme/shadow';
+import { useLatest } from '@/hooks/useLatest';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { useMobileCopy } from '@/i18n';
+import { colors, theme } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, withOpacity } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useMobileCopy } from '../i18n';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES } from '../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import { ScreenHeader } from './ScreenHeader';
 import { FontScaleText } from './text';
 

@@ -1,9 +1,9 @@
 import { router } from 'expo-router';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useNotificationFeed } from '../hooks/useNotificationFeed';
-import { useMobileCopy } from '../i18n';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, RADII } from '../theme/ink';
+import { useNotificationFeed } from '@/hooks/useNotificationFeed';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, RADII } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { FontScaleText } from './text';
 

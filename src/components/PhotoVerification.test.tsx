@@ -3,7 +3,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
-import { alertService } from '../services/alertService';
+import { alertService } from '@/services/feedback/alertService';
 import { PhotoVerification } from './PhotoVerification';
 
 const onCapture = jest.fn();

@@ -5,11 +5,11 @@ import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { haptics } from '#platform/haptics';
 import { permissions } from '#platform/permissions';
-import { useMobileCopy } from '../i18n';
-import { alertService } from '../services/alertService';
-import { COLORS, colors } from '../theme';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { alertService } from '@/services/feedback/alertService';
+import { COLORS, colors } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';
 

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Svg from 'react-native-svg';
-import { COLORS } from '../theme';
-import { GN_ACCENTS, TONES } from '../theme/ink';
+import { COLORS } from '@/theme';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { Arc, fromTheTop } from './Arc';
 import { LinearBlend, useGradientId } from './gradient';
 import { decorative } from './Icon';

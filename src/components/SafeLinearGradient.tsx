@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
-import { INK_SURFACES } from '../theme/ink';
+import { INK_SURFACES } from '@/theme/ink';
 
 interface SafeLinearGradientProps {
   colors: readonly string[];

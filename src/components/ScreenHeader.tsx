@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useMobileCopy } from '../i18n';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES } from '../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import { goBack } from './goBack';
 import { Icon } from './Icon';
 import { FontScaleText } from './text';

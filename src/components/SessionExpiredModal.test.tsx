@@ -1,9 +1,9 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { Modal } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import '../../simulator/testing/buildSettings';
-import { routeVisibilityService } from '../services/routeVisibilityService';
-import { useAuthStore } from '../store/authStore';
+import '@simulator/testing/buildSettings';
+import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
+import { useAuthStore } from '@/store/authStore';
 import { SessionExpiredModal } from './SessionExpiredModal';
 
 const metrics = { frame: { x: 0, y: 0, width: 390, height: 844 }, insets: { top: 0, left: 0, right: 0, bottom: 0 } };

@@ -1,10 +1,10 @@
 import { useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useVisibleSurfaceSlot } from '../hooks/useVisibleSurfaceSlot';
-import { useMobileCopy } from '../i18n';
-import { useAuthStore } from '../store/authStore';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES, TONES } from '../theme/ink';
+import { useVisibleSurfaceSlot } from '@/hooks/useVisibleSurfaceSlot';
+import { useMobileCopy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from './Button';
 import { DialogFrame } from './DialogFrame';
 import { Icon } from './Icon';

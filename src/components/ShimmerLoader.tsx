@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { Animated, type DimensionValue, Easing, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Svg, { Rect } from 'react-native-svg';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { colors } from '../theme';
-import { INK_SURFACES, toTransparent, withOpacity } from '../theme/ink';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { colors } from '@/theme';
+import { INK_SURFACES, toTransparent, withOpacity } from '@/theme/ink';
 import { LinearBlend, useGradientId } from './gradient';
 import { decorative } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';

@@ -1,11 +1,11 @@
 import { type ReactElement, useEffect } from 'react';
 import { Animated, Easing, Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { haptics } from '#platform/haptics';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { COLORS } from '../theme';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES } from '../theme/ink';
-import { shadow } from '../theme/shadow';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { COLORS } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
 import { settle, useAnimatedValue, usePressScale } from './motion';
 import { FontScaleText } from './text';
 

@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
 import { Animated, Pressable, StyleSheet, View } from 'react-native';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { useMobileCopy } from '../i18n';
-import { hapticService } from '../services/feedback';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '../theme/ink';
-import { shadow } from '../theme/shadow';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { useMobileCopy } from '@/i18n';
+import { hapticService } from '@/services/feedback';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
 import { move, settle, useAnimatedValue, usePressScale } from './motion';
 import { FontScaleText } from './text';
 

@@ -1,7 +1,7 @@
 import { type Ref, useState } from 'react';
 import { StyleSheet, TextInput, type TextInputProps, View } from 'react-native';
-import { FONTS } from '../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '../theme/ink';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { decorative, Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';
 

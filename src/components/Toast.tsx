@@ -3,11 +3,11 @@ import { Animated, Dimensions, PanResponder, Pressable, StyleSheet, View } from 
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { clock } from '#platform/clock';
 import { haptics } from '#platform/haptics';
-import { useLatest } from '../hooks/useLatest';
-import { useMobileCopy } from '../i18n';
-import type { ToastMessage, ToastType } from '../services/toastService';
-import { FONTS } from '../theme/fonts';
-import { DEPTH, INK_SURFACES, TONES, withOpacity } from '../theme/ink';
+import { useLatest } from '@/hooks/useLatest';
+import { useMobileCopy } from '@/i18n';
+import type { ToastMessage, ToastType } from '@/services/feedback/toastService';
+import { FONTS } from '@/theme/fonts';
+import { DEPTH, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';

@@ -10,10 +10,10 @@ import {
   View,
 } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useReducedMotion } from '../hooks/useReducedMotion';
-import { useMobileCopy } from '../i18n';
-import { FONTS } from '../theme/fonts';
-import { INK_SURFACES, RADII, withOpacity } from '../theme/ink';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, RADII, withOpacity } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';

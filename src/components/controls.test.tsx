@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { Text } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
-import { changeLanguage } from '../i18n';
+import { changeLanguage } from '@/i18n';
 import { Accordion, AccordionItem } from './Accordion';
 import { AnimatedCounter } from './AnimatedCounter';
 import { Button } from './Button';

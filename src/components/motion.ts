@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Animated, Platform } from 'react-native';
-import { useReducedMotion } from '../hooks/useReducedMotion';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
 
 /** Spread into an animation: it then runs beside the application's own thread, which a browser cannot do. */
 export const onUiThread = { useNativeDriver: Platform.OS !== 'web' };

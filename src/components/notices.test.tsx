@@ -3,7 +3,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { AccessibilityInfo } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
-import { alertService } from '../services/alertService';
+import { alertService } from '@/services/feedback/alertService';
 import { AlertHost } from './AlertHost';
 import { SuccessOverlay } from './SuccessOverlay';
 import { Toast, ToastContainer } from './Toast';

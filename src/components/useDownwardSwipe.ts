@@ -7,7 +7,7 @@ import {
   PanResponder,
   type PanResponderGestureState,
 } from 'react-native';
-import { useLatest } from '../hooks/useLatest';
+import { useLatest } from '@/hooks/useLatest';
 import { onUiThread, useAnimatedValue } from './motion';
 
 const CLAIM_AFTER = 10;

@@ -1,5 +1,5 @@
 import { device } from '#platform/device';
-import { attempt } from '../utils/attempt';
+import { attempt } from '@/utils/attempt';
 
 const PUBLIC_PREFIX = 'EXPO_PUBLIC_';
 

@@ -1,13 +1,13 @@
+import { phone } from '@simulator/testing/phone';
 import { crashReporting } from '#platform/crashReporting';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../simulator/testing/phone';
-import { authTransitionTelemetryService } from '../services/authTransitionTelemetryService';
-import { errorReportingService } from '../services/errorReportingService';
-import { releaseRuntimeEvidenceService } from '../services/releaseRuntimeEvidenceService';
-import { criticalOperationTelemetryService } from '../services/reliability/criticalTelemetry';
-import { getStartupTraceSnapshot, logStartupError, logStartupStage } from '../services/startupCrashLogger';
-import { recordBootstrapError, recordBootstrapStage } from '../startup/bootstrapTrace';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { getStartupTraceSnapshot, logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+import { recordBootstrapError, recordBootstrapStage } from '@/startup/bootstrapTrace';
 import { clearSentryUser, initSentry, Sentry, setSentryUser } from './sentry';
 
 const SECRET = 's3cr3t.v4lue';

@@ -1,6 +1,6 @@
 import { type CrashEvent, crashReporting } from '#platform/crashReporting';
 import { device } from '#platform/device';
-import { attempt } from '../utils/attempt';
+import { attempt } from '@/utils/attempt';
 import { resolvePublicEnvValue } from './buildSettings';
 import { redactSecretsDeep } from './redaction';
 

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { createChain } from '../utils/async';
-import { errorText } from '../utils/errorText';
+import { createChain } from '@/utils/async';
+import { errorText } from '@/utils/errorText';
 
 /**
  * One queue for every local database of the process. Bodies are asynchronous and share connections, so a write outside

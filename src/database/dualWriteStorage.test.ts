@@ -1,7 +1,7 @@
+import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../simulator/testing/phone';
-import type { StorageFault } from '../platform/simulated/storageFault.types';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { DualWriteStorage, simpleHash } from './dualWriteStorage';
 import { mmkvStorage } from './mmkvStorage';
 

@@ -1,8 +1,8 @@
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
-import { createKeyedChain, singleFlight } from '../utils/async';
-import { errorText } from '../utils/errorText';
-import { withTimeLimit } from '../utils/timeLimit';
+import { createKeyedChain, singleFlight } from '@/utils/async';
+import { errorText } from '@/utils/errorText';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { mmkvStorage } from './mmkvStorage';
 
 const CRITICAL_KEYS = [

@@ -1,8 +1,8 @@
 import { act, render, screen } from '@testing-library/react-native';
 import { Text } from 'react-native';
-import '../../simulator/testing/buildSettings';
-import { convex } from '../services/convex';
-import { useAuthStore } from '../store/authStore';
+import '@simulator/testing/buildSettings';
+import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
 import { NicheProvider } from './niche';
 import { useNiche } from './useNiche';
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { getNicheTerms } from '../i18n/niche';
-import { useAuthStore } from '../store/authStore';
+import { getNicheTerms } from '@/i18n/niche';
+import { useAuthStore } from '@/store/authStore';
 import { useLiveQuery } from './useLiveQuery';
 import { Niche } from './useNiche';
 

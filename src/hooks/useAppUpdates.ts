@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from 'react';
 import { links } from '#platform/links';
 import { updates } from '#platform/updates';
-import { alertService } from '../services/alertService';
-import { checkMandatoryVersion } from '../services/appVersionGate';
-import { attempt } from '../utils/attempt';
+import { alertService } from '@/services/feedback/alertService';
+import { checkMandatoryVersion } from '@/services/workerSession/appVersionGate';
+import { attempt } from '@/utils/attempt';
 
 export interface AppUpdateState {
   isUpdateAvailable: boolean;

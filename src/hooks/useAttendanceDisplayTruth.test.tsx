@@ -1,16 +1,16 @@
+import { HOUR, MINUTE, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { act, renderHook, waitFor } from '@testing-library/react-native';
-import { HOUR, MINUTE, SITE_A, WORKER } from '../../simulator/testing/attendanceCore';
-import { attendanceCoreModule } from '../services/attendanceCore';
-import { attendanceCoreSnapshotCoordinator } from '../services/attendanceCore/snapshotCoordinator';
-import { convex } from '../services/convex';
-import { CAME, withNativeAttendance } from '../services/offlineSync/nativeRoad/testing';
-import { offlineSyncService } from '../services/offlineSyncService';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
+import { convex } from '@/services/foundation/convex';
+import { CAME, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAttendanceDisplayTruth } from './useAttendanceDisplayTruth';
 import { useLocalAttendanceHistory } from './useLocalAttendanceHistory';
 
 jest.mock('#platform/attendanceCore', () => ({
   get attendanceCore() {
-    return jest.requireActual('../services/attendanceCore/testing').attendanceCorePort;
+    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
   },
 }));
 

@@ -5,9 +5,9 @@ import {
   type AttendanceDisplayTruth,
   deriveAttendanceDisplayTruth,
   type LocalAttendanceDisplaySnapshot,
-} from '../services/attendanceDisplayTruth';
-import { followPresentAttendance, presentAttendance } from '../services/presentAttendance';
-import { toRomaniaDateKey } from '../utils/romaniaDay';
+} from '@/services/timeTracking/attendanceDisplayTruth';
+import { followPresentAttendance, presentAttendance } from '@/services/timeTracking/presentAttendance';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { useSessionOwner } from './useSessionOwner';
 import { useRomaniaToday, useTicking } from './useTicking';

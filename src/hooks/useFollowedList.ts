@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import type { ListPage, PagedList, PagedListState } from '../services/pagedList';
+import type { ListPage, PagedList, PagedListState } from '@/services/foundation/pagedList';
 import { useLatest } from './useLatest';
 
 /** Keeps a list up to date while the component is shown and has a scope for it. The key names the scope. */

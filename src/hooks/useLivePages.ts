@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { BackendArguments } from '../services/convex';
-import { LivePages, type LivePagesState } from '../services/livePages';
+import type { BackendArguments } from '@/services/foundation/convex';
+import { LivePages, type LivePagesState } from '@/services/foundation/livePages';
 
 const NOT_ASKED = { rows: [], isLoading: false, isLoadingMore: false, hasMore: false };
 const ASKED = { ...NOT_ASKED, isLoading: true };

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type BackendArguments, type BackendWatch, convex } from '../services/convex';
+import { type BackendArguments, type BackendWatch, convex } from '@/services/foundation/convex';
 
 export interface LiveAnswer<Answer> {
   /** Undefined while none has arrived. */

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
-import { isOfflineV2Enabled } from '../config/featureFlags';
-import type { LocalAttendanceDisplaySnapshot } from '../services/attendanceDisplayTruth';
-import { createLocalAttendanceHistory, type LocalHistoryPage } from '../services/localAttendanceHistory';
-import type { HoursCompleteness } from '../utils/workerWeekStats';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { createLocalAttendanceHistory, type LocalHistoryPage } from '@/services/hours/localAttendanceHistory';
+import type { LocalAttendanceDisplaySnapshot } from '@/services/timeTracking/attendanceDisplayTruth';
+import type { HoursCompleteness } from '@/utils/workerWeekStats';
 import { useFollowedList } from './useFollowedList';
 import { useSessionOwner } from './useSessionOwner';
 

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { type Position, location as phoneLocation } from '#platform/location';
 import { permissions } from '#platform/permissions';
-import { errorText } from '../utils/errorText';
+import { errorText } from '@/utils/errorText';
 
 /** Where the phone is, asked for on demand while the component is shown. */
 export function useLocation() {

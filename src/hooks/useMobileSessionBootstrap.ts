@@ -1,9 +1,12 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { clock } from '#platform/clock';
-import { setServerAutoMockLocationGate } from '../config/featureFlags';
-import type { ManualAttendanceScope } from '../services/assignedProjectScope';
-import { type ManualAttendanceOwner, manualAttendanceScopeCache } from '../services/manualAttendanceScopeCache';
+import { setServerAutoMockLocationGate } from '@/config/featureFlags';
+import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
+import {
+  type ManualAttendanceOwner,
+  manualAttendanceScopeCache,
+} from '@/services/attendanceMode/manualAttendanceScopeCache';
 import {
   BOOTSTRAP_QUERY,
   type BootstrapOwner,
@@ -14,7 +17,7 @@ import {
   type MobileSessionBootstrap,
   type ServerTimeEntry,
   sectionQuestions,
-} from '../services/mobileSessionBootstrap';
+} from '@/services/workerSession/mobileSessionBootstrap';
 import {
   bootstrapCacheKey,
   bootstrapCacheRevision,
@@ -26,8 +29,8 @@ import {
   rememberBootstrapSections,
   resolveBootstrapSections,
   subscribeBootstrapCache,
-} from '../services/mobileSessionBootstrapCache';
-import { type AuthState, useAuthStore } from '../store/authStore';
+} from '@/services/workerSession/mobileSessionBootstrapCache';
+import { type AuthState, useAuthStore } from '@/store/authStore';
 import { useLiveQuery } from './useLiveQuery';
 
 interface MobileSessionBootstrapOptions {

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import { CONSTRUCTII, type NicheTerms } from '../i18n/niche';
+import { CONSTRUCTII, type NicheTerms } from '@/i18n/niche';
 
 export const Niche = createContext<NicheTerms>(CONSTRUCTII);
 

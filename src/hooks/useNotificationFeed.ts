@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { isNotificationScopeCurrent, type WorkerNotification } from '../services/notifications';
-import { useNotificationStore } from '../store/notificationStore';
+import { isNotificationScopeCurrent, type WorkerNotification } from '@/services/notifications';
+import { useNotificationStore } from '@/store/notificationStore';
 import { useSessionOwner } from './useSessionOwner';
 
 const NONE: WorkerNotification[] = [];

@@ -1,6 +1,6 @@
-import { isOfflineV2Enabled } from '../config/featureFlags';
-import type { OfficialAttendanceListing } from '../database/offlineV2/officialAttendanceMirrorRepository';
-import { createOfficialAttendanceMirror } from '../services/officialAttendance';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import type { OfficialAttendanceListing } from '@/database/offlineV2/officialAttendanceMirrorRepository';
+import { createOfficialAttendanceMirror } from '@/services/hours/officialAttendance';
 import { useFollowedList } from './useFollowedList';
 import { useSessionOwner } from './useSessionOwner';
 

@@ -4,8 +4,8 @@ import {
   isNotificationScopeCurrent,
   recordNotificationOpened,
   type WorkerNotification,
-} from '../services/notifications';
-import { useNotificationStore } from '../store/notificationStore';
+} from '@/services/notifications';
+import { useNotificationStore } from '@/store/notificationStore';
 
 function destinationOf({ route, params, receiptTarget }: WorkerNotification) {
   if (receiptTarget?.kind !== 'mobile_agent_message') return { pathname: route ?? '/notificari', params };

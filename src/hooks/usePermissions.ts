@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { clock } from '#platform/clock';
 import { phoneSettings } from '#platform/phoneSettings';
-import { alertService } from '../services/alertService';
+import { alertService } from '@/services/feedback/alertService';
 import {
   askForPermission,
   hasRequiredAndroidPermissions,
@@ -10,7 +10,7 @@ import {
   type PermissionKey,
   type PermissionSnapshot,
   readPermissionSnapshot,
-} from '../services/permissionState';
+} from '@/services/workerSession/permissionState';
 import { useLatest } from './useLatest';
 
 interface PermissionsState {

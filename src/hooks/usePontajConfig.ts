@@ -1,11 +1,15 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { clock } from '#platform/clock';
-import type { ServerPontajConfigPayload } from '../services/pontajConfigBuilder';
-import { type PontajConfigSnapshot, snapshotOfConfig, snapshotOfServerAnswer } from '../services/pontajConfigSnapshot';
-import { pontajModeService } from '../services/pontajModeService';
-import { consentOwner, useAuthStore } from '../store/authStore';
-import { buildStableSnapshotSignature } from '../utils/stableSnapshotSignature';
+import type { ServerPontajConfigPayload } from '@/services/attendanceMode/pontajConfigBuilder';
+import {
+  type PontajConfigSnapshot,
+  snapshotOfConfig,
+  snapshotOfServerAnswer,
+} from '@/services/attendanceMode/pontajConfigSnapshot';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { consentOwner, useAuthStore } from '@/store/authStore';
+import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import { useLiveQuery } from './useLiveQuery';
 
 const POLL_MS = 3000;

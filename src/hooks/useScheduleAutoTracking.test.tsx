@@ -1,6 +1,6 @@
 import { renderHook } from '@testing-library/react-native';
-import { scheduleTimerService } from '../services/scheduleTimerService';
-import { useAuthStore } from '../store/authStore';
+import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
+import { useAuthStore } from '@/store/authStore';
 import { useScheduleAutoTracking } from './useScheduleAutoTracking';
 
 let mockConfig: object | null;

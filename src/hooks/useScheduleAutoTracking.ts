@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
-import { scheduledAutoEligible } from '../services/scheduledAutoEligible';
-import { type AutomationSchedule, scheduleTimerService } from '../services/scheduleTimerService';
-import { seamlessTracking } from '../services/seamlessTimeTracking';
-import { useAuthStore } from '../store/authStore';
-import { buildStableSnapshotSignature } from '../utils/stableSnapshotSignature';
-import type { WorkerSchedule } from '../utils/workerSchedule';
+import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
+import { type AutomationSchedule, scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { useAuthStore } from '@/store/authStore';
+import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
+import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { useLiveQuery } from './useLiveQuery';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { usePontajConfig } from './usePontajConfig';

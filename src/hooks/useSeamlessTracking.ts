@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { readTrackingOwner, SeamlessTrackingController } from '../services/seamlessTracking';
-import { useAuthStore } from '../store/authStore';
+import { readTrackingOwner, SeamlessTrackingController } from '@/services/autoTracking/controller';
+import { useAuthStore } from '@/store/authStore';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { usePontajConfig } from './usePontajConfig';
 

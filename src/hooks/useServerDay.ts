@@ -1,5 +1,5 @@
-import type { AttendancePresence } from '../services/offlineTimeEntries';
-import type { DisplayTimeEntry } from '../services/timeEntryDisplay';
+import type { AttendancePresence } from '@/services/hours/offlineTimeEntries';
+import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
 import { useLiveQuery } from './useLiveQuery';
 import { useSessionOwner } from './useSessionOwner';
 

@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow';
-import { type AuthState, consentOwner, useAuthStore } from '../store/authStore';
+import { type AuthState, consentOwner, useAuthStore } from '@/store/authStore';
 
 const sessionOwnerOf = (state: AuthState) => ({
   ...consentOwner(state),

@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react-native';
-import '../../simulator/testing/buildSettings';
-import { offlineSyncService, type SyncStatus } from '../services/offlineSyncService';
+import '@simulator/testing/buildSettings';
+import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
 import { useSyncStatus } from './useSyncStatus';
 
 const announce = (change: Partial<SyncStatus>) =>

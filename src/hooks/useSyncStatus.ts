@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { offlineSyncService, type SyncStatus } from '../services/offlineSyncService';
-import { buildSyncStatusRenderSignature } from '../utils/syncStatusSignature';
+import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
+import { buildSyncStatusRenderSignature } from '@/services/offlineSync/syncStatusSignature';
 
 /** What the component shows of the synchronisation. */
 export interface SyncStatusView

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { clock } from '#platform/clock';
-import { onDayChange, romaniaToday } from '../utils/dayChange';
+import { onDayChange, romaniaToday } from '@/utils/dayChange';
 
 function everySecond(run: () => void): () => void {
   const timer = clock.setInterval(run, 1000);

@@ -1,11 +1,11 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
-import '../../simulator/testing/buildSettings';
-import { offlineV2SqliteClient } from '../database/offlineV2';
-import { sessionStoreStarted, signIn, signOut } from '../services/attendanceCore/testing';
-import { convex } from '../services/convex';
-import { offlineSyncService } from '../services/offlineSyncService';
-import { timeTrackingService } from '../services/timeTrackingService';
-import type { ActiveSession } from '../services/timeTrackingService/types';
+import '@simulator/testing/buildSettings';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
+import { convex } from '@/services/foundation/convex';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import type { ActiveSession } from '@/services/timeTracking/timeTrackingService/types';
 import { useTimeTracking } from './useTimeTracking';
 
 const HOUR = 3_600_000;

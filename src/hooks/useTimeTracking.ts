@@ -1,15 +1,19 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { clock } from '#platform/clock';
-import { deriveSyncTruthState, type SyncTruthState } from '../services/reliability';
+import { deriveSyncTruthState, type SyncTruthState } from '@/services/foundation/reliability';
 import type {
   ActiveSession,
   AuthoritySnapshot,
   CheckInResult,
   CheckOutResult,
-} from '../services/timeTrackingService/types';
-import { type ManualCheckInOptions, TimeTrackingView, type TimeTrackingViewState } from '../services/timeTrackingView';
-import { formatSeconds, secondsSince } from '../utils/elapsedTime';
+} from '@/services/timeTracking/timeTrackingService/types';
+import {
+  type ManualCheckInOptions,
+  TimeTrackingView,
+  type TimeTrackingViewState,
+} from '@/services/timeTracking/timeTrackingView';
+import { formatSeconds, secondsSince } from '@/utils/elapsedTime';
 import { useServerDay } from './useServerDay';
 import { useSessionOwner } from './useSessionOwner';
 import { useTicking } from './useTicking';

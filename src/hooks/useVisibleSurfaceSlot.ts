@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { routeVisibilityService, type SurfaceKind } from '../services/routeVisibilityService';
+import { routeVisibilityService, type SurfaceKind } from '@/services/foundation/routeVisibilityService';
 
 const writers = {
   banner: (...claim) => routeVisibilityService.setBanner(...claim),

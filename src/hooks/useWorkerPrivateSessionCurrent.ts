@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { useAuthStore } from '../store/authStore';
-import { workerPrivateSessionKey } from '../store/privateSession';
+import { useAuthStore } from '@/store/authStore';
+import { workerPrivateSessionKey } from '@/store/privateSession';
 
 const presentKey = () => workerPrivateSessionKey(useAuthStore.getState());
 

@@ -1,4 +1,4 @@
-import { attendanceCoreModule } from '../services/attendanceCore';
+import { attendanceCoreModule } from '@/services/attendanceCore';
 import { changeLanguage, getCurrentLanguage } from '.';
 import { DisplayLanguage } from './language';
 

@@ -59,7 +59,7 @@ export class DisplayLanguage {
 async function passToAttendanceCore(language: Language): Promise<void> {
   try {
     // Loaded here, since the bridge is far larger than the texts that every module needs.
-    const bridge: typeof import('../services/attendanceCore') = require('../services/attendanceCore');
+    const bridge: typeof import('@/services/attendanceCore') = require('@/services/attendanceCore');
     await bridge.attendanceCoreModule.setDisplayLanguage(language);
   } catch (error) {
     console.warn('[i18n] Native notification language could not be updated', error);

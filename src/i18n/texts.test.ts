@@ -45,14 +45,14 @@ const SOURCE = join(__dirname, '..');
 const ALWAYS_ROMANIAN = [
   'i18n/',
   'screens/session/noticeTexts.ts',
-  'services/attendanceDutyReminders/',
-  'services/batteryOptimizationService/oemInstructions.ts',
-  'services/buildInfo.ts',
-  'services/pontajModeService/geofenceNotices.ts',
-  'services/scheduleAlarms.ts',
-  'services/startupIntegrityScannerService/findings.ts',
-  'services/stateRecoveryService/estimates.ts',
-  'services/trackingHealthTriage.ts',
+  'services/notifications/attendanceDutyReminders/',
+  'services/autoTracking/batteryOptimizationService/oemInstructions.ts',
+  'services/foundation/buildInfo.ts',
+  'services/attendanceMode/pontajModeService/geofenceNotices.ts',
+  'services/autoTracking/scheduleAlarms.ts',
+  'services/sessionAuthority/startupIntegrityScannerService/findings.ts',
+  'services/sessionAuthority/stateRecoveryService/estimates.ts',
+  'utils/trackingHealthTriage.ts',
 ];
 
 /** What others say, to be recognised. */

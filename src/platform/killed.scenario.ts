@@ -1,5 +1,5 @@
+import { mark } from '@simulator/testing/scenario';
 import { sqlite } from '#platform/sqlite';
-import { mark } from '../../simulator/testing/scenario';
 
 const KEY = 'ab'.repeat(32);
 

@@ -1,4 +1,4 @@
-import { phoneProcesses } from '../../simulator/testing/phoneProcess';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from './node/phoneFolder';
 
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));

@@ -1,37 +1,37 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Phone } from '@simulator/phone';
 import { WebSocketServer } from 'ws';
-import type { Phone } from '../../simulator/phone';
-import type { NotificationRequest } from './notifications.types';
+import type { NotificationRequest } from './notifications/notifications.types';
 
 interface Ports {
-  attendanceCore: typeof import('./attendanceCore.node').attendanceCore;
-  appState: typeof import('./appState.node').appState;
-  backgroundTasks: typeof import('./backgroundTasks.node').backgroundTasks;
-  clock: typeof import('./clock.node').clock;
-  crashReporting: typeof import('./crashReporting.node').crashReporting;
-  crypto: typeof import('./crypto.node').crypto;
-  device: typeof import('./device.node').device;
-  files: typeof import('./files.node').files;
-  haptics: typeof import('./haptics.node').haptics;
-  http: typeof import('./http.node').http;
-  keyValue: typeof import('./keyValue.node').keyValue;
-  links: typeof import('./links.node').links;
-  location: typeof import('./location.node').location;
-  network: typeof import('./network.node').network;
-  notifications: typeof import('./notifications.node').notifications;
-  permissions: typeof import('./permissions.node').permissions;
-  phoneSettings: typeof import('./phoneSettings.node').phoneSettings;
-  secureStore: typeof import('./secureStore.node').secureStore;
-  sqlite: typeof import('./sqlite.node').sqlite;
-  startupTrail: typeof import('./startupTrail.node').startupTrail;
-  updates: typeof import('./updates.node').updates;
-  webSocket: typeof import('./webSocket.node').webSocket;
+  attendanceCore: typeof import('./attendanceCore/attendanceCore.node').attendanceCore;
+  appState: typeof import('./appState/appState.node').appState;
+  backgroundTasks: typeof import('./backgroundTasks/backgroundTasks.node').backgroundTasks;
+  clock: typeof import('./clock/clock.node').clock;
+  crashReporting: typeof import('./crashReporting/crashReporting.node').crashReporting;
+  crypto: typeof import('./crypto/crypto.node').crypto;
+  device: typeof import('./device/device.node').device;
+  files: typeof import('./files/files.node').files;
+  haptics: typeof import('./haptics/haptics.node').haptics;
+  http: typeof import('./http/http.node').http;
+  keyValue: typeof import('./keyValue/keyValue.node').keyValue;
+  links: typeof import('./links/links.node').links;
+  location: typeof import('./location/location.node').location;
+  network: typeof import('./network/network.node').network;
+  notifications: typeof import('./notifications/notifications.node').notifications;
+  permissions: typeof import('./permissions/permissions.node').permissions;
+  phoneSettings: typeof import('./phoneSettings/phoneSettings.node').phoneSettings;
+  secureStore: typeof import('./secureStore/secureStore.node').secureStore;
+  sqlite: typeof import('./sqlite/sqlite.node').sqlite;
+  startupTrail: typeof import('./startupTrail/startupTrail.node').startupTrail;
+  updates: typeof import('./updates/updates.node').updates;
+  webSocket: typeof import('./webSocket/webSocket.node').webSocket;
 }
 type Control = Phone['control'];
 
 export const portsOf = (place: 'node' | 'web') =>
-  new Proxy({} as Ports, { get: (_, name: string) => require(`./${name}.${place}`)[name] });
+  new Proxy({} as Ports, { get: (_, name: string) => require(`./${name}/${name}.${place}`)[name] });
 
 /** Long enough for a message between browser and phone. */
 const settle = () => new Promise((done) => setTimeout(done, 30));

@@ -1,4 +1,4 @@
-import { phone } from '../../simulator/testing/phone';
+import { phone } from '@simulator/testing/phone';
 import { portCases, portsOf } from './ports.cases';
 
 test.each(Object.entries(portCases))('%s', (_, run) => run(portsOf('node'), phone));

@@ -1,6 +1,6 @@
+import { SYNC_TASK } from '@simulator/phone/attendanceCore';
+import { createPhoneServer, type PhoneServer } from '@simulator/phone/server';
 import { WebSocket as NodeWebSocket } from 'ws';
-import { SYNC_TASK } from '../../simulator/phone/attendanceCore';
-import { createPhoneServer, type PhoneServer } from '../../simulator/phone/server';
 import { newTemporaryPhoneFolder } from './node/phoneFolder';
 import { portCases, portsOf } from './ports.cases';
 import { linkToPhone } from './web/phoneLink';

@@ -1,5 +1,5 @@
-import { createKeyedChain } from '../utils/async';
-import type { KeyValueStore } from './keyValue.types';
+import { createKeyedChain } from '@/utils/async';
+import type { KeyValueStore } from './keyValue/keyValue.types';
 
 /** Lets updates of one key wait for one another; keys do not wait for other keys. */
 export function withSerialUpdates(store: Omit<KeyValueStore, 'update'>): KeyValueStore {

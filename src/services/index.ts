@@ -1,15 +1,19 @@
 /** The application's long-lived services, for screens that need several. A service itself asks its owner directly. */
-export { authService } from './authService';
-export { authTransitionTelemetryService } from './authTransitionTelemetryService';
-export { convex, convexClient } from './convex';
-export { HapticPatterns, hapticFeedbackService } from './feedback';
-export { offlineSyncService } from './offlineSyncService';
-export { pontajModeService } from './pontajModeService';
-export * as reliability from './reliability';
-export { criticalOperationTelemetryService } from './reliability/criticalTelemetry';
-export { reliabilityRolloutGateService } from './reliabilityRolloutGateService';
-export { scheduleTimerService } from './scheduleTimerService';
-export { seamlessTracking, seamlessTracking as seamlessTrackingInstance } from './seamlessTimeTracking';
-export { startupIntegrityScannerService } from './startupIntegrityScannerService';
-export { stateRecoveryService } from './stateRecoveryService';
-export { timeTrackingService } from './timeTrackingService';
+
+export { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+export { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
+export {
+  seamlessTracking,
+  seamlessTracking as seamlessTrackingInstance,
+} from '@/services/autoTracking/seamlessTimeTracking';
+export { HapticPatterns, hapticFeedbackService } from '@/services/feedback';
+export { convex, convexClient } from '@/services/foundation/convex';
+export * as reliability from '@/services/foundation/reliability';
+export { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+export { reliabilityRolloutGateService } from '@/services/foundation/reliabilityRolloutGateService';
+export { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+export { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
+export { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+export { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+export { authService } from '@/services/workerSession/authService';
+export { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';

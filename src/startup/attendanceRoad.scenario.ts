@@ -1,11 +1,11 @@
 // A process that Android wakes has no screens, and so none of the effects that start with them.
 import './entry';
 import { backgroundTasks } from '#platform/backgroundTasks';
-import { attendanceCoreModule } from '../services/attendanceCore';
-import { offlineSyncService } from '../services/offlineSyncService';
-import { pontajModeService } from '../services/pontajModeService';
-import { seamlessTracking } from '../services/seamlessTimeTracking';
-import { useAuthStore } from '../store/authStore';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { useAuthStore } from '@/store/authStore';
 
 /** What the worker does on the screens: signs in, agrees to automatic attendance, and lets the sites be watched. */
 backgroundTasks.register('BeginWork', async ({ link }) => {

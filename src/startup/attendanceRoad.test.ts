@@ -1,12 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Backend, createBackend, DEMONSTRATION } from '../../simulator/backend';
-import { readLedger } from '../../simulator/panel/ledger';
-import type { PhoneControl } from '../../simulator/phone';
-import { createPhoneServer, type PhoneServer } from '../../simulator/phone/server';
-import { loseEverySecondReceipt } from '../../simulator/testing/lostReceipts';
-import { BACKEND_PORT } from '../services/offlineSync/testing/backendAddress';
+import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import { readLedger } from '@simulator/panel/ledger';
+import type { PhoneControl } from '@simulator/phone';
+import { createPhoneServer, type PhoneServer } from '@simulator/phone/server';
+import { loseEverySecondReceipt } from '@simulator/testing/lostReceipts';
+import { BACKEND_PORT } from '@/services/offlineSync/testing/backendAddress';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

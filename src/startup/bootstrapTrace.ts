@@ -1,4 +1,4 @@
-import { redactSecretsDeep, redactSecretsInString } from '../config/redaction';
+import { redactSecretsDeep, redactSecretsInString } from '@/config/redaction';
 
 export interface BootstrapTraceEntry {
   /** A snake_case name. */

@@ -1,23 +1,23 @@
-import { offlineDb, registerOfflineDbPartners } from '../database/asyncStorageDb';
-import { connectAttendanceRecords } from '../services/attendanceRecords';
-import { mobileConfigService } from '../services/mobileConfigService';
-import { notificationFeed } from '../services/notifications';
-import { findOfflineV2Store } from '../services/offlineSync/partners';
-import { offlineSyncService, registerOfflineSyncPartners } from '../services/offlineSyncService';
-import { pontajModeService, registerPontajModePartners } from '../services/pontajModeService';
-import { seamlessTracking } from '../services/seamlessTimeTracking';
-import { sessionAuthorityResolver } from '../services/sessionAuthorityResolver';
-import { startupIntegrityScannerService } from '../services/startupIntegrityScannerService';
-import { registerStateRecoveryPartners } from '../services/stateRecoveryService';
-import { registerTimeTrackingPartners } from '../services/timeTrackingService';
-import { registerSessionPartners } from '../store/authStore';
-import { useNotificationStore } from '../store/notificationStore';
+import { offlineDb, registerOfflineDbPartners } from '@/database/asyncStorageDb';
+import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
+import { pontajModeService, registerPontajModePartners } from '@/services/attendanceMode/pontajModeService';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { notificationFeed } from '@/services/notifications';
+import { offlineSyncService, registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
+import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
+import { registerStateRecoveryPartners } from '@/services/sessionAuthority/stateRecoveryService';
+import { registerTimeTrackingPartners } from '@/services/timeTracking/timeTrackingService';
+import { registerSessionPartners } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
 import {
   dismissWorkerFeedNotifications,
   resetBadgeCount,
   scheduleTokenExpiryWarning,
   sendStorageFailureNotification,
-} from '../utils/notifications';
+} from '@/utils/notifications';
+import { connectAttendanceRecords } from './attendanceRecords';
 
 /**
  * Hands the application's services to one another. They need each other in circles, and so each only says what it needs

@@ -1,5 +1,5 @@
-import { connectToPhone } from '../platform/web/connect';
-import { showLaunchLinkToRouter } from '../platform/web/routerLinks';
+import { connectToPhone } from '@/platform/web/connect';
+import { showLaunchLinkToRouter } from '@/platform/web/routerLinks';
 
 /** The page's own server also serves the simulated phone. */
 const PHONE_ADDRESS = `${location.origin.replace(/^http/, 'ws')}/phone`;

@@ -1,6 +1,6 @@
-import '../../simulator/testing/buildSettings';
-import { phone } from '../../simulator/testing/phone';
-import { attendanceCoreModule } from '../services/attendanceCore';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
+import { attendanceCoreModule } from '@/services/attendanceCore';
 import { type EntryRouteInput, readNeedsPermissions, resolveEntryTargetRoute } from './entryRoute';
 
 const settled: EntryRouteInput = {

@@ -1,6 +1,9 @@
-import { attendanceCoreModule } from '../services/attendanceCore';
-import { readAndroidBackgroundPermissions, resolveOsCriticalLocationGranted } from '../services/permissionState';
-import { logStartupStage } from '../services/startupCrashLogger';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import {
+  readAndroidBackgroundPermissions,
+  resolveOsCriticalLocationGranted,
+} from '@/services/workerSession/permissionState';
 import { beginStartupHandoff } from './startupHandoff';
 
 export type EntryTargetRoute = '/(auth)/login' | '/tracking-consent' | '/permissions-setup' | '/(tabs)';

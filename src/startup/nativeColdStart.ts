@@ -1,6 +1,6 @@
 import { device } from '#platform/device';
-import { Sentry } from '../config/sentry';
-import { logStartupError, logStartupStage } from '../services/startupCrashLogger';
+import { Sentry } from '@/config/sentry';
+import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
 
 const MISSING = 'native_attendance_core_unavailable_at_cold_start';
 

@@ -7,7 +7,7 @@ type Stage1a = Pick<typeof import('./stage1a'), 'runStage1aBootstrap'>;
 function keepTraceOnPhone(): void {
   try {
     const { currentRun } =
-      require('../services/startupCrashLogger/currentRun') as typeof import('../services/startupCrashLogger/currentRun');
+      require('@/services/foundation/startupCrashLogger/currentRun') as typeof import('@/services/foundation/startupCrashLogger/currentRun');
     keepBootstrapTrace(({ errorStackTop, ...entry }) => {
       currentRun.append({ early: { ...entry, errorStack: errorStackTop } });
     });

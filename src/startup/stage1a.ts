@@ -1,7 +1,7 @@
 import * as bootstrapTrace from './bootstrapTrace';
 
 export type StartupLogger = Pick<
-  typeof import('../services/startupCrashLogger'),
+  typeof import('@/services/foundation/startupCrashLogger'),
   'logStartupStage' | 'logStartupError' | 'installStartupCrashHandlers' | 'dumpPreviousRunIfUnclean'
 >;
 
@@ -32,7 +32,7 @@ export function runStage1aBootstrap(options: Stage1aOptions = {}): void {
   const { consumeBootstrapTrace, recordBootstrapStage, recordBootstrapError } = { ...bootstrapTrace, ...options };
   let logger = options.startupLogger;
   try {
-    logger ??= require('../services/startupCrashLogger') as StartupLogger;
+    logger ??= require('@/services/foundation/startupCrashLogger') as StartupLogger;
     recordBootstrapStage('stage1a_logger_ready');
     flushStage0Trace(consumeBootstrapTrace(), logger);
     logger.installStartupCrashHandlers();

@@ -1,6 +1,6 @@
 import type { BackgroundTask, BackgroundTasksPort } from '#platform/backgroundTasks';
 import type { DevicePort } from '#platform/device';
-import { BACKGROUND_WORK_STAGE } from '../services/startupCrashLogger/storedRuns';
+import { BACKGROUND_WORK_STAGE } from '@/services/foundation/startupCrashLogger/storedRuns';
 import type { StartupLogger } from './stage1a';
 import { describeGlobalConstructor } from './urlGlobals';
 
@@ -26,11 +26,12 @@ function loadPlatform(): NonNullable<Stage1bOptions['platform']> {
 }
 
 function loadBackgroundSyncTask() {
-  return require('../services/attendanceCore/backgroundSyncTask') as typeof import('../services/attendanceCore/backgroundSyncTask');
+  return require('@/services/attendanceCore/backgroundSyncTask') as typeof import('@/services/attendanceCore/backgroundSyncTask');
 }
 
 function registerWakeTask(onWake: () => void): Promise<void> {
-  const handler = require('../services/attendanceWakeHandler') as typeof import('../services/attendanceWakeHandler');
+  const handler =
+    require('@/services/notifications/attendanceWakeHandler') as typeof import('@/services/notifications/attendanceWakeHandler');
   return handler.registerAttendanceWakeTask(onWake);
 }
 
@@ -43,14 +44,14 @@ function loadRouterEntry(): void {
 }
 
 export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {
-  const logger = options.startupLogger ?? (require('../services/startupCrashLogger') as StartupLogger);
+  const logger = options.startupLogger ?? (require('@/services/foundation/startupCrashLogger') as StartupLogger);
   let stage1bStep = 'module_loaded';
   try {
     logger.logStartupStage('stage1b_module_loaded');
 
     stage1bStep = 'resolve_sentry';
     const initSentry =
-      options.initSentry ?? (require('../config/sentry') as typeof import('../config/sentry')).initSentry;
+      options.initSentry ?? (require('@/config/sentry') as typeof import('@/config/sentry')).initSentry;
     logger.logStartupStage('sentry_init_start');
     stage1bStep = 'init_sentry';
     initSentry();

@@ -14,7 +14,7 @@ function dieAt(isLastLine: (line: string) => boolean): void {
 /** What the logger of a next process finds, without the rest of a start. */
 export async function readSnapshot() {
   const { getStartupTraceSnapshot } =
-    require('../services/startupCrashLogger') as typeof import('../services/startupCrashLogger');
+    require('@/services/foundation/startupCrashLogger') as typeof import('@/services/foundation/startupCrashLogger');
   return getStartupTraceSnapshot();
 }
 
@@ -42,7 +42,8 @@ export async function startAndDie(lastLine: string) {
 
 export async function startAndGetReady() {
   await start();
-  const logger = require('../services/startupCrashLogger') as typeof import('../services/startupCrashLogger');
+  const logger =
+    require('@/services/foundation/startupCrashLogger') as typeof import('@/services/foundation/startupCrashLogger');
   logger.markStartupReady();
   logger.markStartupReady();
   logger.logStartupStage('tabs_layout_mounted');
@@ -73,7 +74,7 @@ export async function startForBackgroundWork() {
 /** A push message starts the process, which has no screen. */
 export async function startForPushMessage() {
   const { runStage1bAppBootstrap } = require('./stage1b') as typeof import('./stage1b');
-  const { phone } = require('../../simulator/testing/phone') as typeof import('../../simulator/testing/phone');
+  const { phone } = require('@simulator/testing/phone') as typeof import('@simulator/testing/phone');
   runStage1bAppBootstrap({ importRouterEntry() {} });
   phone.application.setState('background');
   return (await phone.application.wake('ATTENDANCE_WAKE_BACKGROUND_TASK', { type: 'attendance_wake' })) as boolean;

@@ -1,5 +1,5 @@
-import { phoneProcesses } from '../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder } from '../platform/node/phoneFolder';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 
 const application = phoneProcesses<typeof import('./startup.scenario')>(require.resolve('./startup.scenario'));
 

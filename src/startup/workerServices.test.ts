@@ -1,10 +1,10 @@
-import '../../simulator/testing/buildSettings';
-import { attendanceCoreModule } from '../services/attendanceCore';
-import { batteryOptimizationService } from '../services/batteryOptimizationService';
-import { offlineSyncService } from '../services/offlineSyncService';
-import { pontajModeService } from '../services/pontajModeService';
-import { trackingHealthReminderService } from '../services/trackingHealthReminderService';
-import { watchdogService } from '../services/watchdogService';
+import '@simulator/testing/buildSettings';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
+import { trackingHealthReminderService } from '@/services/autoTracking/trackingHealthReminderService';
+import { watchdogService } from '@/services/autoTracking/watchdogService';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { startWorkerServices } from './workerServices';
 
 const happened: string[] = [];

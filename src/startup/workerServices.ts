@@ -1,12 +1,12 @@
 import { clock } from '#platform/clock';
-import { attendanceCoreModule } from '../services/attendanceCore';
-import { batteryOptimizationService } from '../services/batteryOptimizationService';
-import { errorReportingService } from '../services/errorReportingService';
-import { offlineSyncService } from '../services/offlineSyncService';
-import { pontajModeService } from '../services/pontajModeService';
-import { logStartupError, logStartupStage } from '../services/startupCrashLogger';
-import { trackingHealthReminderService } from '../services/trackingHealthReminderService';
-import { watchdogService } from '../services/watchdogService';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
+import { trackingHealthReminderService } from '@/services/autoTracking/trackingHealthReminderService';
+import { watchdogService } from '@/services/autoTracking/watchdogService';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 
 interface Shell {
   onSessionExpired(): void;

@@ -1,4 +1,4 @@
-import { DEFAULT_APP_NAME } from '../utils/notifications/installedAppName';
+import { DEFAULT_APP_NAME } from '@/utils/notifications/installedAppName';
 import { cleanName, hasUnsafeCharacters } from './auth/companyName';
 import type { AuthUser } from './auth/types';
 

@@ -1,11 +1,11 @@
+import { phone } from '@simulator/testing/phone';
 import { ConvexClient } from 'convex/browser';
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
 import { webSocket } from '#platform/webSocket';
-import { phone } from '../../simulator/testing/phone';
-import { consentWithdrawalService } from '../services/consentWithdrawalService';
-import { convex, createBackendClient } from '../services/convex';
-import { fetchWorkerNotice } from '../services/workerNoticeClient';
+import { convex, createBackendClient } from '@/services/foundation/convex';
+import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
+import { fetchWorkerNotice } from '@/services/workerSession/workerNoticeClient';
 import { ANDREI, type Application, COMPANY, ION, openTexts, signIn, startApplication, withBackend } from './testing';
 
 const backend = withBackend();

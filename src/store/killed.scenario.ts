@@ -1,5 +1,5 @@
-import { phone } from '../../simulator/testing/phone';
-import type { StorageFault } from '../platform/simulated/storageFault.types';
+import { phone } from '@simulator/testing/phone';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { createAuthStore } from './auth/createAuthStore';
 
 async function start() {

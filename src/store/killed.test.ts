@@ -1,9 +1,9 @@
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { phone } from '../../simulator/testing/phone';
-import { phoneProcesses } from '../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder, phonePath } from '../platform/node/phoneFolder';
-import type { FaultyStore } from '../platform/simulated/storageFault.types';
+import { phone } from '@simulator/testing/phone';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder, phonePath } from '@/platform/node/phoneFolder';
+import type { FaultyStore } from '@/platform/simulated/storageFault.types';
 import type { Road } from './killed.scenario';
 import { ANDREI, COMPANY, ION, startApplication, withBackend } from './testing';
 

@@ -1,11 +1,11 @@
 import { create } from 'zustand';
-import { notificationFeed } from '../services/notifications/feed';
+import { notificationFeed } from '@/services/notifications/feed';
 import {
   captureNotificationScope,
   isNotificationScopeCurrent,
   type NotificationScope,
-} from '../services/notifications/scope';
-import type { WorkerNotification } from '../services/notifications/types';
+} from '@/services/notifications/scope';
+import type { WorkerNotification } from '@/services/notifications/types';
 
 interface NotificationState {
   /** Whose items these are. They may be shown only while it is current. */

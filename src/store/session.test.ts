@@ -1,7 +1,7 @@
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { http } from '#platform/http';
 import { secureStore } from '#platform/secureStore';
-import { phone } from '../../simulator/testing/phone';
 import { createAuthStore } from './auth/createAuthStore';
 import { readStoredWorkerSessionSnapshot } from './auth/credentials';
 import {

@@ -1,12 +1,12 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
-import { type Backend, createBackend, DEMONSTRATION } from '../../simulator/backend';
-import { phone } from '../../simulator/testing/phone';
-import { phonePath } from '../platform/node/phoneFolder';
+import { phonePath } from '@/platform/node/phoneFolder';
 import { createAuthStore } from './auth/createAuthStore';
 
 export const { company: COMPANY } = DEMONSTRATION;

@@ -1,4 +1,4 @@
-import { getTrackingHealthHelpHost } from '../config/productWeb';
+import { getTrackingHealthHelpHost } from '@/config/productWeb';
 
 /** Sections of the help page, and the tracking health codes that each explains. */
 const SECTIONS: Readonly<Record<string, readonly string[]>> = {

@@ -1,4 +1,4 @@
-import { changeLanguage } from '../i18n';
+import { changeLanguage } from '@/i18n';
 import { formatWorkerDate, formatWorkerDayLabel, formatWorkerTime, type Moment } from './workerDate';
 
 afterEach(() => changeLanguage('ro'));

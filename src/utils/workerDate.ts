@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { copy, getMobileLocale } from '../i18n/copy';
+import { copy, getMobileLocale } from '@/i18n/copy';
 
 /** Shown for a moment that is missing or cannot be read. */
 export const WORKER_DATE_FALLBACK = '—';

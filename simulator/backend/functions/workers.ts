@@ -1,5 +1,5 @@
 import { v } from 'convex/values';
-import { addDaysToKey, toRomaniaDateKey } from '../../../src/utils/romaniaDay';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { mutation, query, refusal } from '../define';
 import { continuationRuleOf } from '../rules/privacyPolicy';
 import { shiftsOfDay } from '../rules/schedule';

@@ -1,4 +1,4 @@
-import { getRomaniaDayStart, toRomaniaDateKey } from '../../../src/utils/romaniaDay';
+import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 

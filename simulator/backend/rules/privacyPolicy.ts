@@ -1,4 +1,4 @@
-import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '../../../src/utils/romaniaDay';
+import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { Document, Reader } from '../store';
 import { fingerprintOf } from './fingerprint';
 import { type PlannedShift, shiftsOfDay } from './schedule';

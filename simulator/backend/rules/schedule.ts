@@ -1,4 +1,4 @@
-import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '../../../src/utils/romaniaDay';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
 import type { Document, Reader } from '../store';
 
 export interface PlannedShift {

@@ -1,4 +1,4 @@
-import { getRomaniaWeekDayKeys, toRomaniaDateKey } from '../../../src/utils/romaniaDay';
+import { getRomaniaWeekDayKeys, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { Document, Reader } from '../store';
 import { entriesOf } from './entries';
 

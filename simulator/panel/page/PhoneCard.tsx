@@ -1,4 +1,4 @@
-import type { PermissionName } from '../../../src/platform/permissions.types';
+import type { PermissionName } from '@/platform/permissions/permissions.types';
 import { phone } from './links';
 import { NETWORKS, networkOf, setNetwork } from './network';
 import type { Screen } from './Phone';

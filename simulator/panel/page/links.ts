@@ -1,5 +1,5 @@
-import { fromPlainError } from '../../../src/platform/simulated/protocol';
-import { decode, encode } from '../../../src/platform/simulated/wire';
+import { fromPlainError } from '@/platform/simulated/protocol';
+import { decode, encode } from '@/platform/simulated/wire';
 import type { Controls } from '../../backend';
 import type { PanelAnswer, RemoteControl } from '../../phone/panelLink';
 import type { Ledger } from '../ledger';

@@ -4,8 +4,8 @@ import type {
   NativeAttendanceTransition,
   NativeLocalLinks,
   NativeOutboxAck,
-} from '../../../src/platform/attendanceCore.types';
-import { toRomaniaDateKey } from '../../../src/utils/romaniaDay';
+} from '@/platform/attendanceCore/attendanceCore.types';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type Owner, ownerKey, type Site } from './configuration';
 import type { IntegrityChain } from './integrity';
 import type { Collection, Journal } from './journal';

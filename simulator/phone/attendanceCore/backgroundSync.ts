@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { BackgroundSyncRunReport } from '../../../src/platform/attendanceCore.types';
+import type { BackgroundSyncRunReport } from '@/platform/attendanceCore/attendanceCore.types';
 import type { Surroundings } from './surroundings';
 
 export const SYNC_TASK = 'AttendanceCoreSyncTask';

@@ -4,7 +4,7 @@ import type {
   NativeTimingProfile,
   WorkSite,
   WorkSiteRole,
-} from '../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import type { Cell, Journal } from './journal';
 
 export type Timing = { [Name in keyof NativeTimingProfile]-?: number };

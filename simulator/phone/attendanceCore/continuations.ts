@@ -5,7 +5,7 @@ import type {
   DutyContinuationRequest,
   DutyContinuationState,
   PendingDutyContinuation,
-} from '../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import type { Attendance, OpenSession } from './attendance';
 import { type HeldConfiguration, ownerKey } from './configuration';
 import type { Journal } from './journal';

@@ -1,7 +1,7 @@
 import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { writeFileAtomically } from '../../../src/platform/node/atomicWrite';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
 
 /** The installation's own signing key, made at its first use. */
 export class DeviceKey {

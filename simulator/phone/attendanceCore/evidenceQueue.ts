@@ -4,8 +4,8 @@ import type {
   NativeQueueCursorArguments,
   NativeQueuePage,
   NativeQueueScanCheckpoint,
-} from '../../../src/platform/attendanceCore.types';
-import { captureRawRetention, RAW_RETENTION_MS } from '../../../src/services/attendanceCore/rawRetention';
+} from '@/platform/attendanceCore/attendanceCore.types';
+import { captureRawRetention, RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { type Owner, ownerKey } from './configuration';
 import type { Collection, Journal } from './journal';
 import type { TrustedTime } from './trustedTime';

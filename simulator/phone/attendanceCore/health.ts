@@ -1,4 +1,4 @@
-import type { AttendanceCoreHealthSnapshot, NativeCaptureScope } from '../../../src/platform/attendanceCore.types';
+import type { AttendanceCoreHealthSnapshot, NativeCaptureScope } from '@/platform/attendanceCore/attendanceCore.types';
 import type { CoreParts } from './parts';
 
 const STALE_FIX_MS = 300_000;

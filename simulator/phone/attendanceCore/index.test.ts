@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { NativeQueuePage } from '../../../src/platform/attendanceCore.types';
-import { applyClockOffset } from '../../../src/services/offlineSync/captureSkew';
+import type { NativeQueuePage } from '@/platform/attendanceCore/attendanceCore.types';
+import { applyClockOffset } from '@/services/offlineSync/captureSkew';
 import {
   FAR_AWAY,
   HOUR,

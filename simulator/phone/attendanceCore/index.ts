@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import type { AttendanceCoreNativeModule } from '../../../src/platform/attendanceCore.types';
-import type { Position } from '../../../src/platform/location.types';
-import type { ServerTimeAnchor } from '../../../src/platform/simulated/clockReading';
+import type { AttendanceCoreNativeModule } from '@/platform/attendanceCore/attendanceCore.types';
+import type { Position } from '@/platform/location/location.types';
+import type { ServerTimeAnchor } from '@/platform/simulated/clockReading';
 import { Attendance } from './attendance';
 import { BackgroundSync } from './backgroundSync';
 import { HeldConfiguration } from './configuration';

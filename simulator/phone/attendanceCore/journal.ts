@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, readFileSync, truncateSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { writeFileAtomically } from '../../../src/platform/node/atomicWrite';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
 
 /** A value under its collection and key; a change without a value removes it. */
 type Change = [collection: string, key: string, value?: unknown];

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Position } from '../../../src/platform/location.types';
+import type { Position } from '@/platform/location/location.types';
 import { placeOfSite, type TransitionEvidence } from './attendance';
 import type { Owner } from './configuration';
 import type { CoreParts } from './parts';

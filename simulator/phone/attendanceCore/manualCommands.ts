@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type {
   NativeManualFallbackAnswer,
   NativeManualFallbackCommand,
-} from '../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import { type Attendance, type OpenSession, type Place, placeOfSite, type TransitionEvidence } from './attendance';
 import type { HeldConfiguration, Owner } from './configuration';
 import type { Collection, Journal } from './journal';

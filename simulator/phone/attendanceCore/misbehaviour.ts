@@ -1,4 +1,4 @@
-import type { AttendanceCoreNativeModule } from '../../../src/platform/attendanceCore.types';
+import type { AttendanceCoreNativeModule } from '@/platform/attendanceCore/attendanceCore.types';
 import type { Surroundings } from './surroundings';
 
 /** How one member of the module misbehaves, to see what the application makes of it. */

@@ -5,7 +5,7 @@ import type {
   NativeOutboxAckAnswer,
   NativeOutboxClaim,
   NativeOutboxClaimRequest,
-} from '../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import type { Collection, Journal } from './journal';
 import type { Surroundings } from './surroundings';
 

@@ -2,8 +2,8 @@ import type {
   AttendanceCoreUiProjection,
   NativeActiveSession,
   NativeSiteGeometry,
-} from '../../../src/platform/attendanceCore.types';
-import { toRomaniaDateKey } from '../../../src/utils/romaniaDay';
+} from '@/platform/attendanceCore/attendanceCore.types';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OpenSession } from './attendance';
 import type { Site } from './configuration';
 import { metresOutside } from './geometry';

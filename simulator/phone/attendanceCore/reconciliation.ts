@@ -8,7 +8,7 @@ import type {
   NativeCloseGuardDecision,
   NativeProjectionClearAnswer,
   NativeProjectionClearRequest,
-} from '../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import { type Attendance, linksIn, type OpenSession } from './attendance';
 import type { HeldConfiguration, Owner } from './configuration';
 import type { Cell, Journal } from './journal';

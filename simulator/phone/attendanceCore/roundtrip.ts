@@ -1,4 +1,4 @@
-import type { AttendanceAutomationLifecycle } from '../../../src/platform/attendanceCore.types';
+import type { AttendanceAutomationLifecycle } from '@/platform/attendanceCore/attendanceCore.types';
 import type { Site } from './configuration';
 import {
   absenceBeforeCheckout,

@@ -1,7 +1,7 @@
 import type {
   DutyContinuationConfirmation,
   PrivacySensingPermission,
-} from '../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import type { Attendance } from './attendance';
 import type { HeldConfiguration } from './configuration';
 import type { Collection, Journal } from './journal';

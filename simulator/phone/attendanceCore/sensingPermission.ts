@@ -5,7 +5,7 @@ import type {
   DutyContinuationConfirmation,
   NativeRuntimeConfig,
   PrivacySensingPermission,
-} from '../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import type { Owner } from './configuration';
 
 /** A stretch of time in which the company's policy lets the phone look where the worker is. */

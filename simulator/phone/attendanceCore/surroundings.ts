@@ -1,4 +1,4 @@
-import type { Position } from '../../../src/platform/location.types';
+import type { Position } from '@/platform/location/location.types';
 
 /** What the native core uses of the phone around it. */
 export interface Surroundings {

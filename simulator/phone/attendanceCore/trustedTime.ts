@@ -1,11 +1,6 @@
-import {
-  anchorAt,
-  type ClockReading,
-  readClocks,
-  type ServerTimeAnchor,
-} from '../../../src/platform/simulated/clockReading';
-import type { RawRetentionClock } from '../../../src/services/attendanceCore/rawRetention';
-import { MAX_TRUSTED_SKEW_MS } from '../../../src/services/offlineSync/captureSkew';
+import { anchorAt, type ClockReading, readClocks, type ServerTimeAnchor } from '@/platform/simulated/clockReading';
+import { MAX_TRUSTED_SKEW_MS } from '@/services/offlineSync/captureSkew';
+import type { RawRetentionClock } from '@/utils/rawRetention';
 import type { Cell, Journal } from './journal';
 import type { Surroundings } from './surroundings';
 

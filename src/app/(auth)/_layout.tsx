@@ -1,6 +1,6 @@
 import { Stack } from 'expo-router';
-import { ErrorBoundary } from '../../components/ErrorBoundary';
-import { theme } from '../../theme';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { theme } from '@/theme';
 
 const screenOptions = {
   headerShown: false,

@@ -1,1 +1,1 @@
-export { LoginScreen as default } from '../../screens/session/LoginScreen';
+export { LoginScreen as default } from '@/screens/session/LoginScreen';

@@ -1,5 +1,5 @@
-import { NotAvailableYet } from '../../components/NotAvailableYet';
-import { NotificationBell } from '../../components/NotificationBell';
+import { NotAvailableYet } from '@/components/NotAvailableYet';
+import { NotificationBell } from '@/components/NotificationBell';
 
 export default function HomeScreen() {
   return (

@@ -1,1 +1,1 @@
-export { InviteRedirectScreen as default } from '../../screens/session/InviteRedirectScreen';
+export { InviteRedirectScreen as default } from '@/screens/session/InviteRedirectScreen';

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { Text } from 'react-native';
 import { updates } from '#platform/updates';
-import { errorReportingService } from '../../services/errorReportingService';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { ErrorBoundary } from '.';
 
 let thrown: { value: unknown } | null;

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { Pressable, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
-import { useMobileCopy } from '../../i18n';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES, TONES } from '../../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Icon } from '../Icon';
 import { FontScaleText } from '../text';
 import { getUserFriendlyErrorMessage } from './friendlyMessage';

@@ -1,4 +1,4 @@
-import { changeLanguage } from '../../i18n';
+import { changeLanguage } from '@/i18n';
 import { getUserFriendlyErrorMessage } from './friendlyMessage';
 
 const GENERIC = 'A apărut o eroare neașteptată. Te rugăm să încerci din nou.';

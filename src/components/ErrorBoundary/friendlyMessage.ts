@@ -1,5 +1,5 @@
-import { copy } from '../../i18n/copy';
-import { workerSentence } from '../../i18n/workerSentence';
+import { copy } from '@/i18n/copy';
+import { workerSentence } from '@/i18n/workerSentence';
 
 const GENERIC = 'A apărut o eroare neașteptată. Te rugăm să încerci din nou.';
 

@@ -1,8 +1,8 @@
 import { Component, type ComponentType, type ErrorInfo, type ReactNode } from 'react';
 import { clock } from '#platform/clock';
 import { updates } from '#platform/updates';
-import { errorReportingService } from '../../services/errorReportingService';
-import { attempt } from '../../utils/attempt';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { attempt } from '@/utils/attempt';
 import { ErrorScreen } from './ErrorScreen';
 
 export { getUserFriendlyErrorMessage } from './friendlyMessage';

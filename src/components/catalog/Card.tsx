@@ -1,6 +1,6 @@
 import { StyleSheet, View, type ViewProps } from 'react-native';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES, RADII } from '../../theme/ink';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, RADII } from '@/theme/ink';
 import { FontScaleText, type FontScaleTextProps } from '../text';
 
 /** A card put together from its parts. */

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { FONTS } from '../../theme/fonts';
-import { TONES } from '../../theme/ink';
+import { FONTS } from '@/theme/fonts';
+import { TONES } from '@/theme/ink';
 import { FontScaleText } from '../text';
 
 const tones = {

@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect } from 'react';
 import { Animated, Easing, StyleSheet, View } from 'react-native';
 import Svg, { Circle, Defs, LinearGradient, Path, RadialGradient, Rect, Stop } from 'react-native-svg';
-import { useMobileCopy } from '../../i18n';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES, RADII, TONES, withOpacity } from '../../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, RADII, TONES, withOpacity } from '@/theme/ink';
 import { useGradientId } from '../gradient';
 import { decorative } from '../Icon';
 import { move, useAnimatedValue } from '../motion';

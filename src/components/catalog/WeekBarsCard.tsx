@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { Animated, Easing, StyleSheet, View } from 'react-native';
-import { useMobileCopy } from '../../i18n';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES, TONES, withOpacity } from '../../theme/ink';
-import { formatWorkerDate } from '../../utils/workerDate';
-import type { WeekDay, WeekStats } from '../../utils/workerWeekStats';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { formatWorkerDate } from '@/utils/workerDate';
+import type { WeekDay, WeekStats } from '@/utils/workerWeekStats';
 import { decorative, Icon } from '../Icon';
 import { LiquidPressable } from '../LiquidPressable';
 import { useAnimatedValue } from '../motion';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
-import { COLORS, theme } from '../../theme';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES } from '../../theme/ink';
+import { COLORS, theme } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 
 const { colors, spacing } = theme;
 

@@ -10,10 +10,10 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
-import { COLORS, theme } from '../../theme';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES } from '../../theme/ink';
-import { shadow } from '../../theme/shadow';
+import { COLORS, theme } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
 
 const { colors, spacing, borderRadius, fontSize } = theme;
 

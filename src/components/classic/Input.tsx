@@ -9,10 +9,10 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
-import { useMobileCopy } from '../../i18n';
-import { theme } from '../../theme';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES } from '../../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { theme } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import { Icon } from '../Icon';
 
 const { colors, borderRadius, fontSize } = theme;

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { theme } from '../../theme';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES } from '../../theme/ink';
+import { theme } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import { FontScaleText } from '../text';
 
 const { colors, spacing, fontSize } = theme;

@@ -1,7 +1,7 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { COLORS, theme } from '../../theme';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES } from '../../theme/ink';
+import { COLORS, theme } from '@/theme';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES } from '@/theme/ink';
 import { FontScaleText } from '../text';
 
 const { colors, spacing, fontSize } = theme;

@@ -8,10 +8,10 @@ import {
   StyleSheet,
   type ViewStyle,
 } from 'react-native';
-import { theme } from '../../theme';
-import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
-import { shadow } from '../../theme/shadow';
-import type { SpacingStep } from '../../theme/spacing';
+import { theme } from '@/theme';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
+import type { SpacingStep } from '@/theme/spacing';
 import { onUiThread, useAnimatedValue } from '../motion';
 
 interface SoftCardProps {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import Svg, { Circle, Defs, RadialGradient, Rect, Stop } from 'react-native-svg';
-import { toTransparent } from '../../theme/ink';
+import { toTransparent } from '@/theme/ink';
 import { LinearBlend, useGradientId } from '../gradient';
 import { decorative } from '../Icon';
 import { resolveInkGlowLayoutSize } from '../InkGlow';

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect } from 'react';
 import { Animated, Easing, StyleSheet, View } from 'react-native';
 import Svg, { G, Mask } from 'react-native-svg';
-import { useLiquidMotion } from '../../hooks/liquidMotion';
-import { INK_SURFACES, TONES, type ToneName } from '../../theme/ink';
+import { useLiquidMotion } from '@/hooks/liquidMotion';
+import { INK_SURFACES, TONES, type ToneName } from '@/theme/ink';
 import { Arc, fromTheTop } from '../Arc';
 import { useGradientId } from '../gradient';
 import { useAnimatedValue, useValueNow } from '../motion';

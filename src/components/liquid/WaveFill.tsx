@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Animated, Easing, StyleSheet, View } from 'react-native';
 import Svg, { Path } from 'react-native-svg';
-import { INK_SURFACES, withOpacity } from '../../theme/ink';
+import { INK_SURFACES, withOpacity } from '@/theme/ink';
 import { decorative } from '../Icon';
 import { useAnimatedValue } from '../motion';
 import { repeatFromHere } from './loop';

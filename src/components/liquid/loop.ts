@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { Animated, Easing } from 'react-native';
-import { useLiquidMotion } from '../../hooks/liquidMotion';
-import { useIsScreenFocused } from '../../hooks/useIsScreenFocused';
+import { useLiquidMotion } from '@/hooks/liquidMotion';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { onUiThread, useAnimatedValue } from '../motion';
 
 /** Runs a value to its end again and again, each time from where it stood at first. Answers what stops it. */

@@ -1,9 +1,9 @@
 import { Image, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Svg from 'react-native-svg';
-import { FONTS } from '../../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '../../theme/ink';
-import { shadow } from '../../theme/shadow';
-import { initialsFromName } from '../../utils/initials';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { shadow } from '@/theme/shadow';
+import { initialsFromName } from '@/utils/initials';
 import { Arc, fromTheTop } from '../Arc';
 import { decorative } from '../Icon';
 import { SafeLinearGradient } from '../SafeLinearGradient';

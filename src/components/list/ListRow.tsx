@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { FONTS } from '../../theme/fonts';
-import { HAIRLINE, INK, INK_SURFACES, MUTED, TONES, type ToneName, withOpacity } from '../../theme/ink';
+import { FONTS } from '@/theme/fonts';
+import { HAIRLINE, INK, INK_SURFACES, MUTED, TONES, type ToneName, withOpacity } from '@/theme/ink';
 import { decorative, Icon, type IconName } from '../Icon';
 import { LiquidPressable } from '../LiquidPressable';
 import { FontScaleText } from '../text';

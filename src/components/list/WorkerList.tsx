@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
-import { useMobileCopy } from '../../i18n';
-import { FONTS } from '../../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { AuroraRule } from '../Aurora';
 import { goBack } from '../goBack';
 import { Icon, type IconName } from '../Icon';

@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
-import type { SyncStatusView } from '../../hooks/useSyncStatus';
-import { copy } from '../../i18n';
-import type { ToneName } from '../../theme/ink';
-import { isServerFailureText } from '../../utils/serverFailureText';
+import type { SyncStatusView } from '@/hooks/useSyncStatus';
+import { copy } from '@/i18n';
+import type { ToneName } from '@/theme/ink';
+import { isServerFailureText } from '@/utils/serverFailureText';
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;

@@ -1,8 +1,8 @@
-import type { SyncStatusView } from '../../hooks/useSyncStatus';
-import { copy } from '../../i18n';
-import type { ToneName } from '../../theme/ink';
-import { getSessionExpiryWarningState, shouldShowSyncStatusBar } from '../../utils/syncStatusBarRules';
+import type { SyncStatusView } from '@/hooks/useSyncStatus';
+import { copy } from '@/i18n';
+import type { ToneName } from '@/theme/ink';
 import type { IconName } from '../Icon';
+import { getSessionExpiryWarningState, shouldShowSyncStatusBar } from './syncStatusBarRules';
 
 export interface SyncBarState {
   /** Also what the bar is called while it covers part of a screen. */

@@ -1,9 +1,9 @@
 import Ionicons from '@expo/vector-icons/Ionicons';
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
-import '../../../simulator/testing/buildSettings';
-import { offlineSyncService, type SyncStatus } from '../../services/offlineSyncService';
-import { routeVisibilityService } from '../../services/routeVisibilityService';
-import { useAuthStore } from '../../store/authStore';
+import '@simulator/testing/buildSettings';
+import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
+import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
+import { useAuthStore } from '@/store/authStore';
 import { SyncStatusBanner, SyncStatusBar } from '.';
 import { sanitizeErrorMessage, syncBannerState } from './bannerState';
 import { syncBarState } from './barState';

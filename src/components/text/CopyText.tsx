@@ -1,4 +1,4 @@
-import { useMobileCopy } from '../../i18n';
+import { useMobileCopy } from '@/i18n';
 import { FontScaleText, type FontScaleTextProps } from './FontScaleText';
 
 /** Shows its text in the worker's language. Anything but a single text stays as it is. */

@@ -1,5 +1,5 @@
-import { attempt } from '../../utils/attempt';
-import { isRecord } from '../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 
 export interface StoredCopies {
   main: string | null;

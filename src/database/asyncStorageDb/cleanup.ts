@@ -1,5 +1,5 @@
-import { trimmedOrNull } from '../../utils/plainData';
-import { isSyncProtectedTable } from '../../utils/syncConstants';
+import { trimmedOrNull } from '@/utils/plainData';
+import { isSyncProtectedTable } from '@/utils/syncConstants';
 import { dualWriteStorage } from '../dualWriteStorage';
 import { withStorage } from '../limitedStorage';
 import { voidCriticalDataBackup } from './criticalBackup';

@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import { type FileStore, files } from '#platform/files';
-import { isRecord, recordsOf } from '../../utils/plainData';
-import { withTimeLimit } from '../../utils/timeLimit';
+import { isRecord, recordsOf } from '@/utils/plainData';
+import { withTimeLimit } from '@/utils/timeLimit';
 import type { OfflineDatabase } from './index';
 import { copiesById } from './mergeRows';
 import { rowsOf, type TableName, type TableRow } from './tables';

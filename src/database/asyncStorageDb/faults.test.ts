@@ -1,9 +1,9 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../simulator/testing/phone';
-import { FolderOfTexts } from '../../platform/node/folderOfTexts';
-import { phonePath } from '../../platform/node/phoneFolder';
-import type { StorageFault } from '../../platform/simulated/storageFault.types';
+import { FolderOfTexts } from '@/platform/node/folderOfTexts';
+import { phonePath } from '@/platform/node/phoneFolder';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { assertSound, fillTables, startDatabase, WRITES, type WriteName, whileTimePasses } from './testing';
 
 // Samples are kept in a table, too, where the ledger does not hold them.

@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { MAX_LOCATION_SAMPLES } from '../../utils/syncConstants';
+import { MAX_LOCATION_SAMPLES } from '@/utils/syncConstants';
 import { withStorage } from '../limitedStorage';
 import type { OfflineDatabase } from './index';
 import { findOfflineDbPartner } from './partners';

@@ -1,7 +1,7 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { useAuthStore } from '../../store/authStore';
+import { useAuthStore } from '@/store/authStore';
 import { OfflineDatabase, type SyncQueueItem } from './index';
 import { COMPANY, entry, startDatabase, WORKER } from './testing';
 

@@ -1,9 +1,9 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../simulator/testing/phone';
-import type { StorageFault } from '../../platform/simulated/storageFault.types';
-import { useAuthStore } from '../../store/authStore';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
+import { useAuthStore } from '@/store/authStore';
 import { dualWriteStorage } from '../dualWriteStorage';
 import { OfflineDatabase, registerOfflineDbPartners } from './index';
 import { COMPANY, entry, startDatabase, WORKER, whileTimePasses } from './testing';

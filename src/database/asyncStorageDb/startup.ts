@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { errorText } from '../../utils/errorText';
-import { withTimeLimit } from '../../utils/timeLimit';
+import { errorText } from '@/utils/errorText';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { dualWriteStorage } from '../dualWriteStorage';
 import type { OfflineDatabase } from './index';
 import { enterReadOnlyMode, leaveReadOnlyMode } from './readOnlyMode';

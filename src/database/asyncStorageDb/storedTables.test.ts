@@ -1,6 +1,6 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../simulator/testing/phone';
 import { startDatabase } from './testing';
 
 const KEY = '@offline_workers';

@@ -1,4 +1,4 @@
-import { recordsOf } from '../../utils/plainData';
+import { recordsOf } from '@/utils/plainData';
 import { StorageTimeoutError, withStorage } from '../limitedStorage';
 import { chooseCopy } from './chooseCopy';
 import type { OfflineDatabase } from './index';

@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { isSyncProtectedTable, SYNC_QUEUE_MAX_RETRIES, SYNC_QUEUE_WARNING_RETRIES } from '../../utils/syncConstants';
+import { isSyncProtectedTable, SYNC_QUEUE_MAX_RETRIES, SYNC_QUEUE_WARNING_RETRIES } from '@/utils/syncConstants';
 import type { OfflineDatabase } from './index';
 import { isWriteBlocked } from './readOnlyMode';
 import { saveTable } from './storedTables';

@@ -1,5 +1,5 @@
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
-import { phone } from '../../../simulator/testing/phone';
 import { OfflineDatabase, type OfflineTimeEntry } from './index';
 import { rowsOf, TABLE_NAMES, type TableRow } from './tables';
 

@@ -1,5 +1,5 @@
-import { trimmedOrNull } from '../../utils/plainData';
-import { getRomaniaDateString, getRomaniaTodayStart } from '../../utils/romaniaDay';
+import { trimmedOrNull } from '@/utils/plainData';
+import { getRomaniaDateString, getRomaniaTodayStart } from '@/utils/romaniaDay';
 import type { OfflineDatabase } from './index';
 import { getCurrentCompanyId } from './scope';
 import { commitRows, saveTable } from './storedTables';

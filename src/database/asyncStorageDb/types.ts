@@ -1,4 +1,4 @@
-import type { RawRetentionEnvelope } from '../../services/attendanceCore/rawRetention';
+import type { RawRetentionEnvelope } from '@/utils/rawRetention';
 
 export type Flag = 0 | 1;
 

@@ -1,6 +1,6 @@
 import type { FileStore } from '#platform/files';
 import type { SqliteConnection, SqliteEngine } from '#platform/sqlite';
-import { errorText } from '../../utils/errorText';
+import { errorText } from '@/utils/errorText';
 import { hasPlaintextHeader } from './databaseFiles';
 import { isValidKey } from './databaseKey';
 import { asEncryptionError, MobileAgentV1EncryptionError } from './errors';

@@ -1,14 +1,14 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../simulator/testing/phone';
-import { offlineDb } from '../../database/asyncStorageDb';
-import { offlineV2SqliteClient, offlineV2Store } from '../../database/offlineV2';
-import { sessionStoreStarted, signIn } from '../../services/attendanceCore/testing';
-import { convex } from '../../services/convex';
-import { geofencedScopeKey } from '../../services/offlineProjects';
-import { registerFieldActionQueue } from '../../services/workerDailyLogs';
-import { romaniaToday } from '../../utils/dayChange';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { registerFieldActionQueue } from '@/services/fieldWork/workerDailyLogs';
+import { convex } from '@/services/foundation/convex';
+import { geofencedScopeKey } from '@/services/sites/offlineProjects';
+import { romaniaToday } from '@/utils/dayChange';
 import { useOfflineDailyLogs, useOfflineProjects, useOfflineTimeEntries } from './index';
 
 jest.mock('expo-router', () => ({ useIsFocused: () => true }));

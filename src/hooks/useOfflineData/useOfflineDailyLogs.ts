@@ -9,7 +9,7 @@ import {
   QueuedDailyLogs,
   readLegacyJournalRecoveryNotice,
   type WorkerDailyLog,
-} from '../../services/workerDailyLogs';
+} from '@/services/fieldWork/workerDailyLogs';
 import { useIsOnline } from '../useIsOnline';
 import { useLivePages } from '../useLivePages';
 import { useSessionOwner } from '../useSessionOwner';

@@ -1,11 +1,15 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { network } from '#platform/network';
-import type { ManualAttendanceScope } from '../../services/assignedProjectScope';
-import { filterAttendanceGeofences, type ProjectRecord, type StoredProject } from '../../services/attendanceGeofences';
-import type { BootstrapProject } from '../../services/mobileSessionBootstrap';
-import { geofencedScopeKey, OfflineProjects, selectGeofencedProjects } from '../../services/offlineProjects';
-import { offlineSyncService } from '../../services/offlineSyncService';
+import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import {
+  filterAttendanceGeofences,
+  type ProjectRecord,
+  type StoredProject,
+} from '@/services/sites/attendanceGeofences';
+import { geofencedScopeKey, OfflineProjects, selectGeofencedProjects } from '@/services/sites/offlineProjects';
+import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { isInternetReached, useIsOnline } from '../useIsOnline';
 import { useLiveQuery } from '../useLiveQuery';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';

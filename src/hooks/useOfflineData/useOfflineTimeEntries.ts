@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { mergeOfficialAttendanceDisplayRows } from '../../services/officialAttendance';
-import { offlineSyncService } from '../../services/offlineSyncService';
+import { mergeOfficialAttendanceDisplayRows } from '@/services/hours/officialAttendance';
 import {
   findEntryOfToday,
   findLivePresence,
@@ -10,8 +9,9 @@ import {
   recordCheckOut,
   StoredTimeEntries,
   showStoredTimeEntries,
-} from '../../services/offlineTimeEntries';
-import { type DisplayTimeEntry, mergeLocalEntries } from '../../services/timeEntryDisplay';
+} from '@/services/hours/offlineTimeEntries';
+import { type DisplayTimeEntry, mergeLocalEntries } from '@/services/hours/timeEntryDisplay';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useIsOnline } from '../useIsOnline';
 import { type LocalAttendanceHistoryView, useLocalAttendanceHistory } from '../useLocalAttendanceHistory';
 import { type OfficialAttendanceMirrorView, useOfficialAttendanceMirror } from '../useOfficialAttendanceMirror';

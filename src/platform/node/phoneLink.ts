@@ -1,5 +1,5 @@
+import { createPhone, type Phone } from '@simulator/phone';
 import { WebSocket as NodeWebSocket } from 'ws';
-import { createPhone, type Phone } from '../../../simulator/phone';
 import { followPhone } from '../simulated/followPhone';
 import { PhoneLink } from '../simulated/phoneLink';
 import { openPhoneLink } from '../simulated/socketLink';

@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTrail } from '../trailRuns';
+import { createTrail } from '../startupTrail/trailRuns';
 import { writeFileAtomically } from './atomicWrite';
 
 export const createTrailFolder = (folder: () => string) =>

@@ -1,4 +1,4 @@
-import type { AppStatePort } from '../appState.types';
+import type { AppStatePort } from '../appState/appState.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedAppState = (link: () => PhoneLink): AppStatePort => ({

@@ -1,4 +1,4 @@
-import type { AttendanceCoreNativeModule, AttendanceCorePort } from '../attendanceCore.types';
+import type { AttendanceCoreNativeModule, AttendanceCorePort } from '../attendanceCore/attendanceCore.types';
 import { anchorAt, readClocks } from './clockReading';
 import type { PhoneLink } from './phoneLink';
 

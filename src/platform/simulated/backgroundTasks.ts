@@ -1,4 +1,4 @@
-import type { BackgroundTask, BackgroundTasksPort } from '../backgroundTasks.types';
+import type { BackgroundTask, BackgroundTasksPort } from '../backgroundTasks/backgroundTasks.types';
 import type { PhoneLink } from './phoneLink';
 
 export function simulatedBackgroundTasks(link: () => PhoneLink): BackgroundTasksPort {

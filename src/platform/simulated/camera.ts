@@ -1,4 +1,4 @@
-import type { CameraPort } from '../camera.types';
+import type { CameraPort } from '../camera/camera.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedCamera = (link: () => PhoneLink): CameraPort => ({

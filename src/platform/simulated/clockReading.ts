@@ -1,4 +1,4 @@
-import { normalizeRawRetentionClock, type RawRetentionClock } from '../../services/attendanceCore/rawRetention';
+import { normalizeRawRetentionClock, type RawRetentionClock } from '@/utils/rawRetention';
 
 /** The server's time at a moment that the phone can still count from. */
 export interface ServerTimeAnchor {

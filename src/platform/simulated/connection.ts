@@ -1,6 +1,6 @@
-import type { HttpClient } from '../http.types';
-import type { NetworkState } from '../network.types';
-import type { WebSocketConstructor } from '../webSocket.types';
+import type { HttpClient } from '../http/http.types';
+import type { NetworkState } from '../network/network.types';
+import type { WebSocketConstructor } from '../webSocket/webSocket.types';
 
 let isCut = false;
 const cutListeners = new Set<() => void>();

@@ -1,4 +1,4 @@
-import type { CrashEvent, CrashReportingOptions, CrashReportingPort } from '../crashReporting.types';
+import type { CrashEvent, CrashReportingOptions, CrashReportingPort } from '../crashReporting/crashReporting.types';
 import type { PhoneLink } from './phoneLink';
 
 const KEPT_BREADCRUMBS = 100;

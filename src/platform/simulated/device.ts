@@ -1,4 +1,4 @@
-import type { DevicePort } from '../device.types';
+import type { DevicePort } from '../device/device.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedDevice = (link: () => PhoneLink): DevicePort => ({

@@ -1,4 +1,4 @@
-import type { HapticsPort } from '../haptics.types';
+import type { HapticsPort } from '../haptics/haptics.types';
 import type { PhoneLink } from './phoneLink';
 import type { HapticEntry } from './protocol';
 

@@ -1,4 +1,4 @@
-import type { LinksPort } from '../links.types';
+import type { LinksPort } from '../links/links.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedLinks = (link: () => PhoneLink): LinksPort => ({

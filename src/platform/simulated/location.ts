@@ -1,4 +1,4 @@
-import type { LocationPort, Position } from '../location.types';
+import type { LocationPort, Position } from '../location/location.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedLocation = (link: () => PhoneLink): LocationPort => ({

@@ -1,4 +1,4 @@
-import type { NetworkPort } from '../network.types';
+import type { NetworkPort } from '../network/network.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedNetwork = (link: () => PhoneLink): NetworkPort => ({

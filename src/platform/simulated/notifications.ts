@@ -1,4 +1,4 @@
-import type { NotificationService, NotificationsPort } from '../notifications.types';
+import type { NotificationService, NotificationsPort } from '../notifications/notifications.types';
 import type { PhoneLink } from './phoneLink';
 
 export function simulatedNotifications(link: () => PhoneLink): NotificationsPort {

@@ -1,4 +1,4 @@
-import type { PermissionsPort } from '../permissions.types';
+import type { PermissionsPort } from '../permissions/permissions.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedPermissions = (link: () => PhoneLink): PermissionsPort => ({

@@ -1,4 +1,4 @@
-import type { PhoneSettingsPort } from '../phoneSettings.types';
+import type { PhoneSettingsPort } from '../phoneSettings/phoneSettings.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedPhoneSettings = (link: () => PhoneLink): PhoneSettingsPort => ({

@@ -1,24 +1,24 @@
-import type { AppStateName } from '../appState.types';
-import type { PrivacySensingPermission } from '../attendanceCore.types';
-import type { CameraPort } from '../camera.types';
-import type { CrashEvent } from '../crashReporting.types';
-import type { DevicePort } from '../device.types';
-import type { FileStore } from '../files.types';
-import type { HapticNotice, Impact } from '../haptics.types';
-import type { KeyValueStore } from '../keyValue.types';
-import type { LocationPort, Position } from '../location.types';
-import type { NetworkState } from '../network.types';
+import type { AppStateName } from '../appState/appState.types';
+import type { PrivacySensingPermission } from '../attendanceCore/attendanceCore.types';
+import type { CameraPort } from '../camera/camera.types';
+import type { CrashEvent } from '../crashReporting/crashReporting.types';
+import type { DevicePort } from '../device/device.types';
+import type { FileStore } from '../files/files.types';
+import type { HapticNotice, Impact } from '../haptics/haptics.types';
+import type { KeyValueStore } from '../keyValue/keyValue.types';
+import type { LocationPort, Position } from '../location/location.types';
+import type { NetworkState } from '../network/network.types';
 import type {
   ForegroundPresentation,
   NotificationService,
   NotificationTap,
   ShownNotification,
-} from '../notifications.types';
-import type { PermissionsPort } from '../permissions.types';
-import type { PhoneSettingsPort } from '../phoneSettings.types';
-import type { SecureStore } from '../secureStore.types';
-import type { SqlChange, SqliteOpenOptions, SqlValue } from '../sqlite.types';
-import type { UpdatesPort } from '../updates.types';
+} from '../notifications/notifications.types';
+import type { PermissionsPort } from '../permissions/permissions.types';
+import type { PhoneSettingsPort } from '../phoneSettings/phoneSettings.types';
+import type { SecureStore } from '../secureStore/secureStore.types';
+import type { SqlChange, SqliteOpenOptions, SqlValue } from '../sqlite/sqlite.types';
+import type { UpdatesPort } from '../updates/updates.types';
 import type { ServerTimeAnchor } from './clockReading';
 import type { StorageFault } from './storageFault.types';
 

@@ -1,5 +1,5 @@
-import type { Clock } from '../clock.types';
-import { createLongTimers } from '../longTimers';
+import type { Clock } from '../clock/clock.types';
+import { createLongTimers } from '../clock/longTimers';
 import type { PhoneState } from './protocol';
 
 const timers = createLongTimers();

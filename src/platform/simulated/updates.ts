@@ -1,4 +1,4 @@
-import type { UpdatesPort } from '../updates.types';
+import type { UpdatesPort } from '../updates/updates.types';
 import type { PhoneLink } from './phoneLink';
 
 export const simulatedUpdates = (link: () => PhoneLink): UpdatesPort => ({

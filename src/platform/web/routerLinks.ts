@@ -1,5 +1,5 @@
 import { links } from '#platform/links';
-import { parseLink, routeOfLink } from '../../utils/parseLink';
+import { parseLink, routeOfLink } from '@/utils/parseLink';
 
 const addressOf = (url: string) => (routeOfLink(parseLink(url)) ?? '/') + (/\?[^#]*/.exec(url)?.[0] ?? '');
 

@@ -2,10 +2,10 @@ import Ionicons from '@expo/vector-icons/Ionicons';
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { convex } from '../../services/convex';
-import { notificationFeed } from '../../services/notifications';
-import { BOGDAN, signInAs } from '../../services/notifications/testing';
-import { useAuthStore } from '../../store/authStore';
+import { convex } from '@/services/foundation/convex';
+import { notificationFeed } from '@/services/notifications';
+import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { useAuthStore } from '@/store/authStore';
 import { NotificariScreen } from './NotificariScreen';
 
 jest.mock('expo-router', () => ({ router: { push: jest.fn() }, Redirect: 'Redirect' }));

@@ -2,24 +2,24 @@ import { Redirect, router } from 'expo-router';
 import { Fragment } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { AuroraRule } from '../../components/Aurora';
-import { Icon } from '../../components/Icon';
-import { ScreenHeader } from '../../components/ScreenHeader';
-import { FontScaleText } from '../../components/text';
-import { useNotificationFeed } from '../../hooks/useNotificationFeed';
-import { useOpenWorkerNotification } from '../../hooks/useOpenWorkerNotification';
-import { useSessionOwner } from '../../hooks/useSessionOwner';
-import { useMobileCopy, useTranslation } from '../../i18n';
+import { AuroraRule } from '@/components/Aurora';
+import { Icon } from '@/components/Icon';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { FontScaleText } from '@/components/text';
+import { useNotificationFeed } from '@/hooks/useNotificationFeed';
+import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy, useTranslation } from '@/i18n';
 import {
   captureNotificationScope,
   isNotificationScopeCurrent,
   syncNotificationRead,
   type WorkerNotification,
-} from '../../services/notifications';
-import { useAuthStore } from '../../store/authStore';
-import { useNotificationStore } from '../../store/notificationStore';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES, RADII } from '../../theme/ink';
+} from '@/services/notifications';
+import { useAuthStore } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, RADII } from '@/theme/ink';
 import { NotificationRow } from './NotificationRow';
 
 export function NotificariScreen() {

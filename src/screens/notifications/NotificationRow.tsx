@@ -1,11 +1,11 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { decorative, Icon } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import { useTranslation } from '../../i18n';
-import type { WorkerNotification } from '../../services/notifications';
-import { FONTS } from '../../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '../../theme/ink';
-import { notificationIcon, notificationTime } from '../../utils/notificationDisplay';
+import { decorative, Icon } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import { useTranslation } from '@/i18n';
+import type { WorkerNotification } from '@/services/notifications';
+import { notificationIcon, notificationTime } from '@/services/notifications/notificationDisplay';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 
 export function NotificationRow({ item, onPress }: { item: WorkerNotification; onPress: () => void }) {
   const { t } = useTranslation();

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { clearSentryUser, setSentryUser } from '../../config/sentry';
-import { useAuthStore } from '../../store/authStore';
+import { clearSentryUser, setSentryUser } from '@/config/sentry';
+import { useAuthStore } from '@/store/authStore';
 
 /** Keeps what runs beside the screens in step with who is signed in. */
 export function AuthSync() {

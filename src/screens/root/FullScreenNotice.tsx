@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StatusBar, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Icon } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES, TONES } from '../../theme/ink';
+import { Icon } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 
 /** Takes the place of everything when the application cannot go on. */
 export function FullScreenNotice({ title, text, children }: { title: string; text: string; children?: ReactNode }) {

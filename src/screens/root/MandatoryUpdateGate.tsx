@@ -1,9 +1,9 @@
 import { ActivityIndicator } from 'react-native';
-import { Button } from '../../components/Button';
-import { Icon } from '../../components/Icon';
-import type { AppUpdateState } from '../../hooks/useAppUpdates';
-import { useMobileCopy } from '../../i18n';
-import { GN_ACCENTS } from '../../theme/ink';
+import { Button } from '@/components/Button';
+import { Icon } from '@/components/Icon';
+import type { AppUpdateState } from '@/hooks/useAppUpdates';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS } from '@/theme/ink';
 import { FullScreenNotice } from './FullScreenNotice';
 
 interface MandatoryUpdateGateProps {

@@ -1,4 +1,4 @@
-import { useMobileCopy } from '../../i18n';
+import { useMobileCopy } from '@/i18n';
 import { FullScreenNotice } from './FullScreenNotice';
 
 /** This build cannot record attendance: nothing else of the application starts. */

@@ -1,12 +1,14 @@
 import { act, render } from '@testing-library/react-native';
-import { type BackendWatch, convex } from '../../services/convex';
-import { notificationFeed } from '../../services/notifications';
-import { BOGDAN, QUIET_DAY, signInAs } from '../../services/notifications/testing';
-import { useAuthStore } from '../../store/authStore';
+import { type BackendWatch, convex } from '@/services/foundation/convex';
+import { notificationFeed } from '@/services/notifications';
+import { BOGDAN, QUIET_DAY, signInAs } from '@/services/notifications/testing';
+import { useAuthStore } from '@/store/authStore';
 import { NotificationEngineHost } from './NotificationEngineHost';
 
 jest.mock('expo-router', () => ({ router: { push: jest.fn() }, useSegments: () => ['(tabs)'] }));
-jest.mock('../../services/attendanceDutyReminders', () => ({ startAttendanceDutyReminders: () => () => undefined }));
+jest.mock('@/services/notifications/attendanceDutyReminders', () => ({
+  startAttendanceDutyReminders: () => () => undefined,
+}));
 
 const { bootstrap, ...lists } = QUIET_DAY;
 const QUERIES = {

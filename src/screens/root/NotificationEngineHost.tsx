@@ -1,17 +1,17 @@
 import { router, useSegments } from 'expo-router';
 import { Component, type ReactNode, useEffect } from 'react';
-import { useLiveQuery } from '../../hooks/useLiveQuery';
-import { useMobileSessionBootstrap } from '../../hooks/useMobileSessionBootstrap';
-import { useSessionOwner } from '../../hooks/useSessionOwner';
-import { startAttendanceDutyReminders } from '../../services/attendanceDutyReminders';
+import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import {
   dismissNoticesOfOthers,
   followNotificationTaps,
   handleNotificationEngineError,
   type RouteParams,
   tellNews,
-} from '../../services/notifications';
-import { useAuthStore } from '../../store/authStore';
+} from '@/services/notifications';
+import { startAttendanceDutyReminders } from '@/services/notifications/attendanceDutyReminders';
+import { useAuthStore } from '@/store/authStore';
 
 const LEAVES_PAGE = { paginationOpts: { numItems: 50, cursor: null } };
 

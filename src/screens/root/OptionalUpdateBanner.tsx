@@ -1,11 +1,11 @@
 import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Icon } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import type { AppUpdateState } from '../../hooks/useAppUpdates';
-import { useMobileCopy } from '../../i18n';
-import { FONTS } from '../../theme/fonts';
-import { TONES } from '../../theme/ink';
+import { Icon } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import type { AppUpdateState } from '@/hooks/useAppUpdates';
+import { useMobileCopy } from '@/i18n';
+import { FONTS } from '@/theme/fonts';
+import { TONES } from '@/theme/ink';
 
 export function isUpdateOffered({ isUpdateAvailable, isDownloading, isMandatoryUpdate }: AppUpdateState): boolean {
   return !isMandatoryUpdate && (isUpdateAvailable || isDownloading);

@@ -1,11 +1,11 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
-import { Button } from '../../components/Button';
-import { Icon } from '../../components/Icon';
-import { Sentry } from '../../config/sentry';
-import { useMobileCopy } from '../../i18n';
-import { offlineSyncService } from '../../services/offlineSyncService';
-import { logStartupError } from '../../services/startupCrashLogger';
-import { GN_ACCENTS } from '../../theme/ink';
+import { Button } from '@/components/Button';
+import { Icon } from '@/components/Icon';
+import { Sentry } from '@/config/sentry';
+import { useMobileCopy } from '@/i18n';
+import { logStartupError } from '@/services/foundation/startupCrashLogger';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { GN_ACCENTS } from '@/theme/ink';
 import { FullScreenNotice } from './FullScreenNotice';
 import { getUserFriendlyMessage } from './rootErrorText';
 

@@ -1,11 +1,11 @@
 import { Stack } from 'expo-router';
 import { StatusBar } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
-import { AlertHost } from '../../components/AlertHost';
-import { useAppUpdates } from '../../hooks/useAppUpdates';
-import { useMobileCopy } from '../../i18n';
-import { useAuthStore } from '../../store/authStore';
-import { INK_SURFACES } from '../../theme/ink';
+import { AlertHost } from '@/components/AlertHost';
+import { useAppUpdates } from '@/hooks/useAppUpdates';
+import { useMobileCopy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
+import { INK_SURFACES } from '@/theme/ink';
 import { AuthSync } from './AuthSync';
 import { MandatoryUpdateGate } from './MandatoryUpdateGate';
 import { NotificationEngineHost } from './NotificationEngineHost';

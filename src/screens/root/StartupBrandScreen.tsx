@@ -1,17 +1,17 @@
 import { useEffect } from 'react';
 import { ActivityIndicator, Animated, StyleSheet, View } from 'react-native';
-import { BrandRing } from '../../components/BrandRing';
-import { InkGlow } from '../../components/InkGlow';
-import { onUiThread, useAnimatedValue } from '../../components/motion';
-import { SafeLinearGradient } from '../../components/SafeLinearGradient';
-import { FontScaleText } from '../../components/text';
-import { useAppIdentity } from '../../hooks/useAppIdentity';
-import { useReducedMotion } from '../../hooks/useReducedMotion';
-import { useMobileCopy } from '../../i18n';
-import { useAuthStore } from '../../store/authStore';
-import { FONTS } from '../../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
-import { DEFAULT_APP_NAME, getInstalledAppName } from '../../utils/notifications/installedAppName';
+import { BrandRing } from '@/components/BrandRing';
+import { InkGlow } from '@/components/InkGlow';
+import { onUiThread, useAnimatedValue } from '@/components/motion';
+import { SafeLinearGradient } from '@/components/SafeLinearGradient';
+import { FontScaleText } from '@/components/text';
+import { useAppIdentity } from '@/hooks/useAppIdentity';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { useMobileCopy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { DEFAULT_APP_NAME, getInstalledAppName } from '@/utils/notifications/installedAppName';
 
 const FADE_MS = 180;
 

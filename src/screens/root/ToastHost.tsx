@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { ToastContainer } from '../../components/Toast';
-import { type ToastMessage, toastService } from '../../services/toastService';
+import { ToastContainer } from '@/components/Toast';
+import { type ToastMessage, toastService } from '@/services/feedback/toastService';
 import { reduceToasts } from './reduceToasts';
 
 export function ToastHost() {

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
-import { Button } from '../../components/Button';
-import { useMobileCopy } from '../../i18n';
+import { Button } from '@/components/Button';
+import { useMobileCopy } from '@/i18n';
 import { FullScreenNotice } from './FullScreenNotice';
 
 /** Where a link ends that names no page. Its text stays unsaid: it may hold a token. */

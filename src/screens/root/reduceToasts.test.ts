@@ -1,4 +1,4 @@
-import type { ToastMessage } from '../../services/toastService';
+import type { ToastMessage } from '@/services/feedback/toastService';
 import { reduceToasts } from './reduceToasts';
 
 const toast = (id: string, _dismiss?: true): ToastMessage => ({ id, type: 'info', message: id, _dismiss });

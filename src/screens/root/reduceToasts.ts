@@ -1,4 +1,4 @@
-import type { ToastMessage } from '../../services/toastService';
+import type { ToastMessage } from '@/services/feedback/toastService';
 
 const MAX_VISIBLE = 3;
 

@@ -1,4 +1,4 @@
-import { changeLanguage } from '../../i18n';
+import { changeLanguage } from '@/i18n';
 import { getUserFriendlyMessage } from './rootErrorText';
 
 const SERVER = 'Serverul nu a putut procesa cererea. Verifică conexiunea la internet și încearcă din nou.';

@@ -1,6 +1,6 @@
-import { copy } from '../../i18n/copy';
-import { workerSentence } from '../../i18n/workerSentence';
-import { isServerFailureText } from '../../utils/serverFailureText';
+import { copy } from '@/i18n/copy';
+import { workerSentence } from '@/i18n/workerSentence';
+import { isServerFailureText } from '@/utils/serverFailureText';
 
 /** What a failure of the whole application means to the worker. */
 export function getUserFriendlyMessage(error?: { message?: unknown } | null): string {

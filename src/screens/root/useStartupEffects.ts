@@ -1,9 +1,9 @@
 import { router, useNavigationContainerRef, usePathname, useSegments } from 'expo-router';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { createStartupEffects } from '../../startup/effects';
-import type { NavigationState } from '../../startup/navigation';
-import { getPendingStartupHandoff, subscribeStartupHandoff } from '../../startup/startupHandoff';
-import { useAuthStore } from '../../store/authStore';
+import { createStartupEffects } from '@/startup/effects';
+import type { NavigationState } from '@/startup/navigation';
+import { getPendingStartupHandoff, subscribeStartupHandoff } from '@/startup/startupHandoff';
+import { useAuthStore } from '@/store/authStore';
 
 const openMagicLink = (token: string) => router.replace({ pathname: '/magic-link', params: { token } });
 

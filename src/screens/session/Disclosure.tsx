@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { Icon, type IconName } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import { INK_SURFACES } from '../../theme/ink';
+import { Icon, type IconName } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import { INK_SURFACES } from '@/theme/ink';
 import { layout, type } from './styles';
 
 interface DisclosureProps {

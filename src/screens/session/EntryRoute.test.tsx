@@ -1,9 +1,9 @@
 import { act, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import '../../../simulator/testing/buildSettings';
-import { phone } from '../../../simulator/testing/phone';
-import { getPendingStartupHandoff, subscribeStartupHandoff } from '../../startup/startupHandoff';
-import { useAuthStore } from '../../store/authStore';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
+import { getPendingStartupHandoff, subscribeStartupHandoff } from '@/startup/startupHandoff';
+import { useAuthStore } from '@/store/authStore';
 import { Index } from './EntryRoute';
 
 const steps: string[] = [];

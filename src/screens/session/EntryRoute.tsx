@@ -1,16 +1,16 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { useMobileCopy } from '../../i18n';
+import { useMobileCopy } from '@/i18n';
 import {
   type EntryHandoffDetails,
   type EntryTargetRoute,
   readNeedsPermissions,
   recordEntryRouteHandoff,
   resolveEntryTargetRoute,
-} from '../../startup/entryRoute';
-import { useAuthStore } from '../../store/authStore';
-import { answerWithin } from '../../utils/timeLimit';
+} from '@/startup/entryRoute';
+import { useAuthStore } from '@/store/authStore';
+import { answerWithin } from '@/utils/timeLimit';
 import { openAlone } from '../openAlone';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 

@@ -1,10 +1,10 @@
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Button } from '../../components/Button';
-import { FontScaleText } from '../../components/text';
-import { WorkerHistorySessionBoundary } from '../../components/WorkerHistorySessionBoundary';
-import { useMobileCopy } from '../../i18n';
-import { GN_ACCENTS } from '../../theme/ink';
+import { Button } from '@/components/Button';
+import { FontScaleText } from '@/components/text';
+import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS } from '@/theme/ink';
 import { NoticeAcknowledgment } from './NoticeAcknowledgment';
 import { NoticeNotPublished } from './NoticeNotPublished';
 import { layout, type } from './styles';

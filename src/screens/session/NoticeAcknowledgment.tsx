@@ -3,22 +3,22 @@ import { useRef, useState } from 'react';
 import { ActivityIndicator, KeyboardAvoidingView, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
-import { Button } from '../../components/Button';
-import { ChoiceRow } from '../../components/ChoiceRow';
-import { FingerSignaturePad } from '../../components/FingerSignaturePad';
-import { TextField } from '../../components/TextField';
-import { FontScaleText } from '../../components/text';
-import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
-import { useMobileCopy } from '../../i18n';
-import { alertService } from '../../services/alertService';
-import { seamlessTracking } from '../../services/seamlessTimeTracking';
+import { Button } from '@/components/Button';
+import { ChoiceRow } from '@/components/ChoiceRow';
+import { FingerSignaturePad } from '@/components/FingerSignaturePad';
+import { TextField } from '@/components/TextField';
+import { FontScaleText } from '@/components/text';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useMobileCopy } from '@/i18n';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { alertService } from '@/services/feedback/alertService';
 import {
   WORKER_NOTICE_CHOICE_LABELS,
   type WorkerNoticeDocument,
   WorkerNoticeRequestError,
-} from '../../services/workerNoticeClient';
-import { useAuthStore, type WorkerNoticeChoice } from '../../store/authStore';
-import { GN_ACCENTS, TONES } from '../../theme/ink';
+} from '@/services/workerSession/workerNoticeClient';
+import { useAuthStore, type WorkerNoticeChoice } from '@/store/authStore';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { formatDay } from './noticeTexts';
 import { layout, TITLE_SCALE, type } from './styles';
 import { WorkerNoticeSections } from './WorkerNoticeSections';

@@ -1,12 +1,12 @@
 import { router } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
-import { Button } from '../../components/Button';
-import { Icon, type IconName } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import { useMobileCopy } from '../../i18n';
-import { feedback } from '../../services/feedback';
-import { markGuideSeen } from '../../services/guideSeen';
-import { GN_ACCENTS, INK_SURFACES } from '../../theme/ink';
+import { Button } from '@/components/Button';
+import { Icon, type IconName } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { feedback } from '@/services/feedback';
+import { markGuideSeen } from '@/services/workerSession/guideSeen';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { ActionPage } from './ActionPage';
 import { layout, TITLE_SCALE, type } from './styles';
 

@@ -1,10 +1,10 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { Button } from '../../components/Button';
-import { Icon } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import { useMobileCopy } from '../../i18n';
-import type { PermissionSnapshot } from '../../services/permissionState';
-import { INK_SURFACES, TONES } from '../../theme/ink';
+import { Button } from '@/components/Button';
+import { Icon } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import type { PermissionSnapshot } from '@/services/workerSession/permissionState';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import type { GroupState, PermissionGroup } from './permissionGroups';
 import { layout, type } from './styles';
 

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
-import { FontScaleText } from '../../components/text';
-import type { WorkerNoticeDocument, WorkerNoticeSection } from '../../services/workerNoticeClient';
-import { INK_SURFACES } from '../../theme/ink';
+import { FontScaleText } from '@/components/text';
+import type { WorkerNoticeDocument, WorkerNoticeSection } from '@/services/workerSession/workerNoticeClient';
+import { INK_SURFACES } from '@/theme/ink';
 import { layout, type } from './styles';
 
 /** The firm's own words: shown as they were published, in whatever language the application speaks. */

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
-import { useAuthStore } from '../../store/authStore';
-import { answerWithin } from '../../utils/timeLimit';
+import { useAuthStore } from '@/store/authStore';
+import { answerWithin } from '@/utils/timeLimit';
 
 /** Which wording of the choice the worker has answered. */
 export const DISCLOSURE_VERSION = '1.0';

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { clock } from '#platform/clock';
-import { errorText } from '../../utils/errorText';
+import { errorText } from '@/utils/errorText';
 
 const NOT_READY = 'Attempted to navigate before mounting the Root Layout component';
 const RETRY_MS = 50;

@@ -1,5 +1,5 @@
-import { copy } from '../../i18n';
-import type { TokenSignInResult } from '../../store/authStore';
+import { copy } from '@/i18n';
+import type { TokenSignInResult } from '@/store/authStore';
 import { isConnectionFailure, NO_CONNECTION_TEXT } from './signInFailure';
 
 const HINTS = {

@@ -1,4 +1,4 @@
-import { WORKER_NOTICE_CHOICE_LABELS, type WorkerNoticeAnswer } from '../../services/workerNoticeClient';
+import { WORKER_NOTICE_CHOICE_LABELS, type WorkerNoticeAnswer } from '@/services/workerSession/workerNoticeClient';
 
 type Acknowledged = NonNullable<WorkerNoticeAnswer['acknowledged']>;
 

@@ -1,11 +1,11 @@
-import type { IconName } from '../../components/Icon';
-import { copy } from '../../i18n';
+import type { IconName } from '@/components/Icon';
+import { copy } from '@/i18n';
 import {
   CRITICAL_PERMISSIONS,
   type CriticalPermission,
   type PermissionKey,
   type PermissionSnapshot,
-} from '../../services/permissionState';
+} from '@/services/workerSession/permissionState';
 
 export interface PermissionGroup {
   key: 'location' | 'reliability' | 'extra';

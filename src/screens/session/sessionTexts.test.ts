@@ -1,7 +1,7 @@
-import '../../../simulator/testing/buildSettings';
-import { PERMISSION_DESCRIPTIONS, type PermissionSnapshot } from '../../services/permissionState';
-import type { WorkerNoticeAnswer } from '../../services/workerNoticeClient';
-import type { TokenSignInResult } from '../../store/authStore';
+import '@simulator/testing/buildSettings';
+import { PERMISSION_DESCRIPTIONS, type PermissionSnapshot } from '@/services/workerSession/permissionState';
+import type { WorkerNoticeAnswer } from '@/services/workerSession/workerNoticeClient';
+import type { TokenSignInResult } from '@/store/authStore';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
 import { confirmationLine } from './noticeTexts';
 import { describeMissingCritical } from './permissionGroups';

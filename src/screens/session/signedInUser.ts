@@ -1,4 +1,4 @@
-import type { AuthState } from '../../store/authStore';
+import type { AuthState } from '@/store/authStore';
 
 /** Whoever can go on with the session that the phone holds: many open the application by an old link. */
 export function signedInUser({ isAuthenticated, needsReLogin, user }: AuthState): AuthState['user'] {

@@ -1,6 +1,6 @@
 import { StyleSheet } from 'react-native';
-import { FONTS } from '../../theme/fonts';
-import { INK_SURFACES, RADII, TONES } from '../../theme/ink';
+import { FONTS } from '@/theme/fonts';
+import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
 
 const { text, textMuted, pageBg, surface, surfaceHair } = INK_SURFACES;
 

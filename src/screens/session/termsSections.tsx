@@ -1,11 +1,11 @@
 import { router } from 'expo-router';
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { Icon, type IconName } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import { supportEmail, supportPhone } from '../../config/supportContact';
-import { copy } from '../../i18n';
-import { INK_SURFACES, TONES } from '../../theme/ink';
+import { Icon, type IconName } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import { supportEmail, supportPhone } from '@/config/supportContact';
+import { copy } from '@/i18n';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { layout, type } from './styles';
 
 interface TermsSection {

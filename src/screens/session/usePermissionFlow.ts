@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
-import type { usePermissions } from '../../hooks/usePermissions';
-import type { PermissionKey } from '../../services/permissionState';
+import type { usePermissions } from '@/hooks/usePermissions';
+import type { PermissionKey } from '@/services/workerSession/permissionState';
 import { ENABLE_ALL, PERMISSION_GROUPS, type PermissionGroup, SETTINGS_PAGE_KEYS } from './permissionGroups';
 
 type PhonePermissions = Pick<

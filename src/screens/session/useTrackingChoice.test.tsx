@@ -1,8 +1,8 @@
 import { act, renderHook } from '@testing-library/react-native';
-import '../../../simulator/testing/buildSettings';
-import { alertService } from '../../services/alertService';
-import { seamlessTracking } from '../../services/seamlessTimeTracking';
-import { useAuthStore } from '../../store/authStore';
+import '@simulator/testing/buildSettings';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { alertService } from '@/services/feedback/alertService';
+import { useAuthStore } from '@/store/authStore';
 import { useTrackingChoice } from './useTrackingChoice';
 
 const mockRouter = { replace: jest.fn() };

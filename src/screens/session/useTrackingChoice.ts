@@ -1,12 +1,12 @@
 import { router } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { haptics } from '#platform/haptics';
-import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
-import { copy } from '../../i18n';
-import { alertService } from '../../services/alertService';
-import { isEndToEndAutomationEnabled } from '../../services/permissionState';
-import { seamlessTracking } from '../../services/seamlessTimeTracking';
-import { useAuthStore } from '../../store/authStore';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { copy } from '@/i18n';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { alertService } from '@/services/feedback/alertService';
+import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
+import { useAuthStore } from '@/store/authStore';
 import { DISCLOSURE_VERSION, declineTracking } from './declineTracking';
 
 const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DISCLOSURE_VERSION);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { resolveCriticalAttendanceEvidence } from '../../services/criticalAttendanceEvidence';
-import { useAuthStore } from '../../store/authStore';
+import { resolveCriticalAttendanceEvidence } from '@/services/evidence/criticalAttendanceEvidence';
+import { useAuthStore } from '@/store/authStore';
 
 const NONE = { criticalAttendanceEvidence: false, criticalAttendanceScopeMismatch: false };
 

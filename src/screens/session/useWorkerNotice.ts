@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useWorkerPrivateSessionCurrent } from '../../hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
 import {
   fetchWorkerNotice,
   type WorkerNoticeAnswer,
   WorkerNoticeRequestError,
-} from '../../services/workerNoticeClient';
-import { useAuthStore } from '../../store/authStore';
+} from '@/services/workerSession/workerNoticeClient';
+import { useAuthStore } from '@/store/authStore';
 
 interface LoadedNotice {
   answer: WorkerNoticeAnswer | null;

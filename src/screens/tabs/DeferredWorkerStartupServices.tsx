@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 import { clock } from '#platform/clock';
-import { useMobileSessionBootstrap } from '../../hooks/useMobileSessionBootstrap';
-import { useScheduleAutoTracking } from '../../hooks/useScheduleAutoTracking';
-import { useSeamlessTracking } from '../../hooks/useSeamlessTracking';
-import { syncScheduleAlarms } from '../../services/scheduleAlarms';
-import { logStartupStage } from '../../services/startupCrashLogger';
-import { useAuthStore } from '../../store/authStore';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useScheduleAutoTracking } from '@/hooks/useScheduleAutoTracking';
+import { useSeamlessTracking } from '@/hooks/useSeamlessTracking';
+import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { useAuthStore } from '@/store/authStore';
 
 const DELAY_MS = 8000;
 

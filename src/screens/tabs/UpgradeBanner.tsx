@@ -1,9 +1,9 @@
 import { StyleSheet, View } from 'react-native';
-import { FontScaleText } from '../../components/text';
-import { useMobileCopy } from '../../i18n';
-import { getSessionVersionGateMessage, useAuthStore } from '../../store/authStore';
-import { FONTS } from '../../theme/fonts';
-import { TONES } from '../../theme/ink';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
+import { FONTS } from '@/theme/fonts';
+import { TONES } from '@/theme/ink';
 
 export function UpgradeBanner() {
   const { copy } = useMobileCopy();

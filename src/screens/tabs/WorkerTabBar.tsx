@@ -2,12 +2,12 @@ import type { Tabs } from 'expo-router';
 import type { ComponentProps, ReactNode } from 'react';
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Icon } from '../../components/Icon';
-import { FontScaleText } from '../../components/text';
-import { useMobileCopy } from '../../i18n';
-import { logStartupStage } from '../../services/startupCrashLogger';
-import { FONTS } from '../../theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, withOpacity } from '../../theme/ink';
+import { Icon } from '@/components/Icon';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { FONTS } from '@/theme/fonts';
+import { GN_ACCENTS, INK_SURFACES, withOpacity } from '@/theme/ink';
 import { getWorkerTabBarHeight, TAB_LABEL_LINE_HEIGHT } from './tabMetrics';
 import { triggerWorkerTabHaptic, WORKER_TABS } from './workerTabs';
 

@@ -1,8 +1,8 @@
 import { useRootNavigationState, useSegments } from 'expo-router';
 import { useEffect } from 'react';
-import { logStartupStage } from '../../services/startupCrashLogger';
-import { extractActiveRouteTrail } from '../../startup/navigation';
-import { useAuthStore } from '../../store/authStore';
+import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { extractActiveRouteTrail } from '@/startup/navigation';
+import { useAuthStore } from '@/store/authStore';
 import { openAlone } from '../openAlone';
 
 /** What opens on top of the tabs and leads on by itself, or says why it cannot. The entry route has no segment. */

@@ -1,11 +1,11 @@
 import { useRootNavigationState } from 'expo-router';
 import { useEffect, useRef } from 'react';
-import type { SyncStatusView } from '../../hooks/useSyncStatus';
-import { logStartupStage } from '../../services/startupCrashLogger';
-import { extractActiveRouteTrail } from '../../startup/navigation';
-import { useAuthStore } from '../../store/authStore';
-import { buildStableSnapshotSignature } from '../../utils/stableSnapshotSignature';
-import { getSessionExpiryWarningState, shouldShowSyncStatusBar } from '../../utils/syncStatusBarRules';
+import { getSessionExpiryWarningState, shouldShowSyncStatusBar } from '@/components/syncStatus/syncStatusBarRules';
+import type { SyncStatusView } from '@/hooks/useSyncStatus';
+import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { extractActiveRouteTrail } from '@/startup/navigation';
+import { useAuthStore } from '@/store/authStore';
+import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 
 /** Leaves a trace of what the worker was told about the connection and the unsent work. */
 export function useTabStateLog(sync: SyncStatusView): void {

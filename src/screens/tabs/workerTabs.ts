@@ -1,5 +1,5 @@
-import type { IconName } from '../../components/Icon';
-import { hapticService } from '../../services/feedback';
+import type { IconName } from '@/components/Icon';
+import { hapticService } from '@/services/feedback';
 
 export interface WorkerTab {
   route: string;

@@ -1,5 +1,5 @@
+import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../simulator/testing/phone';
 import {
   ACTIVE_SESSION_STORAGE_KEY,
   type ActiveSession,

@@ -1,10 +1,10 @@
-import { isOfflineV2Enabled } from '../../config/featureFlags';
-import { dualWriteStorage } from '../../database/dualWriteStorage';
-import { withStorage } from '../../database/limitedStorage';
-import type { AttendanceRuntimeContext } from '../../database/offlineV2';
-import { attempt } from '../../utils/attempt';
-import { dropUndefined, finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
-import { toRomaniaDateKey } from '../../utils/romaniaDay';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { dualWriteStorage } from '@/database/dualWriteStorage';
+import { withStorage } from '@/database/limitedStorage';
+import type { AttendanceRuntimeContext } from '@/database/offlineV2';
+import { attempt } from '@/utils/attempt';
+import { dropUndefined, finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 export const ACTIVE_SESSION_STORAGE_KEY = '@time_tracking_active_session';
 

@@ -1,6 +1,6 @@
 import type { NativeManualFallbackAnswer, NativeManualFallbackCommand } from '#platform/attendanceCore';
-import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '../../config/featureFlags';
-import { generateOperationId } from '../reliability/operationId';
+import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from './module';
 
 export interface NativeAuthoritySubmitRequest {

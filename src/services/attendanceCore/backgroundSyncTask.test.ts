@@ -1,6 +1,6 @@
-import { offlineV2SqliteClient } from '../../database/offlineV2';
-import { withNativeAttendance, work } from '../offlineSync/nativeRoad/testing';
-import { type NativeMaterializationResult, offlineSyncService } from '../offlineSyncService';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { withNativeAttendance, work } from '@/services/offlineSync/nativeRoad/testing';
+import { type NativeMaterializationResult, offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { runAttendanceCoreSyncHeadlessTask } from '.';
 import * as siteRefresh from './headlessSiteRefresh';
 import { onBoard } from './testing';

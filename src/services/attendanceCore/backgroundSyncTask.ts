@@ -1,12 +1,12 @@
-import { redactSecretsInString } from '../../config/redaction';
-import { errorText } from '../../utils/errorText';
+import { redactSecretsInString } from '@/config/redaction';
 import type {
   MaterializationOptions,
   NativeMaterializationResult,
   SyncOptions,
   SyncResult,
   SyncStatus,
-} from '../offlineSyncService';
+} from '@/services/offlineSync/offlineSyncService';
+import { errorText } from '@/utils/errorText';
 import { attendanceCoreModule } from './module';
 
 /** The name under which the native core starts the task. */
@@ -55,7 +55,8 @@ export async function runAttendanceCoreSyncHeadlessTask(input?: { workId?: unkno
 
 /** Loaded only now: the task is registered before anything else of the application is there. */
 async function startSyncEngine(): Promise<SyncEngine> {
-  const { offlineSyncService } = require('../offlineSyncService') as typeof import('../offlineSyncService');
+  const { offlineSyncService } =
+    require('@/services/offlineSync/offlineSyncService') as typeof import('@/services/offlineSync/offlineSyncService');
   const engine: SyncEngine = offlineSyncService;
   await engine.initialize();
   return engine;

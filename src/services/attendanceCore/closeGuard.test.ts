@@ -1,6 +1,6 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import { checkIn, checkOut, OWNER, openTestStore } from '../../database/offlineV2/store/testing';
+import { checkIn, checkOut, OWNER, openTestStore } from '@/database/offlineV2/store/testing';
 import { recordWorkday } from './checkoutCompletion/testing';
 import { type NativeCloseGuardRequest, reconcileNativeCloseGuard } from './closeGuard';
 

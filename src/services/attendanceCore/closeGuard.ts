@@ -1,8 +1,8 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import type { OfflineV2Store } from '../../database/offlineV2';
-import type { NativeCheckoutClaimRow, OutboxRowV2 } from '../../database/offlineV2/types';
-import { finiteOrNull, isRecord, recordsOf, trimmedOrNull } from '../../utils/plainData';
+import type { OfflineV2Store } from '@/database/offlineV2';
+import type { NativeCheckoutClaimRow, OutboxRowV2 } from '@/database/offlineV2/types';
+import { finiteOrNull, isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
 import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './checkoutCompletion/claimKey';
 import type { AttendanceCoreModule } from './module';
 

@@ -1,9 +1,9 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { PhoneWithCore, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { PhoneWithCore, WORKER } from '../../../simulator/testing/attendanceCore';
-import { convex } from '../convex';
-import { releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
+import { convex } from '@/services/foundation/convex';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { refreshSiteSnapshotHeadless } from './headlessSiteRefresh';
 import {
   buildWorkSitesFromProjects,

@@ -1,11 +1,11 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { useAuthStore } from '../../store/authStore';
-import { errorText } from '../../utils/errorText';
-import { isRecord, recordsOf } from '../../utils/plainData';
-import { withTimeLimit } from '../../utils/timeLimit';
-import { convex } from '../convex';
-import { releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
+import { convex } from '@/services/foundation/convex';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { useAuthStore } from '@/store/authStore';
+import { errorText } from '@/utils/errorText';
+import { isRecord, recordsOf } from '@/utils/plainData';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from './projectWorkSites';
 

@@ -1,11 +1,5 @@
+import { PhoneWithCore, SITE_A, WORKER, workerConfiguration, workingPhone } from '@simulator/testing/attendanceCore';
 import type { AttendanceCoreNativeModule, NativeQueueCursorArguments } from '#platform/attendanceCore';
-import {
-  PhoneWithCore,
-  SITE_A,
-  WORKER,
-  workerConfiguration,
-  workingPhone,
-} from '../../../simulator/testing/attendanceCore';
 import {
   isMobileNativeAttendanceAuthorityActive,
   submitNativeAuthorityCheckIn,

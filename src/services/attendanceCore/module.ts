@@ -27,12 +27,12 @@ import type {
   PrivacySensingPermission,
   WorkSite,
 } from '#platform/attendanceCore';
+import { normalizeRawRetentionClock } from '@/utils/rawRetention';
 import { BLOCKED_HEALTH_SNAPSHOT, BLOCKED_PROJECTION } from './blockedState';
 import { evidenceQueues, queueCursorVersions } from './evidenceQueues';
 import { needsIOSLocalRecoveryHandling } from './iosLocalRecovery/selection';
 import { askCore, askCoreNow, resolveAttendanceCore } from './nativeModule';
 import { getNativeAttendanceSchemaVersion } from './platformPolicy';
-import { normalizeRawRetentionClock } from './rawRetention';
 import { recoveryBridge } from './recoveryBridge';
 
 type Answer = Record<string, unknown>;

@@ -1,4 +1,4 @@
-import { phone } from '../../../simulator/testing/phone';
+import { phone } from '@simulator/testing/phone';
 import {
   evaluateIosAutoAttendanceRollout,
   getNativeAttendanceRuntimeVersionPolicy,
@@ -8,7 +8,7 @@ import {
 } from './platformPolicy';
 
 let mockHasDatabase = true;
-jest.mock('../../config/featureFlags', () => ({ isOfflineV2Enabled: () => mockHasDatabase }));
+jest.mock('@/config/featureFlags', () => ({ isOfflineV2Enabled: () => mockHasDatabase }));
 
 const rollout: IosAutoAttendanceRollout = {
   enabled: true,

@@ -1,7 +1,7 @@
 import { device } from '#platform/device';
-import { findConfiguredExtra, toInteger } from '../../config/buildSettings';
-import { isOfflineV2Enabled } from '../../config/featureFlags';
-import { getAppBuildInfo } from '../buildInfo';
+import { findConfiguredExtra, toInteger } from '@/config/buildSettings';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { getAppBuildInfo } from '@/services/foundation/buildInfo';
 
 /** The server's decision whether automatic attendance runs on an iPhone; unknown fields pass through. */
 export interface IosAutoAttendanceRollout {

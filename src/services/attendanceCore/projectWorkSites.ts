@@ -1,6 +1,6 @@
 import type { GeoPoint, WorkSite } from '#platform/attendanceCore';
-import { getPolygonFallbackRadiusM } from '../../config/featureFlags';
-import { DEFAULT_GEOFENCE_RADIUS_M } from '../../utils/syncConstants';
+import { getPolygonFallbackRadiusM } from '@/config/featureFlags';
+import { DEFAULT_GEOFENCE_RADIUS_M } from '@/utils/syncConstants';
 import { buildWorkSiteRuntimeCandidateKey, resolveWorkSiteEffectiveRadius } from './workSites';
 
 export interface ProjectLocation {

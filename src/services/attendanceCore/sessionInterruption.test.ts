@@ -1,5 +1,5 @@
-import { FAR_AWAY, HOUR, MORNING, SITE_A, WORKER, workingPhone } from '../../../simulator/testing/attendanceCore';
-import { checkOut, openTestStore } from '../../database/offlineV2/store/testing';
+import { FAR_AWAY, HOUR, MORNING, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
+import { checkOut, openTestStore } from '@/database/offlineV2/store/testing';
 import { checkInOf } from './checkoutCompletion/testing';
 import { normalizeNativeAttendancePayload } from './payloads';
 import {

@@ -1,6 +1,6 @@
-import type { OfflineV2Store, ResolvedAttendanceEntry } from '../../database/offlineV2';
-import type { OutboxRowV2 } from '../../database/offlineV2/types';
-import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
+import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
+import type { OutboxRowV2 } from '@/database/offlineV2/types';
+import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 /** The identity of one native interruption: a repeat is recognised by it. */
 export interface NativeSessionInterruptionProof {

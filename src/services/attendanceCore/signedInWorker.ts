@@ -1,5 +1,5 @@
-import { useAuthStore } from '../../store/authStore';
-import { trimmedOrNull } from '../../utils/plainData';
+import { useAuthStore } from '@/store/authStore';
+import { trimmedOrNull } from '@/utils/plainData';
 
 export interface SignedInWorker {
   companyId: string;

@@ -1,14 +1,7 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { HOUR, MORNING, type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import {
-  HOUR,
-  MORNING,
-  type PhoneWithCore,
-  SITE_A,
-  WORKER,
-  workingPhone,
-} from '../../../simulator/testing/attendanceCore';
-import { useAuthStore } from '../../store/authStore';
+import { useAuthStore } from '@/store/authStore';
 import {
   AttendanceCoreSnapshotCoordinator,
   attendanceCoreSnapshotCoordinator,
@@ -23,7 +16,7 @@ jest.mock('#platform/attendanceCore', () => ({
 }));
 
 let mockModeService: ModeServiceInMemory;
-jest.mock('../pontajModeService', () => ({
+jest.mock('@/services/attendanceMode/pontajModeService', () => ({
   get pontajModeService() {
     return mockModeService;
   },

@@ -1,10 +1,10 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { clock, type TimerHandle } from '#platform/clock';
-import { useAuthStore } from '../../store/authStore';
-import { attempt } from '../../utils/attempt';
-import { isRecord } from '../../utils/plainData';
-import { withTimeLimit } from '../../utils/timeLimit';
-import { pontajModeService } from '../pontajModeService';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { useAuthStore } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
 import { acceptAttendanceSensingPermission } from './sensingPrivacy';
 import { isPermissionOfSession } from './sensingPrivacy/nativePermission';

@@ -1,8 +1,8 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { type PhoneWithCore, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import type { AttendanceCoreNativeModule } from '#platform/attendanceCore';
-import { type PhoneWithCore, WORKER, workerConfiguration } from '../../../simulator/testing/attendanceCore';
-import { useAuthStore } from '../../store/authStore';
-import type { PontajConfig, PontajConfigView } from '../pontajModeService';
+import type { PontajConfig, PontajConfigView } from '@/services/attendanceMode/pontajModeService';
+import { useAuthStore } from '@/store/authStore';
 
 type Core = { [Name in keyof AttendanceCoreNativeModule]?: unknown };
 

@@ -1,5 +1,5 @@
 import type { AttendanceCoreHealthSnapshot, WorkSite } from '#platform/attendanceCore';
-import { classifyTrackingHealthTriage } from '../trackingHealthTriage';
+import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
 import { BLOCKED_HEALTH_SNAPSHOT } from './blockedState';
 import { mapNativeHealthToTrackingHealth } from './trackingHealthState';
 

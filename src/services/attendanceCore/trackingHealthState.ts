@@ -1,6 +1,6 @@
 import type { AttendanceCoreHealthSnapshot, WorkSite } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import { finiteOrNull } from '../../utils/plainData';
+import { finiteOrNull } from '@/utils/plainData';
 
 /** How the caller came by the work sites that it passes on; every value is the caller's own. */
 export interface WorkSiteScope {

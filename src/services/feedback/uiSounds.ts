@@ -1,6 +1,6 @@
 import { type KeyValueStore, keyValue } from '#platform/keyValue';
 import { type SoundName, type SoundPlayer, type SoundsPort, sounds } from '#platform/sounds';
-import { singleFlight } from '../../utils/async';
+import { singleFlight } from '@/utils/async';
 
 const SETTING = '@ui_sounds_enabled';
 const VOLUME = 0.35;

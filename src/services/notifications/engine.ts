@@ -1,8 +1,8 @@
-import { mobileLanguageReady } from '../../i18n';
-import { useAuthStore } from '../../store/authStore';
-import { useNotificationStore } from '../../store/notificationStore';
-import { dismissWorkerFeedNotifications } from '../../utils/notifications';
-import { isRecord, trimmedOrNull } from '../../utils/plainData';
+import { mobileLanguageReady } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
+import { dismissWorkerFeedNotifications } from '@/utils/notifications';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { runDeriver } from './deriver';
 import { postNews } from './poster';
 import { captureNotificationScope, isNotificationScopeCurrent } from './scope';

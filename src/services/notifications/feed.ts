@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
-import { mmkvStorage } from '../../database/mmkvStorage';
-import { createChain } from '../../utils/async';
-import { attempt } from '../../utils/attempt';
-import { isRecord } from '../../utils/plainData';
+import { mmkvStorage } from '@/database/mmkvStorage';
+import { createChain } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 import {
   captureNotificationScope,
   isNotificationScopeCurrent,

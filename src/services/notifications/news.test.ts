@@ -1,7 +1,7 @@
-import { phone } from '../../../simulator/testing/phone';
-import { mmkvStorage } from '../../database/mmkvStorage';
-import { useNotificationStore } from '../../store/notificationStore';
-import { getNotifications } from '../../utils/notifications';
+import { phone } from '@simulator/testing/phone';
+import { mmkvStorage } from '@/database/mmkvStorage';
+import { useNotificationStore } from '@/store/notificationStore';
+import { getNotifications } from '@/utils/notifications';
 import { tellNews } from './engine';
 import { notificationFeed } from './feed';
 import { BOGDAN, clearTray, idsInTray, QUIET_DAY, signInAs } from './testing';

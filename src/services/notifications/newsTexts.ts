@@ -1,4 +1,4 @@
-import { copy } from '../../i18n';
+import { copy } from '@/i18n';
 import type { NewNotification } from './types';
 
 export interface ApprovalRow {

@@ -1,10 +1,10 @@
+import { phone } from '@simulator/testing/phone';
 import type { NotificationTap, ShownNotification } from '#platform/notifications';
-import { phone } from '../../../simulator/testing/phone';
-import { mmkvStorage } from '../../database/mmkvStorage';
-import { useAuthStore } from '../../store/authStore';
-import { useNotificationStore } from '../../store/notificationStore';
-import { getNotifications } from '../../utils/notifications';
-import { convex } from '../convex';
+import { mmkvStorage } from '@/database/mmkvStorage';
+import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
+import { getNotifications } from '@/utils/notifications';
 import { dismissNoticesOfOthers, handleNotificationEngineError } from './engine';
 import { notificationFeed } from './feed';
 import { notifyNew } from './poster';

@@ -1,5 +1,5 @@
 import { crypto } from '#platform/crypto';
-import { createChain } from '../../utils/async';
+import { createChain } from '@/utils/async';
 import {
   cancelAndDismissNotification,
   ensureNotificationChannels,
@@ -7,7 +7,7 @@ import {
   NOTIFICATION_CHANNELS,
   type ReplaceableNotificationInput,
   scheduleReplaceableNotification,
-} from '../../utils/notifications';
+} from '@/utils/notifications';
 import { notificationFeed } from './feed';
 import { captureNotificationScope, isNotificationScopeCurrent, type NotificationScope } from './scope';
 import type { WorkerNotification } from './types';

@@ -1,5 +1,5 @@
-import { isRecord, trimmedOrNull } from '../../utils/plainData';
-import { convex } from '../convex';
+import { convex } from '@/services/foundation/convex';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { NotificationReceiptTarget } from './types';
 
 type Target = NotificationReceiptTarget | null | undefined;

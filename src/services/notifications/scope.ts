@@ -1,4 +1,4 @@
-import { useAuthStore } from '../../store/authStore';
+import { useAuthStore } from '@/store/authStore';
 
 /** Whose notifications a step deals with, and under which session. */
 export interface NotificationScope {

@@ -1,10 +1,10 @@
-import { copy } from '../../i18n';
-import { attempt } from '../../utils/attempt';
-import { disputeTypeLabel } from '../../utils/disputeTypeLabel';
-import { finiteOrNull, isRecord, type PlainRecord, recordsOf, toText } from '../../utils/plainData';
-import { ROMANIA_TIME_ZONE } from '../../utils/romaniaDay';
-import { formatWorkerDate } from '../../utils/workerDate';
-import type { MobileSessionBootstrap } from '../mobileSessionBootstrap';
+import { copy } from '@/i18n';
+import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { attempt } from '@/utils/attempt';
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { finiteOrNull, isRecord, type PlainRecord, recordsOf, toText } from '@/utils/plainData';
+import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
+import { formatWorkerDate } from '@/utils/workerDate';
 import type { NotificationSourceRows } from './deriver';
 import type { PayrollMonthRow, ScheduleRow } from './newsTexts';
 

@@ -1,7 +1,7 @@
 import type { NotificationTap } from '#platform/notifications';
-import { useNotificationStore } from '../../store/notificationStore';
-import { attempt } from '../../utils/attempt';
-import { getNotifications } from '../../utils/notifications';
+import { useNotificationStore } from '@/store/notificationStore';
+import { attempt } from '@/utils/attempt';
+import { getNotifications } from '@/utils/notifications';
 import { receiptTargetFromPushData, recordNotificationOpened } from './receipts';
 import { captureNotificationScope, isNotificationScopeCurrent } from './scope';
 import { DUTY_BOUNDARY_TYPE, handleKestraneNotificationResponse, type RouteParams } from './tapRouter';

@@ -1,5 +1,5 @@
 import type { NotificationTap } from '#platform/notifications';
-import { isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 export const DUTY_BOUNDARY_TYPE = 'attendance_duty_boundary';
 

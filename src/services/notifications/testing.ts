@@ -1,5 +1,5 @@
-import { phone } from '../../../simulator/testing/phone';
-import { type AuthState, useAuthStore } from '../../store/authStore';
+import { phone } from '@simulator/testing/phone';
+import { type AuthState, useAuthStore } from '@/store/authStore';
 import type { SourceAnswers } from './sourceRows';
 
 export const BOGDAN = { companyId: 'firma-1', workerId: 'bogdan' };

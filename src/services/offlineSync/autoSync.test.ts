@@ -1,6 +1,6 @@
-import '../../../simulator/testing/buildSettings';
-import { deviceIdentityService } from '../deviceIdentity';
-import { OfflineSyncService } from '../offlineSyncService';
+import '@simulator/testing/buildSettings';
+import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
+import { OfflineSyncService } from './offlineSyncService';
 import { registerOfflineSyncPartners } from './partners';
 
 const SECOND = 1000;

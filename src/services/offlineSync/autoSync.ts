@@ -1,11 +1,11 @@
 import { clock } from '#platform/clock';
-import { attempt } from '../../utils/attempt';
-import { deterministicSyncJitterMs } from '../../utils/syncJitter';
-import { deviceIdentityService } from '../deviceIdentity';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
+import { attempt } from '@/utils/attempt';
+import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { reportFailure } from './reporting';
 import type { SyncStatus } from './status';
+import { deterministicSyncJitterMs } from './syncJitter';
 
 const FALLBACK_INTERVAL_MS = 300_000;
 const IDLE_AUTO_SYNC_INTERVAL_MS = 120_000;

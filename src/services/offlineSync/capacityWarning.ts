@@ -1,4 +1,4 @@
-import { GPS_ARCHIVE_PENDING_POINTS_CRITICAL, GPS_ARCHIVE_PENDING_POINTS_WARNING } from '../../utils/syncConstants';
+import { GPS_ARCHIVE_PENDING_POINTS_CRITICAL, GPS_ARCHIVE_PENDING_POINTS_WARNING } from '@/utils/syncConstants';
 import type { OfflineCapacityBudget } from './status';
 
 const MINUTE_MS = 60_000;

@@ -1,4 +1,4 @@
-import { isRecord } from '../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 
 /** Below this the phone's clock counts as right. */
 export const MIN_CORRECTION_MS = 60_000;

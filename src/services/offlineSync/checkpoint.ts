@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import type { OutboxRowV2 } from '../../database/offlineV2';
-import { isRecord } from '../../utils/plainData';
-import type { OfflineSyncService } from '../offlineSyncService';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import { isRecord } from '@/utils/plainData';
+import type { OfflineSyncService } from './offlineSyncService';
 
 const CHECKPOINT_KEY = '@offline_v2_sync_checkpoint';
 

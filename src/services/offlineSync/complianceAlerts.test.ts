@@ -1,7 +1,7 @@
-import '../../../simulator/testing/buildSettings';
-import { phone } from '../../../simulator/testing/phone';
-import { OfflineSyncService } from '../offlineSyncService';
-import { toastService } from '../toastService';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
+import { toastService } from '@/services/feedback/toastService';
+import { OfflineSyncService } from './offlineSyncService';
 import { heldAttendanceNotice, reviewEventAt } from './reviewNotice';
 
 const alert = (message: string, changes: object = {}) => ({

@@ -1,8 +1,8 @@
-import type { ComplianceAlert } from '../../database/offlineV2';
-import { sanitizePolicyAlert } from '../../database/offlineV2/store/policyViolations';
-import { type PlainRecord, trimmedOrNull } from '../../utils/plainData';
-import type { OfflineSyncService } from '../offlineSyncService';
-import { ensureOperationId } from '../reliability/operationId';
+import type { ComplianceAlert } from '@/database/offlineV2';
+import { sanitizePolicyAlert } from '@/database/offlineV2/store/policyViolations';
+import { ensureOperationId } from '@/services/foundation/reliability/operationId';
+import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from './offlineSyncService';
 
 const MAX_WAITING_ALERTS = 8;
 

@@ -1,5 +1,5 @@
-import { isRecord, trimmedOrNull } from '../../utils/plainData';
-import { extractSyncErrorMessage } from '../../utils/syncErrors';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { extractSyncErrorMessage } from './syncErrors';
 
 /** The check-out cannot go yet: the server does not know the check-in that it closes. */
 export class CheckOutRetryError extends Error {

@@ -1,5 +1,5 @@
 import { clock, type TimerHandle } from '#platform/clock';
-import { MUTEX_ACQUISITION_TIMEOUT_MS } from '../../utils/syncConstants';
+import { MUTEX_ACQUISITION_TIMEOUT_MS } from '@/utils/syncConstants';
 
 interface Waiter {
   timer: TimerHandle;

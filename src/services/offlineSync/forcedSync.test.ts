@@ -1,12 +1,12 @@
 import './testing/backendAddress';
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../simulator/testing/phone';
-import { offlineDb } from '../../database/asyncStorageDb';
-import { offlineV2Store } from '../../database/offlineV2';
-import { useAuthStore } from '../../store/authStore';
-import { attendanceCoreModule } from '../attendanceCore';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2Store } from '@/database/offlineV2';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService, registerOfflineSyncPartners } from './offlineSyncService';
 import type { SyncResult } from './syncResult';
 import { ANDREI, COMPANY, HOUR, ION, outboxRows, recordVisit, SITE, withSyncEngine } from './testing';
 

@@ -1,10 +1,10 @@
-import { isOfflineV2Enabled } from '../../config/featureFlags';
-import type { CriticalUnsyncedSummary } from '../../store/authStore';
-import { attendanceCoreModule } from '../attendanceCore/module';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import type { CriticalUnsyncedSummary } from '@/store/authStore';
 import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
 import { readExpiredTokenQueue } from './legacyQueue/storedLists';
+import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { getOutboxActiveCount, recount } from './pendingCounts';
 import { safeMessageOf } from './reporting';

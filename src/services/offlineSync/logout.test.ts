@@ -1,12 +1,12 @@
 import './testing/backendAddress';
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../simulator/testing/phone';
-import { offlineDb } from '../../database/asyncStorageDb';
-import { offlineV2Store } from '../../database/offlineV2';
-import type { StorageFault } from '../../platform/simulated/storageFault.types';
-import { registerSessionPartners, useAuthStore } from '../../store/authStore';
-import { offlineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2Store } from '@/database/offlineV2';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
+import { registerSessionPartners, useAuthStore } from '@/store/authStore';
+import { offlineSyncService, registerOfflineSyncPartners } from './offlineSyncService';
 import { ANDREI, HOUR, ION, outboxRows, recordVisit, withSyncEngine } from './testing';
 
 const { backend } = withSyncEngine();

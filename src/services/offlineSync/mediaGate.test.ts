@@ -1,10 +1,10 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
 import { type NetworkState, network } from '#platform/network';
-import type { SyncQueueItem } from '../../database/asyncStorageDb';
-import { useAuthStore } from '../../store/authStore';
-import { attendanceCoreModule } from '../attendanceCore/module';
-import { sessionStoreStarted, signIn } from '../attendanceCore/testing';
-import { OfflineSyncService } from '../offlineSyncService';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService } from './offlineSyncService';
 import { registerOfflineSyncPartners } from './partners';
 
 const OWNER = { companyId: 'firma-1', workerId: 'ana', sessionGeneration: 3 };

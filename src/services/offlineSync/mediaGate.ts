@@ -1,10 +1,10 @@
-import { isOfflineV2Enabled } from '../../config/featureFlags';
-import { useAuthStore } from '../../store/authStore';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../attendanceCore/module';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { useAuthStore } from '@/store/authStore';
 import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
 import { isOnline, readNetworkState } from './network';
+import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 
 export interface MediaOwner {

@@ -1,6 +1,6 @@
 import { type NetworkState, network } from '#platform/network';
-import type { OfflineSyncService } from '../offlineSyncService';
-import { resolveAdaptiveHeartbeatPolicy } from '../reliability';
+import { resolveAdaptiveHeartbeatPolicy } from '@/services/foundation/reliability';
+import type { OfflineSyncService } from './offlineSyncService';
 import type { NetworkClass } from './status';
 import { withBoundedTimeout } from './timing';
 

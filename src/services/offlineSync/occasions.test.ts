@@ -1,6 +1,6 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
 import { crypto } from '#platform/crypto';
-import { OfflineSyncService } from '../offlineSyncService';
+import { OfflineSyncService } from './offlineSyncService';
 import { sleep } from './timing';
 
 const SECOND = 1000;

@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
-import type { OfflineSyncService } from '../offlineSyncService';
 import { isSessionError } from './errors';
+import type { OfflineSyncService } from './offlineSyncService';
 import { messageOf } from './reporting';
 import { SYNC_LOCK_TIMEOUT_MS } from './syncLock';
 import { sleep, withBoundedTimeout } from './timing';

@@ -1,8 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { isOfflineV2Enabled } from '../../config/featureFlags';
-import type { OfflineDatabase } from '../../database/asyncStorageDb';
-import type { OfflineV2Store } from '../../database/offlineV2';
-import { attempt } from '../../utils/attempt';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import type { OfflineDatabase } from '@/database/asyncStorageDb';
+import type { OfflineV2Store } from '@/database/offlineV2';
+import { attempt } from '@/utils/attempt';
 import type { OfficialAttendanceMirror } from './pull/officialAttendance';
 import type { AttendanceReviewRecovery } from './pull/reviewResolutions';
 
@@ -42,14 +42,14 @@ export function offlineSyncPartner<Name extends keyof OfflineSyncPartners>(name:
   return partner;
 }
 
-type LedgerModule = typeof import('../../database/offlineV2');
+type LedgerModule = typeof import('@/database/offlineV2');
 
 let loadedLedger: LedgerModule | null | undefined;
 
 function findLedgerModule(): LedgerModule | null {
   if (!isOfflineV2Enabled()) return null;
   if (loadedLedger === undefined) {
-    loadedLedger = attempt(() => require('../../database/offlineV2') as LedgerModule) ?? null;
+    loadedLedger = attempt(() => require('@/database/offlineV2') as LedgerModule) ?? null;
   }
   return loadedLedger;
 }

@@ -1,10 +1,10 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { useAuthStore } from '../../store/authStore';
-import { attendanceCoreModule } from '../attendanceCore/module';
-import { sessionStoreStarted, signIn } from '../attendanceCore/testing';
-import { OfflineSyncService } from '../offlineSyncService';
-import { serverTimeOffsetService } from '../serverTimeOffsetService';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService } from './offlineSyncService';
 import { registerOfflineSyncPartners } from './partners';
 
 const MINUTE = 60_000;

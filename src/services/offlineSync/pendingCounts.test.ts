@@ -1,11 +1,11 @@
 import './testing/backendAddress';
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
-import { phone } from '../../../simulator/testing/phone';
-import { offlineDb } from '../../database/asyncStorageDb';
-import { offlineV2SqliteClient } from '../../database/offlineV2';
-import { useAuthStore } from '../../store/authStore';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { useAuthStore } from '@/store/authStore';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
+import { OfflineSyncService, registerOfflineSyncPartners } from './offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, recordVisit, withSyncEngine } from './testing';
 
 const { backend } = withSyncEngine();

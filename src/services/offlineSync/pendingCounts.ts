@@ -1,16 +1,16 @@
 import { clock } from '#platform/clock';
-import type { OutboxCounts, OutboxHealth } from '../../database/offlineV2';
-import { finiteOrNull } from '../../utils/plainData';
+import type { OutboxCounts, OutboxHealth } from '@/database/offlineV2';
+import { finiteOrNull } from '@/utils/plainData';
 import {
   GPS_ARCHIVE_PENDING_POINTS_CRITICAL,
   GPS_ARCHIVE_PENDING_RESERVED_BYTES,
   SYNC_QUEUE_WARNING_RETRIES,
-} from '../../utils/syncConstants';
-import type { OfflineSyncService } from '../offlineSyncService';
+} from '@/utils/syncConstants';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
 import { isWaiting } from './legacyQueue/ownership';
 import { getOldestSyncQueueCreatedAt, isCriticalRow } from './legacyQueue/rows';
 import { isForeign } from './nativeRoad/rowSettlement';
+import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import type { OfflineCapacityBudget, SyncStatus } from './status';
 

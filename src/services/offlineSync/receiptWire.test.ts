@@ -1,4 +1,4 @@
-import type { OutboxRowV2 } from '../../database/offlineV2';
+import type { OutboxRowV2 } from '@/database/offlineV2';
 import {
   type AttendanceReceiptResult,
   buildAttendanceMobileReceiptOperation,

@@ -1,8 +1,8 @@
-import type { OutboxRowV2 } from '../../database/offlineV2';
-import type { ReviewResolutionV1 } from '../../database/offlineV2/reviewRules';
-import { fnv1a32 } from '../../utils/fnv1a';
-import { isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
-import { resolveOutboundProjectId } from '../outboundIdentity';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import type { ReviewResolutionV1 } from '@/database/offlineV2/reviewRules';
+import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
+import { fnv1a32 } from '@/utils/fnv1a';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 export interface AttendanceReceiptOperation {
   operationId: string;

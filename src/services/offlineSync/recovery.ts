@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import type { OfflineSyncService } from '../offlineSyncService';
+import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { recount } from './pendingCounts';
 import { messageOf, reportFailure } from './reporting';

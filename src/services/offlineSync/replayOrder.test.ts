@@ -1,4 +1,4 @@
-import type { OutboxRowV2 } from '../../database/offlineV2';
+import type { OutboxRowV2 } from '@/database/offlineV2';
 import { type HeldRow, orderOfflineV2OutboxForReplay } from './replayOrder';
 
 type Changes = Partial<OutboxRowV2> & { payload?: unknown };

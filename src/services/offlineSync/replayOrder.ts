@@ -1,6 +1,6 @@
-import type { OutboxRowV2 } from '../../database/offlineV2';
-import { attempt } from '../../utils/attempt';
-import { isRecord, type PlainRecord, trimmedOrNull } from '../../utils/plainData';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import { attempt } from '@/utils/attempt';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 export type HoldReason =
   | 'dependency_operation_ambiguous'

@@ -1,9 +1,12 @@
-import { redactSecretsInString } from '../../config/redaction';
-import { errorText } from '../../utils/errorText';
-import type { PlainRecord } from '../../utils/plainData';
-import { extractSyncErrorMessage } from '../../utils/syncErrors';
-import { errorReportingService } from '../errorReportingService';
-import { type ReleaseRuntimeEvent, releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
+import { redactSecretsInString } from '@/config/redaction';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
+import {
+  type ReleaseRuntimeEvent,
+  releaseRuntimeEvidenceService,
+} from '@/services/foundation/releaseRuntimeEvidenceService';
+import { errorText } from '@/utils/errorText';
+import type { PlainRecord } from '@/utils/plainData';
+import { extractSyncErrorMessage } from './syncErrors';
 
 /** What a failure says for itself; things thrown that are no errors say nothing. */
 export function messageOf(error: unknown): string {

@@ -1,7 +1,7 @@
-import { copy } from '../../i18n';
-import { getNotifications, NOTIFICATION_CHANNELS } from '../../utils/notifications';
-import { finiteOrNull, type PlainRecord } from '../../utils/plainData';
-import { toastService } from '../toastService';
+import { copy } from '@/i18n';
+import { toastService } from '@/services/feedback/toastService';
+import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
+import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { logRuntimeEvent } from './reporting';
 
 const TOAST_MS = 6000;

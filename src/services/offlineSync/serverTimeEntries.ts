@@ -1,5 +1,5 @@
-import { attempt } from '../../utils/attempt';
-import { isRecord } from '../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 
 const LOCAL_ID_PREFIXES = [
   'local_',

@@ -1,6 +1,6 @@
-import { useAuthStore } from '../../store/authStore';
-import { trimmedOrNull } from '../../utils/plainData';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { useAuthStore } from '@/store/authStore';
+import { trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from './offlineSyncService';
 
 /** The signed-in worker as far as known. */
 export interface CriticalTelemetryContext {

@@ -1,7 +1,7 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
-import { type AuthState, useAuthStore } from '../../store/authStore';
-import { OfflineSyncService } from '../offlineSyncService';
+import { type AuthState, useAuthStore } from '@/store/authStore';
+import { OfflineSyncService } from './offlineSyncService';
 import { isPotentialSidecarSessionError, type SidecarResult } from './sidecars';
 
 const OLD = { sessionToken: 'old', needsReLogin: false };

@@ -1,9 +1,9 @@
-import { useAuthStore } from '../../store/authStore';
-import { trimmedOrNull } from '../../utils/plainData';
-import { extractSyncErrorMessage } from '../../utils/syncErrors';
-import { extractSampleRejectVerdict } from '../attendanceCore/payloads';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { extractSampleRejectVerdict } from '@/services/attendanceCore/payloads';
+import { useAuthStore } from '@/store/authStore';
+import { trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from './offlineSyncService';
 import { safeMessageOf } from './reporting';
+import { extractSyncErrorMessage } from './syncErrors';
 import { withBoundedTimeout } from './timing';
 
 const STARTUP_SIDECAR_TIMEOUT_MS = 5000;

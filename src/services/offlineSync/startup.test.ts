@@ -1,11 +1,11 @@
-import '../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type NetworkState, network } from '#platform/network';
-import { useAuthStore } from '../../store/authStore';
-import { sessionStoreStarted } from '../attendanceCore/testing';
-import { OfflineSyncService } from '../offlineSyncService';
-import { releaseRuntimeEvidenceService } from '../releaseRuntimeEvidenceService';
+import { sessionStoreStarted } from '@/services/attendanceCore/testing';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService } from './offlineSyncService';
 import { registerOfflineSyncPartners } from './partners';
 
 const ONLINE: NetworkState = { isConnected: true, isInternetReachable: null, type: 'wifi' };

@@ -1,12 +1,12 @@
 import { clock } from '#platform/clock';
 import { network } from '#platform/network';
-import { useAuthStore } from '../../store/authStore';
-import { createChain } from '../../utils/async';
-import { answerWithin } from '../../utils/timeLimit';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../attendanceCore';
-import { clearBootstrapCache } from '../mobileSessionBootstrapCache';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore';
+import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
+import { useAuthStore } from '@/store/authStore';
+import { createChain } from '@/utils/async';
+import { answerWithin } from '@/utils/timeLimit';
 import { applyNetworkState, readNetworkState } from './network';
+import type { OfflineSyncService } from './offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
 import { logRuntimeEvent, messageOf, reportFailure } from './reporting';
 import { createEmptyCapacityBudget } from './status';

@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
-import { GPS_ARCHIVE_PENDING_POINTS_CRITICAL, GPS_ARCHIVE_PENDING_RESERVED_BYTES } from '../../utils/syncConstants';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { GPS_ARCHIVE_PENDING_POINTS_CRITICAL, GPS_ARCHIVE_PENDING_RESERVED_BYTES } from '@/utils/syncConstants';
+import type { OfflineSyncService } from './offlineSyncService';
 
 export type NetworkClass = 'offline' | 'wifi' | 'cellular' | 'unknown';
 export type SyncPhase = 'backlog' | 'transition' | 'steady';

@@ -1,5 +1,5 @@
 import { keyValue } from '#platform/keyValue';
-import type { OfflineSyncService } from '../offlineSyncService';
+import type { OfflineSyncService } from './offlineSyncService';
 import type { SyncPhase } from './status';
 import { retryWithBackoff } from './timing';
 

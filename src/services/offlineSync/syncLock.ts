@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import type { OfflineSyncService } from '../offlineSyncService';
+import type { OfflineSyncService } from './offlineSyncService';
 
 export const SYNC_LOCK_TIMEOUT_MS = 120_000;
 

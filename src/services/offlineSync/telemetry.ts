@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
-import { type PlainRecord, trimmedOrNull } from '../../utils/plainData';
-import { authTransitionTelemetryService } from '../authTransitionTelemetryService';
-import type { OfflineSyncService } from '../offlineSyncService';
-import { criticalOperationTelemetryService } from '../reliability/criticalTelemetry';
-import type { TransitionOutcome, TransitionType } from '../reliability/transitionEvidence';
+import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import type { TransitionOutcome, TransitionType } from '@/services/foundation/reliability/transitionEvidence';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from './offlineSyncService';
 
 export interface ServerVisibleTransition {
   operationId: string;

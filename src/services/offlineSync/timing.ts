@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
-import { toText } from '../../utils/plainData';
-import { MUTATION_TIMEOUT_MS } from '../../utils/syncConstants';
-import { withTimeLimit } from '../../utils/timeLimit';
+import { toText } from '@/utils/plainData';
+import { MUTATION_TIMEOUT_MS } from '@/utils/syncConstants';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { MutationTimeoutError } from './errors';
 
 const MAX_RETRY_DELAY_MS = 30_000;

@@ -1,10 +1,10 @@
 import { clock, type TimerHandle } from '#platform/clock';
 import { links } from '#platform/links';
+import { redactSecretsInString } from '@/config/redaction';
+import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { resolveAuthDeepLink } from '@/utils/authDeepLink';
+import { parseLink, routeOfLink } from '@/utils/parseLink';
 import applicationConfig from '../../../app.json';
-import { redactSecretsInString } from '../../config/redaction';
-import { logStartupError, logStartupStage } from '../../services/startupCrashLogger';
-import { resolveAuthDeepLink } from '../../utils/authDeepLink';
-import { parseLink, routeOfLink } from '../../utils/parseLink';
 import type { ShellView, StartupEffect } from './runner';
 
 type LinkSource = 'initial' | 'event';

@@ -1,10 +1,10 @@
-import { defaultMobileAgentWake } from '../../services/attendanceWakeHandler';
-import { convex } from '../../services/convex';
-import { offlineSyncService } from '../../services/offlineSyncService';
-import { ensurePushRegistration } from '../../services/pushRegistration';
-import { installForegroundNotificationHandler, installPushWake } from '../../services/pushWake';
-import { syncScheduleAlarms } from '../../services/scheduleAlarms';
-import { onSessionOwnerChange } from '../../store/authStore';
+import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { convex } from '@/services/foundation/convex';
+import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeHandler';
+import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
+import { installForegroundNotificationHandler, installPushWake } from '@/services/notifications/pushWake';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { onSessionOwnerChange } from '@/store/authStore';
 import type { StartupEffect } from './runner';
 
 export const presentNotices: StartupEffect = {

@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
-import { redactSecretsInString } from '../../config/redaction';
-import { authTransitionTelemetryService } from '../../services/authTransitionTelemetryService';
-import { routeVisibilityService } from '../../services/routeVisibilityService';
-import { logStartupStage } from '../../services/startupCrashLogger';
+import { redactSecretsInString } from '@/config/redaction';
+import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
+import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import {
   classifyRoute,
   deriveVisibleScreenId,

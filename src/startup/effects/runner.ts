@@ -1,6 +1,6 @@
-import { logStartupError } from '../../services/startupCrashLogger';
-import type { AuthState } from '../../store/authStore';
-import { type Effect, Effects } from '../../utils/effects';
+import { logStartupError } from '@/services/foundation/startupCrashLogger';
+import type { AuthState } from '@/store/authStore';
+import { type Effect, Effects } from '@/utils/effects';
 import type { NavigationState } from '../navigation';
 import type { StartupHandoff } from '../startupHandoff';
 

@@ -1,15 +1,15 @@
 import { appState } from '#platform/appState';
 import { clock, type TimerHandle } from '#platform/clock';
-import { attendanceCoreModule } from '../../services/attendanceCore';
-import { offlineSyncService } from '../../services/offlineSyncService';
-import { releaseRuntimeEvidenceService } from '../../services/releaseRuntimeEvidenceService';
-import { seamlessTracking } from '../../services/seamlessTimeTracking';
-import { logStartupStage, markStartupReady } from '../../services/startupCrashLogger';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { logStartupStage, markStartupReady } from '@/services/foundation/startupCrashLogger';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
   dismissLegacyMaxShiftCheckoutNotifications,
   ensureNotificationChannels,
   setupBadgeResetOnForeground,
-} from '../../utils/notifications';
+} from '@/utils/notifications';
 import type { StartupEffect } from './runner';
 
 export const reportRootNavigator: StartupEffect = {

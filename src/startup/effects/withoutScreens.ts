@@ -1,5 +1,5 @@
-import { isAttendanceCoreNativeAvailable } from '../../services/attendanceCore';
-import { type AuthState, useAuthStore } from '../../store/authStore';
+import { isAttendanceCoreNativeAvailable } from '@/services/attendanceCore';
+import { type AuthState, useAuthStore } from '@/store/authStore';
 import { recordNativeColdStartAvailability } from '../nativeColdStart';
 import { createStartupEffects } from '.';
 

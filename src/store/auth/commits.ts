@@ -1,4 +1,4 @@
-import { createChain } from '../../utils/async';
+import { createChain } from '@/utils/async';
 
 /**
  * Everything that stores credentials or says who is signed in takes its turn here, so that two workers' sessions never

@@ -1,4 +1,4 @@
-import { isRecord } from '../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 import type { AuthUser } from './types';
 
 /** Control characters, and those that turn the direction of the text around them. */

@@ -1,9 +1,12 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { consentWithdrawalService } from '../../services/consentWithdrawalService';
-import { normalizeWorkerNoticeStatus, sendWorkerNoticeAcknowledgment } from '../../services/workerNoticeClient';
-import { computeConsentPolicyDocHash } from '../../utils/consentPolicyHash';
-import { isRecord, type PlainRecord } from '../../utils/plainData';
+import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
+import {
+  normalizeWorkerNoticeStatus,
+  sendWorkerNoticeAcknowledgment,
+} from '@/services/workerSession/workerNoticeClient';
+import { computeConsentPolicyDocHash } from '@/utils/consentPolicyHash';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
 import {
   CONSENT_KEY,
   type ConsentGuard,

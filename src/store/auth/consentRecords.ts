@@ -1,9 +1,9 @@
 import { keyValue } from '#platform/keyValue';
-import { readStoredSignIn } from '../../database/offlineV2/legacyOwner/storedSignIn';
-import type { WorkerNoticeStatus } from '../../services/workerNoticeClient';
-import { createChain } from '../../utils/async';
-import { attempt } from '../../utils/attempt';
-import { isRecord, type PlainRecord } from '../../utils/plainData';
+import { readStoredSignIn } from '@/database/offlineV2/legacyOwner/storedSignIn';
+import type { WorkerNoticeStatus } from '@/services/workerSession/workerNoticeClient';
+import { createChain } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { consentOwner, isSameOwner, type SessionOwner } from './owner';
 import type { AuthFields } from './types';
 

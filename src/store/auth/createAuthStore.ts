@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { clock } from '#platform/clock';
-import { resolveConvexHttpUrl } from '../../config/convexRuntime';
+import { resolveConvexHttpUrl } from '@/config/convexRuntime';
 import { SessionCommits } from './commits';
 import { createConsentActions } from './consentActions';
 import { ConsentRecords } from './consentRecords';

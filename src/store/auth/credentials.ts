@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
-import { attempt } from '../../utils/attempt';
-import { isRecord } from '../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 import type { WorkerSessionSnapshot } from './types';
 
 /** The session as it lies in the secure store. */

@@ -2,8 +2,8 @@ import { appState } from '#platform/appState';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { network } from '#platform/network';
-import { errorText } from '../../utils/errorText';
-import { toRomaniaDateKey } from '../../utils/romaniaDay';
+import { errorText } from '@/utils/errorText';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { AuthContext } from './context';
 import { captureAuthTransitionEvent } from './timeline';
 

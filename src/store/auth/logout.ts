@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { captureLegacyOwnerBeforeAuthChange } from '../../database/offlineV2/legacyOwner';
-import { singleFlight } from '../../utils/async';
+import { captureLegacyOwnerBeforeAuthChange } from '@/database/offlineV2/legacyOwner';
+import { singleFlight } from '@/utils/async';
 import type { AuthContext } from './context';
 import { wipeCredentials } from './credentials';
 import { type CompleteSessionOwner, isCompleteOwner } from './owner';

@@ -1,4 +1,4 @@
-import { isRecord } from '../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 import type { AuthFields } from './types';
 
 /** The worker to whom a stored record belongs. */

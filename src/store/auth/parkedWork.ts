@@ -1,4 +1,4 @@
-import { errorText } from '../../utils/errorText';
+import { errorText } from '@/utils/errorText';
 import type { SessionPartnerRegistry, SessionPartners } from './partners';
 import { captureAuthTransitionEvent } from './timeline';
 

@@ -1,4 +1,4 @@
-import { withTimeLimit } from '../../utils/timeLimit';
+import { withTimeLimit } from '@/utils/timeLimit';
 import type { CompleteSessionOwner } from './owner';
 
 type Work = unknown;

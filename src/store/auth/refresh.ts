@@ -1,6 +1,6 @@
-import { captureLegacyOwnerBeforeAuthChange } from '../../database/offlineV2/legacyOwner';
-import { buildWorkerSessionDeviceInfo } from '../../services/workerSessionDevice';
-import { isRecord, type PlainRecord } from '../../utils/plainData';
+import { captureLegacyOwnerBeforeAuthChange } from '@/database/offlineV2/legacyOwner';
+import { buildWorkerSessionDeviceInfo } from '@/services/workerSession/workerSessionDevice';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import {

@@ -1,10 +1,10 @@
 import { clock } from '#platform/clock';
-import { captureLegacyOwnerBeforeAuthChange } from '../../database/offlineV2/legacyOwner';
-import { buildWorkerSessionValidationHeaders } from '../../services/workerSessionDevice';
-import { attempt } from '../../utils/attempt';
-import { errorText } from '../../utils/errorText';
-import { isRecord, type PlainRecord } from '../../utils/plainData';
-import { withTimeLimit } from '../../utils/timeLimit';
+import { captureLegacyOwnerBeforeAuthChange } from '@/database/offlineV2/legacyOwner';
+import { buildWorkerSessionValidationHeaders } from '@/services/workerSession/workerSessionDevice';
+import { attempt } from '@/utils/attempt';
+import { errorText } from '@/utils/errorText';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import {

@@ -1,5 +1,5 @@
-import { changeLanguage } from '../../i18n';
-import { normalizeWorkerNoticeStatus, workerNoticePlainText } from '../../services/workerNoticeClient';
+import { changeLanguage } from '@/i18n';
+import { normalizeWorkerNoticeStatus, workerNoticePlainText } from '@/services/workerSession/workerNoticeClient';
 import { companyNameFromSession } from './companyName';
 import { parseExpiresAt, parseSessionGeneration } from './credentials';
 import { getSessionVersionGateMessage, readSessionVersionGateState } from './versionGate';

@@ -1,5 +1,5 @@
 import { http } from '#platform/http';
-import { attempt } from '../../utils/attempt';
+import { attempt } from '@/utils/attempt';
 
 export interface ServerAnswer {
   status: number;

@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
-import { consentWithdrawalService } from '../../services/consentWithdrawalService';
-import { attempt } from '../../utils/attempt';
-import { isRecord } from '../../utils/plainData';
+import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 import type { AuthContext } from './context';
 import { readStoredCredentials, resolveCanonicalStoredWorkerId, wipeCredentials } from './credentials';
 import { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner } from './owner';

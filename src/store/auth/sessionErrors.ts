@@ -1,4 +1,4 @@
-import { isRecord } from '../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 
 export const LEGACY_LANE = 'session_legacy_lane_detected';
 

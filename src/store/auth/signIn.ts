@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
-import { captureLegacyOwnerBeforeAuthChange } from '../../database/offlineV2/legacyOwner';
-import { buildWorkerSessionDeviceInfo } from '../../services/workerSessionDevice';
-import { attempt } from '../../utils/attempt';
-import { errorText } from '../../utils/errorText';
-import { isRecord, type PlainRecord } from '../../utils/plainData';
+import { captureLegacyOwnerBeforeAuthChange } from '@/database/offlineV2/legacyOwner';
+import { buildWorkerSessionDeviceInfo } from '@/services/workerSession/workerSessionDevice';
+import { attempt } from '@/utils/attempt';
+import { errorText } from '@/utils/errorText';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';

@@ -1,8 +1,8 @@
 import {
   type AuthTransitionInput,
   authTransitionTelemetryService,
-} from '../../services/authTransitionTelemetryService';
-import type { PlainRecord } from '../../utils/plainData';
+} from '@/services/workerSession/authTransitionTelemetryService';
+import type { PlainRecord } from '@/utils/plainData';
 
 export interface SessionEvent {
   code: string;

@@ -2,7 +2,7 @@ import type {
   WorkerNoticeAcknowledgment,
   WorkerNoticeChoice,
   WorkerNoticeStatus,
-} from '../../services/workerNoticeClient';
+} from '@/services/workerSession/workerNoticeClient';
 
 export type { WorkerNoticeChoice, WorkerNoticeStatus };
 

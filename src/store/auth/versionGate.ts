@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
-import { copy, getMobileLocale } from '../../i18n/copy';
-import { attempt } from '../../utils/attempt';
-import { isRecord } from '../../utils/plainData';
+import { copy, getMobileLocale } from '@/i18n/copy';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 import type { AuthFields } from './types';
 
 /** What the server demands of the installed version. */

@@ -1,4 +1,4 @@
-import { copy, mobileLanguageReady } from '../../i18n';
+import { copy, mobileLanguageReady } from '@/i18n';
 import { getNotifications } from './service';
 
 export const NOTIFICATION_CHANNELS = {

@@ -1,5 +1,5 @@
+import { phone } from '@simulator/testing/phone';
 import { notifications } from '#platform/notifications';
-import { phone } from '../../../simulator/testing/phone';
 import * as notices from '.';
 
 const tray = () => phone.notifications.state();

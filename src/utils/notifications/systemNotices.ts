@@ -1,7 +1,7 @@
 import type { NotificationService } from '#platform/notifications';
-import { copy, mobileLanguageReady } from '../../i18n';
-import { classifyTrackingHealthTriage } from '../../services/trackingHealthTriage';
+import { copy, mobileLanguageReady } from '@/i18n';
 import { getTrackingRunbookUrlsForCodes } from '../trackingHealthHelp';
+import { classifyTrackingHealthTriage } from '../trackingHealthTriage';
 import { NOTIFICATION_CHANNELS } from './channels';
 import { getInstalledAppName } from './installedAppName';
 import { cancelScheduledNotificationsByType, replaceNotification } from './replaceable';

@@ -1,4 +1,4 @@
-import { copy } from '../../i18n';
+import { copy } from '@/i18n';
 import { getInstalledAppName } from './installedAppName';
 
 const STOPPED = new Set([

@@ -4,7 +4,7 @@ import type {
   NativeAttendanceOutboxRow,
   NativeRuntimeConfig,
   WorkSite,
-} from '../../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import { buildHealth } from '../health';
 import type { CoreParts } from '../parts';
 import { buildProjection, siteCacheGeometries } from '../projection';

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AttendanceCoreNativeModule } from '../../../../src/platform/attendanceCore.types';
-import { writeFileAtomically } from '../../../../src/platform/node/atomicWrite';
+import type { AttendanceCoreNativeModule } from '@/platform/attendanceCore/attendanceCore.types';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
 import { buildHealth, captureScope } from '../health';
 import type { CoreParts } from '../parts';
 import { buildProjection, siteCacheGeometries } from '../projection';

@@ -1,4 +1,4 @@
-import type { AttendanceCoreNativeModule } from '../../../../src/platform/attendanceCore.types';
+import type { AttendanceCoreNativeModule } from '@/platform/attendanceCore/attendanceCore.types';
 import type { CoreParts } from '../parts';
 import { answer } from './answer';
 

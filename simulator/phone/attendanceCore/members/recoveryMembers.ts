@@ -1,4 +1,4 @@
-import type { AttendanceCoreRecoveryMembers } from '../../../../src/platform/attendanceCore.types';
+import type { AttendanceCoreRecoveryMembers } from '@/platform/attendanceCore/attendanceCore.types';
 import type { CoreParts } from '../parts';
 import { answer, overJson } from './answer';
 

@@ -1,4 +1,4 @@
-import type { NativeDeviceIdentity } from '../../../../src/platform/attendanceCore.types';
+import type { NativeDeviceIdentity } from '@/platform/attendanceCore/attendanceCore.types';
 import type { DeviceKey } from '../deviceKey';
 import type { Journal } from '../journal';
 import type { TrustedTime } from '../trustedTime';

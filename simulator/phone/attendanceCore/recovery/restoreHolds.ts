@@ -2,7 +2,7 @@ import type {
   NativeRestoreHold,
   RestoreHoldOutcome,
   RestoreHoldScope,
-} from '../../../../src/platform/attendanceCore.types';
+} from '@/platform/attendanceCore/attendanceCore.types';
 import type { Cell, Journal } from '../journal';
 import type { TrustedTime } from '../trustedTime';
 

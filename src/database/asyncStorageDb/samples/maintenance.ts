@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { isSampleBackfillEnabled } from '../../../config/featureFlags';
-import { errorText } from '../../../utils/errorText';
-import { trimmedOrNull } from '../../../utils/plainData';
-import { MAX_LOCATION_SAMPLES } from '../../../utils/syncConstants';
+import { isSampleBackfillEnabled } from '@/config/featureFlags';
+import { errorText } from '@/utils/errorText';
+import { trimmedOrNull } from '@/utils/plainData';
+import { MAX_LOCATION_SAMPLES } from '@/utils/syncConstants';
 import type { OfflineV2Store } from '../../offlineV2';
 import type { OfflineDatabase } from '../index';
 import { getCurrentCompanyId } from '../scope';

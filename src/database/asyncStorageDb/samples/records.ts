@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
-import { copyRawRetention } from '../../../services/attendanceCore/rawRetention';
-import { fnv1a32 } from '../../../utils/fnv1a';
-import { finiteOrNull, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
+import { fnv1a32 } from '@/utils/fnv1a';
+import { finiteOrNull, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { copyRawRetention } from '@/utils/rawRetention';
 import type { LocationActivitySampleInput, LocationActivitySampleRow } from '../../offlineV2';
 import { fieldOf } from '../../offlineV2/columns';
 import { coordinateText, integerText } from '../../offlineV2/store/samples/sanitizeSample';

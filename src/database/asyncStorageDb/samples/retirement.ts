@@ -1,6 +1,6 @@
-import { RETIRED_BY_AGE, retireRawEnvelope } from '../../../services/attendanceCore/rawRetention';
-import { attempt } from '../../../utils/attempt';
-import { isRecord } from '../../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
+import { RETIRED_BY_AGE, retireRawEnvelope } from '@/utils/rawRetention';
 import type { LimitedStorage } from '../../limitedStorage';
 import { getRawRetentionClock, isRawEvidenceExpired, SAMPLE_RAW_NULLS } from '../../offlineV2/rawEvidenceRetention';
 import type { StoredCopies } from '../chooseCopy';

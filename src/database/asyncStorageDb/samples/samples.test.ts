@@ -1,9 +1,9 @@
-import '../../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { phone } from '../../../../simulator/testing/phone';
-import { RAW_RETENTION_MS } from '../../../services/attendanceCore/rawRetention';
-import { useAuthStore } from '../../../store/authStore';
+import { useAuthStore } from '@/store/authStore';
+import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { offlineV2SqliteClient, offlineV2Store } from '../../offlineV2';
 import { capturedAt, setRetentionClock } from '../../offlineV2/testing/retentionClock';
 import { buildLocationActivitySampleKey, type LocationSample, type OfflineDatabase } from '../index';

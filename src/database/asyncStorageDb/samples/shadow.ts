@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
-import { finiteOrNull } from '../../../utils/plainData';
-import { MAX_LOCATION_SAMPLES } from '../../../utils/syncConstants';
+import { finiteOrNull } from '@/utils/plainData';
+import { MAX_LOCATION_SAMPLES } from '@/utils/syncConstants';
 import { isRawEvidenceExpired } from '../../offlineV2/rawEvidenceRetention';
 import type { OfflineDatabase } from '../index';
 import { saveTable } from '../storedTables';

@@ -6,9 +6,9 @@ import {
   isSampleShadowEnabled,
   isSampleSqliteRootEnabled,
   type SampleDbRoot,
-} from '../../../config/featureFlags';
-import { findOfflineV2Store } from '../../../services/offlineSync/partners';
-import { errorText } from '../../../utils/errorText';
+} from '@/config/featureFlags';
+import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import { errorText } from '@/utils/errorText';
 import type { OfflineV2Store, SampleStoreHealth } from '../../offlineV2';
 import type { OfflineDatabase } from '../index';
 import { companionsOf, replaceRows, SAMPLES_KEY } from '../tables';

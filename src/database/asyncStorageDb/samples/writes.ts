@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { errorText } from '../../../utils/errorText';
+import { errorText } from '@/utils/errorText';
 import type { OfflineDatabase } from '../index';
 import { isWriteBlocked } from '../readOnlyMode';
 import { getCurrentCompanyId } from '../scope';

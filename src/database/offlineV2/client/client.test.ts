@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SqliteConnection } from '#platform/sqlite';
-import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
-import { StorageFaults } from '../../../platform/node/storageFaults';
-import { storageOf } from '../../../platform/node/storageOf';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { StorageFaults } from '@/platform/node/storageFaults';
+import { storageOf } from '@/platform/node/storageOf';
 import { provenOwner, readUnsentWork, writeLedger } from '../testing/oldLedgers';
 import { OFFLINE_V2_ENCRYPTION_PROFILE, OfflineV2SqliteClient, type OfflineV2SqliteClientOptions } from '.';
 

@@ -1,6 +1,6 @@
-import { readBuildExtra } from '../../../config/buildSettings';
-import { resolveAttendanceCore } from '../../../services/attendanceCore/nativeModule';
-import { attempt } from '../../../utils/attempt';
+import { readBuildExtra } from '@/config/buildSettings';
+import { resolveAttendanceCore } from '@/services/attendanceCore/nativeModule';
+import { attempt } from '@/utils/attempt';
 
 /** The ledger is encrypted once the native core of this build can live with it and the build asks for it. */
 export function isOfflineV2EncryptionMigrationEnabledForThisBinary(): boolean {

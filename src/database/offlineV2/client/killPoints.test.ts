@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, openSync, readdirSync, readFileSync, writeFileSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
-import { phoneProcesses } from '../../../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
-import { storageOf } from '../../../platform/node/storageOf';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { storageOf } from '@/platform/node/storageOf';
 import type { EncryptedStorageDependencies } from '../../encryptedDatabaseOpener';
 import { provenOwner, readUnsentWork, writeLedger } from '../testing/oldLedgers';
 import { OfflineV2SqliteClient } from '.';

@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { errorText } from '../../../utils/errorText';
+import { errorText } from '@/utils/errorText';
 import type { LegacyTenantScopeBinding } from '../legacyOwner';
 import { getMigrationPlan, type OfflineV2Migration } from '../migrations';
 import { KEEP_LEGACY_CLOSE_REQUESTS } from '../migrations/companyScope';

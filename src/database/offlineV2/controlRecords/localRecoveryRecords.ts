@@ -1,5 +1,5 @@
-import { attempt } from '../../../utils/attempt';
-import { isRecord } from '../../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 import { OFFLINE_V2_SCHEMA_VERSION } from '../schema';
 import { isDatabaseEpoch } from './databaseEpoch';
 

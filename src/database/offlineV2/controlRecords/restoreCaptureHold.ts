@@ -1,8 +1,8 @@
 import type { RestoreHoldScope } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { attempt } from '../../../utils/attempt';
-import { isRecord } from '../../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OFFLINE_V2_SCHEMA_VERSION } from '../schema';
 import { readSchemaMeta, SCHEMA_META_KEYS } from '../schemaMeta';

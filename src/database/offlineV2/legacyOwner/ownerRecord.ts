@@ -1,6 +1,6 @@
 import { secureStore } from '#platform/secureStore';
-import { singleFlight } from '../../../utils/async';
-import { attempt } from '../../../utils/attempt';
+import { singleFlight } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
 import { LegacyTenantScopeHold } from './hold';
 import { isSameSignIn, readStoredSignIn } from './storedSignIn';
 import { isIdentity } from './texts';

@@ -1,5 +1,5 @@
 import type { SqlValue } from '#platform/sqlite';
-import { attempt } from '../../../utils/attempt';
+import { attempt } from '@/utils/attempt';
 import { LegacyTenantScopeHold } from './hold';
 import type { LegacyScopeTableSnapshot } from './inventory';
 import type { LegacyOwner } from './ownerRecord';

@@ -1,6 +1,6 @@
 import { http } from '#platform/http';
-import { resolveConvexHttpUrl } from '../../../config/convexRuntime';
-import { buildWorkerSessionValidationHeaders } from '../../../services/workerSessionDevice';
+import { resolveConvexHttpUrl } from '@/config/convexRuntime';
+import { buildWorkerSessionValidationHeaders } from '@/services/workerSession/workerSessionDevice';
 import { LegacyTenantScopeHold } from './hold';
 import type { LegacyOwner } from './ownerRecord';
 import type { StoredCurrentSignIn } from './storedSignIn';

@@ -1,5 +1,5 @@
 import { secureStore } from '#platform/secureStore';
-import { attempt } from '../../../utils/attempt';
+import { attempt } from '@/utils/attempt';
 import { cleanText, isIdentity } from './texts';
 
 /** The sign-in as the session store keeps it. */

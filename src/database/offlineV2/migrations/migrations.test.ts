@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type SqliteConnection, sqlite } from '#platform/sqlite';
-import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
-import { storageOf } from '../../../platform/node/storageOf';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { storageOf } from '@/platform/node/storageOf';
 import { OfflineV2SqliteClient } from '../client';
 import { upgradeSchema } from '../client/schemaUpgrade';
 import { openFreshLedger } from '../testing/freshLedger';

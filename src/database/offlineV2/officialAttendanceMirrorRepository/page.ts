@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from '../../../utils/plainData';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
 
 /** Whose copy it is, and under which sign-in. */
 export interface OfficialAttendanceScope {

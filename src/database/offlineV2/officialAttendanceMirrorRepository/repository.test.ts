@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { pullOfficialAttendanceChanges } from '../../../services/officialAttendance';
+import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
 import { openFreshLedger } from '../testing/freshLedger';
 import {
   bindOfficialAttendanceAuthority,

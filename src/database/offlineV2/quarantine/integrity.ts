@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { errorText } from '../../../utils/errorText';
+import { errorText } from '@/utils/errorText';
 import { firstText, isDamageReport } from '../../encryptedDatabaseOpener/connections';
 
 /** What the engine says about the file, or null when it could not tell (busy, unreadable storage). */

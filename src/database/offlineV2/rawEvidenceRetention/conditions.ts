@@ -1,4 +1,4 @@
-import { RAW_RETENTION_MS } from '../../../services/attendanceCore/rawRetention';
+import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { getRawRetentionClock } from './eligibility';
 
 /** Conditions hold the clock as it stood when they were built: build one for each statement. */

@@ -1,9 +1,5 @@
-import { attendanceCoreModule } from '../../../services/attendanceCore/module';
-import {
-  type RawRetentionClock,
-  type RawRetentionEnvelope,
-  rawRetentionState,
-} from '../../../services/attendanceCore/rawRetention';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { type RawRetentionClock, type RawRetentionEnvelope, rawRetentionState } from '@/utils/rawRetention';
 
 /** Asked afresh each time: a trusted time may appear, and a reboot may take a witness away. */
 export function getRawRetentionClock(): RawRetentionClock {

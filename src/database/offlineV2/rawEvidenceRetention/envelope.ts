@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { copyRawRetention, RAW_RETENTION_MS } from '../../../services/attendanceCore/rawRetention';
+import { copyRawRetention, RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { fieldOf, selectAsRecord } from '../columns';
 import { RAW_RETENTION_COLUMNS, type RawRetentionTable } from '../schema/rawRetention';
 import { getRawRetentionClock } from './eligibility';

@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { RAW_RETENTION_MS, type RawRetentionEnvelope } from '../../../services/attendanceCore/rawRetention';
+import { RAW_RETENTION_MS, type RawRetentionEnvelope } from '@/utils/rawRetention';
 import { fieldOf, selectAsRecord } from '../columns';
 import { insertRow, type StoredRow } from '../store/rows';
 import { openFreshLedger } from '../testing/freshLedger';

@@ -1,6 +1,6 @@
-import { RAW_RETENTION_MS, type RawRetentionEnvelope } from '../../../services/attendanceCore/rawRetention';
-import { attempt } from '../../../utils/attempt';
-import { isRecord } from '../../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
+import { RAW_RETENTION_MS, type RawRetentionEnvelope } from '@/utils/rawRetention';
 import { canReadRawEvidence, canUploadRawEvidence, isPositiveWholeNumber } from './eligibility';
 
 const MOST_MOTION_METRICS_CHARACTERS = 262_144;

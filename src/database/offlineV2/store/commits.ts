@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { toRomaniaDateKey } from '../../../utils/romaniaDay';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import type { LocalCommitResult } from '../types';

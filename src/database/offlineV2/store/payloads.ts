@@ -1,4 +1,4 @@
-import { isRecord } from '../../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 import { isSupportOnlyDeadLetter } from '../reviewRules';
 import { WORKSITE_SUFFIX } from '../schema/largeLedger';
 import { isNonBlank, toSessionGeneration, trimmedText } from './values';

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import type { PolicyViolationRow } from '../types';

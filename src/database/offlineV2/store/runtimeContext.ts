@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { isRecord } from '../../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 import type { AttendanceRuntimeContext } from '../types';
 import { trimmedText } from './values';
 

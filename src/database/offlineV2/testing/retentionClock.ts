@@ -1,5 +1,5 @@
-import { attendanceCoreModule } from '../../../services/attendanceCore/module';
-import { captureRawRetention, type RawRetentionClock } from '../../../services/attendanceCore/rawRetention';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { captureRawRetention, type RawRetentionClock } from '@/utils/rawRetention';
 
 export const UNANCHORED: RawRetentionClock = {
   trustedNowUtc: null,

@@ -1,4 +1,4 @@
-import { trimmedOrNull } from '../../../utils/plainData';
+import { trimmedOrNull } from '@/utils/plainData';
 
 /** Names one native check-out wherever it is known. */
 export function deriveNativeCheckoutClaimKey(

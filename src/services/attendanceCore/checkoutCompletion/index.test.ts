@@ -1,6 +1,6 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import type { OfflineV2Store } from '../../../database/offlineV2';
-import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from '../../../database/offlineV2/store/testing';
+import type { OfflineV2Store } from '@/database/offlineV2';
+import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from '@/database/offlineV2/store/testing';
 import { completeNativeCheckoutTransition, type NativeCheckoutCompletionRequest, type NativeCheckoutStore } from '.';
 import { CAME, checkInOf, checkOutOf, LEFT, recordWorkday } from './testing';
 

@@ -4,10 +4,10 @@ import type {
   NativeCheckoutClaimUpdate,
   OfflineV2Store,
   ResolvedAttendanceEntry,
-} from '../../../database/offlineV2';
-import type { OutboxRowV2, OutboxState } from '../../../database/offlineV2/types';
-import { errorText } from '../../../utils/errorText';
-import { trimmedOrNull } from '../../../utils/plainData';
+} from '@/database/offlineV2';
+import type { OutboxRowV2, OutboxState } from '@/database/offlineV2/types';
+import { errorText } from '@/utils/errorText';
+import { trimmedOrNull } from '@/utils/plainData';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
 import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './claimKey';
 import { type CompletedVisit, completionOf, type NativeCheckoutCompletion, type NativeCheckoutReason } from './outcome';

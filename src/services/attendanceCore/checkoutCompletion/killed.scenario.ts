@@ -1,6 +1,6 @@
+import { phone } from '@simulator/testing/phone';
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import { phone } from '../../../../simulator/testing/phone';
-import { OfflineV2Store, offlineV2SqliteClient } from '../../../database/offlineV2';
+import { OfflineV2Store, offlineV2SqliteClient } from '@/database/offlineV2';
 import { completeNativeCheckoutTransition } from '.';
 import { CAME, checkInOf, checkOutOf, LEFT } from './testing';
 

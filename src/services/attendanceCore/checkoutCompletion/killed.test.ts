@@ -1,6 +1,6 @@
 import { cpSync } from 'node:fs';
-import { phoneProcesses } from '../../../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { CAME, LEFT, recordWorkday } from './testing';
 
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));

@@ -1,5 +1,5 @@
-import type { EntryLinkageResolution, ResolvedAttendanceEntry } from '../../../database/offlineV2';
-import type { OutboxRowV2 } from '../../../database/offlineV2/types';
+import type { EntryLinkageResolution, ResolvedAttendanceEntry } from '@/database/offlineV2';
+import type { OutboxRowV2 } from '@/database/offlineV2/types';
 
 /** The local visit that a native check-out belongs to. */
 export type CompletedVisit = Pick<

@@ -1,13 +1,5 @@
+import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import {
-  FAR_AWAY,
-  HOUR,
-  MINUTE,
-  MORNING,
-  SITE_A,
-  WORKER,
-  workingPhone,
-} from '../../../../simulator/testing/attendanceCore';
 import { buildNativeCheckInCommand, normalizeNativeAttendancePayload } from '../payloads';
 import type { NativeCheckoutCompletionRequest } from '.';
 

@@ -1,6 +1,6 @@
 import type { AttendanceCoreUiProjection, PrivacySensingPermission } from '#platform/attendanceCore';
-import { finiteOrNull, recordsOf } from '../../../utils/plainData';
-import type { PontajConfig } from '../../pontajModeService';
+import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
+import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { type AttendancePrivacyReason, resolveAttendancePrivacyEligibility } from '../privacyPolicy';
 import type { OwnedPrivacyEligibility } from '../sensingPrivacy';
 import { isPermissionOfSession } from '../sensingPrivacy/nativePermission';

@@ -1,6 +1,4 @@
-import '../../../../simulator/testing/buildSettings';
-import type { AttendanceCoreUiProjection, PrivacySensingPermission } from '#platform/attendanceCore';
-import type { Position } from '#platform/location';
+import '@simulator/testing/buildSettings';
 import {
   HOUR,
   MINUTE,
@@ -9,8 +7,10 @@ import {
   SITE_A,
   WORKER,
   workingPhone,
-} from '../../../../simulator/testing/attendanceCore';
-import { useAuthStore } from '../../../store/authStore';
+} from '@simulator/testing/attendanceCore';
+import type { AttendanceCoreUiProjection, PrivacySensingPermission } from '#platform/attendanceCore';
+import type { Position } from '#platform/location';
+import { useAuthStore } from '@/store/authStore';
 import { getAttendanceSensingEligibility } from '../sensingPrivacy';
 import { attendanceCoreSnapshotCoordinator } from '../snapshotCoordinator';
 import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from '../testing';
@@ -32,7 +32,7 @@ jest.mock('#platform/attendanceCore', () => ({
 }));
 
 let mockModeService: ModeServiceInMemory;
-jest.mock('../../pontajModeService', () => ({
+jest.mock('@/services/attendanceMode/pontajModeService', () => ({
   get pontajModeService() {
     return mockModeService;
   },

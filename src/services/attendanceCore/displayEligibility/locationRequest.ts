@@ -1,6 +1,6 @@
 import { clock, type TimerHandle } from '#platform/clock';
 import type { LocationPort, Position } from '#platform/location';
-import { attempt } from '../../../utils/attempt';
+import { attempt } from '@/utils/attempt';
 import { type DisplayEligibility, pontajDisplayEligibilityKey } from './decisions';
 import type { DisplayPosition } from './position';
 

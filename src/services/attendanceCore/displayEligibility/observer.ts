@@ -1,5 +1,5 @@
 import { clock, type TimerHandle } from '#platform/clock';
-import { attempt } from '../../../utils/attempt';
+import { attempt } from '@/utils/attempt';
 import { FIX_LIFE_MS } from './decisions';
 import {
   createNativeDisplayInput,

@@ -1,6 +1,6 @@
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { attempt } from '../../../utils/attempt';
-import { pontajModeService } from '../../pontajModeService';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { attempt } from '@/utils/attempt';
 import { isAttendanceCoreNativeAvailable } from '../module';
 import {
   getAttendancePrivacyNow,

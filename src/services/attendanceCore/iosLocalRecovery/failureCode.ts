@@ -1,5 +1,5 @@
-import { errorText } from '../../../utils/errorText';
-import { isRecord } from '../../../utils/plainData';
+import { errorText } from '@/utils/errorText';
+import { isRecord } from '@/utils/plainData';
 
 const KNOWN_CODES: readonly unknown[] = [
   'native_local_recovery_owner_changed',

@@ -1,5 +1,5 @@
-import type { LocalRecoveryInvalidationReason } from '../../../database/offlineV2/controlRecords';
-import { releaseRuntimeEvidenceService } from '../../releaseRuntimeEvidenceService';
+import type { LocalRecoveryInvalidationReason } from '@/database/offlineV2/controlRecords';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { localRecoveryFailureCode } from './failureCode';
 import { IOSLocalRecoveryReadiness } from './readiness';
 import { getIOSLocalRecoveryNativePort } from './selection';

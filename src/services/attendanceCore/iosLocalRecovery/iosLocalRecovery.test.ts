@@ -1,10 +1,10 @@
-import '../../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
 import { crypto } from '#platform/crypto';
-import { OfflineV2SqliteClient } from '../../../database/offlineV2/client';
-import { NATIVE_LOCAL_RECOVERY_KEY, RECOVERY_DATABASE_EPOCH_KEY } from '../../../database/offlineV2/controlRecords';
-import { OFFLINE_V2_SCHEMA_VERSION } from '../../../database/offlineV2/schema';
-import { readSchemaMeta } from '../../../database/offlineV2/schemaMeta';
-import { releaseRuntimeEvidenceService } from '../../releaseRuntimeEvidenceService';
+import { OfflineV2SqliteClient } from '@/database/offlineV2/client';
+import { NATIVE_LOCAL_RECOVERY_KEY, RECOVERY_DATABASE_EPOCH_KEY } from '@/database/offlineV2/controlRecords';
+import { OFFLINE_V2_SCHEMA_VERSION } from '@/database/offlineV2/schema';
+import { readSchemaMeta } from '@/database/offlineV2/schemaMeta';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { qualifyIOSLocalRecoveryAfterConfiguration } from '.';
 import { localRecoveryFailureCode } from './failureCode';
 import { IOSLocalRecoveryReadiness } from './readiness';

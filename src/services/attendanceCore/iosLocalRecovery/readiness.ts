@@ -1,12 +1,12 @@
-import { type OfflineV2SqliteClient, offlineV2SqliteClient } from '../../../database/offlineV2/client';
+import { type OfflineV2SqliteClient, offlineV2SqliteClient } from '@/database/offlineV2/client';
 import {
   invalidateNativeLocalRecoveryTx,
   type LocalRecoveryInvalidationReason,
   parseLocalRecoveryChallenge,
   publishNativeLocalRecoveryReadyTx,
-} from '../../../database/offlineV2/controlRecords';
-import { useAuthStore } from '../../../store/authStore';
-import { isRecord } from '../../../utils/plainData';
+} from '@/database/offlineV2/controlRecords';
+import { useAuthStore } from '@/store/authStore';
+import { isRecord } from '@/utils/plainData';
 import type { IOSLocalRecoveryNativePort } from './selection';
 import { invalidateIOSLocalRecoveryQualifications, serializeIOSLocalRecoveryQualification } from './serialization';
 

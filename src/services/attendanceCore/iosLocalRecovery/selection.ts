@@ -1,4 +1,4 @@
-import type { LocalRecoveryInvalidationReason } from '../../../database/offlineV2/controlRecords';
+import type { LocalRecoveryInvalidationReason } from '@/database/offlineV2/controlRecords';
 
 /** The native side of the agreement on the attendance ledger. */
 export interface IOSLocalRecoveryNativePort {

@@ -1,4 +1,4 @@
-import { createChain } from '../../../utils/async';
+import { createChain } from '@/utils/async';
 
 const inTurn = createChain();
 let epoch = {};

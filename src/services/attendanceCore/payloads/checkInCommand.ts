@@ -1,5 +1,5 @@
-import type { CheckInCommand } from '../../../database/offlineV2';
-import { dropUndefined } from '../../../utils/plainData';
+import type { CheckInCommand } from '@/database/offlineV2';
+import { dropUndefined } from '@/utils/plainData';
 import { getRomaniaDateKey, type NativeAttendancePayload } from './nativePayload';
 
 /** What a check-in tells of the place where it happened, in the order in which receipts name it. */

@@ -1,4 +1,4 @@
-import { dropUndefined, finiteOrNull, isRecord, trimmedOrNull } from '../../../utils/plainData';
+import { dropUndefined, finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { NativeIntegrityProof } from './integrityProof';
 
 /** The sources that the backend knows. */

@@ -1,4 +1,4 @@
-import { dropUndefined, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
+import { dropUndefined, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 /** A text that is too long is left out: cut short it would prove nothing. */
 const textUpTo = (maxLength: number) => (value: unknown) => {

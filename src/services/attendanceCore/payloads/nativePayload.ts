@@ -1,7 +1,7 @@
 import type { AttendanceAction } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import { finiteOrNull, isRecord, trimmedOrNull } from '../../../utils/plainData';
-import { toRomaniaDateKey } from '../../../utils/romaniaDay';
+import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { readIntegrityProof } from './integrityProof';
 
 /** The payload of a native transition with every field present, and null where the core wrote nothing usable. */

@@ -1,6 +1,6 @@
-import { attempt } from '../../../utils/attempt';
-import { errorText } from '../../../utils/errorText';
-import { isRecord, trimmedOrNull } from '../../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { errorText } from '@/utils/errorText';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
 
 /** Why the backend refused an upload of evidence. */
 export interface SampleRejectVerdict {

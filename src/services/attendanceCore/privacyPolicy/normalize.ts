@@ -4,7 +4,7 @@ import type {
   AttendancePrivacyInterval,
   AttendancePrivacyPolicy,
 } from '#platform/attendanceCore';
-import { isRecord } from '../../../utils/plainData';
+import { isRecord } from '@/utils/plainData';
 
 /** Of intervals and of rules in a policy, and of intervals in a whole history. */
 export const MAX_ENTRIES = 1024;

@@ -1,5 +1,5 @@
-import { toRomaniaDateKey } from '../../../utils/romaniaDay';
-import { pontajModeService } from '../../pontajModeService';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type AttendanceCaptureRequest, getAttendanceCaptureEligibility } from './eligibility';
 import { getAttendancePrivacyNow } from './privacyClock';
 

@@ -1,5 +1,5 @@
 import type { AttendancePrivacyInterval, PrivacySensingPermission } from '#platform/attendanceCore';
-import { finiteOrNull, trimmedOrNull } from '../../../utils/plainData';
+import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import {
   type AttendancePrivacyEligibility,
   type AttendancePrivacyRequest,

@@ -1,6 +1,6 @@
 import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import { pontajModeService } from '../../pontajModeService';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { retainAttendancePrivacyHistory } from '../privacyPolicy';
 import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
 import { getAttendanceSensingEligibility } from './eligibility';

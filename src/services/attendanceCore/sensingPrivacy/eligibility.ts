@@ -1,8 +1,8 @@
 import type { PrivacySensingPermission } from '#platform/attendanceCore';
-import { useAuthStore } from '../../../store/authStore';
-import { trimmedOrNull } from '../../../utils/plainData';
-import { resolveOutboundProjectId } from '../../outboundIdentity';
-import { type PontajConfig, pontajModeService } from '../../pontajModeService';
+import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
+import { useAuthStore } from '@/store/authStore';
+import { trimmedOrNull } from '@/utils/plainData';
 import {
   type AttendancePrivacyEligibility,
   type AttendancePrivacyReason,

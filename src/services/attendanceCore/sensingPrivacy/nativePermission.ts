@@ -1,6 +1,6 @@
 import type { AttendancePrivacyInterval, PrivacySensingPermission } from '#platform/attendanceCore';
-import { attempt } from '../../../utils/attempt';
-import { finiteOrNull, isRecord } from '../../../utils/plainData';
+import { attempt } from '@/utils/attempt';
+import { finiteOrNull, isRecord } from '@/utils/plainData';
 import type { AttendancePrivacyRequest } from '../privacyPolicy';
 
 /** They say when the core looked, not what it decided. */

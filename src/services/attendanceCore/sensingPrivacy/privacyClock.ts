@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
-import { attempt } from '../../../utils/attempt';
-import { serverTimeOffsetService } from '../../serverTimeOffsetService';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { attempt } from '@/utils/attempt';
 import { attendanceCoreModule } from '../module';
 
 function serverNow(): number | undefined {

@@ -1,5 +1,4 @@
-import '../../../../simulator/testing/buildSettings';
-import type { AttendancePrivacyInterval, PrivacySensingPermission } from '#platform/attendanceCore';
+import '@simulator/testing/buildSettings';
 import {
   HOUR,
   MINUTE,
@@ -9,9 +8,10 @@ import {
   SITE_B,
   WORKER,
   workerConfiguration,
-} from '../../../../simulator/testing/attendanceCore';
-import { useAuthStore } from '../../../store/authStore';
-import { serverTimeOffsetService } from '../../serverTimeOffsetService';
+} from '@simulator/testing/attendanceCore';
+import type { AttendancePrivacyInterval, PrivacySensingPermission } from '#platform/attendanceCore';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { useAuthStore } from '@/store/authStore';
 import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from '../testing';
 import {
   acceptAttendanceSensingPermission,
@@ -32,7 +32,7 @@ jest.mock('#platform/attendanceCore', () => ({
 }));
 
 let mockModeService: ModeServiceInMemory;
-jest.mock('../../pontajModeService', () => ({
+jest.mock('@/services/attendanceMode/pontajModeService', () => ({
   get pontajModeService() {
     return mockModeService;
   },

@@ -1,6 +1,6 @@
-import { useAuthStore } from '../../../store/authStore';
-import { attempt } from '../../../utils/attempt';
-import { pontajModeService } from '../../pontajModeService';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { useAuthStore } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../module';
 import { nativeSensingPermission } from './nativePermission';
 

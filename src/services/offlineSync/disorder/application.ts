@@ -1,14 +1,14 @@
 import type { NativeRuntimeConfig } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import { offlineDb } from '../../../database/asyncStorageDb';
-import { connectServices } from '../../../startup/connectServices';
-import { useAuthStore } from '../../../store/authStore';
-import { attendanceCoreModule } from '../../attendanceCore';
-import { runAttendanceCoreSyncHeadlessTask } from '../../attendanceCore/backgroundSyncTask';
-import { buildWorkSitesFromProjects, type ProjectWithLocation } from '../../attendanceCore/projectWorkSites';
-import { offlineSyncService } from '../../offlineSyncService';
-import { timeTrackingService } from '../../timeTrackingService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/backgroundSyncTask';
+import { buildWorkSitesFromProjects, type ProjectWithLocation } from '@/services/attendanceCore/projectWorkSites';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { connectServices } from '@/startup/connectServices';
+import { useAuthStore } from '@/store/authStore';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
+import { offlineSyncService } from '../offlineSyncService';
 import { outboxRows } from '../testing/visits';
 import type { Occasion, PhoneKind } from './story';
 

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
-import { phoneProcesses } from '../../../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { findDifferences } from './differences';
 import { tell } from './story';
 

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { holdChance, holdTime } from '../../../../simulator/testing/heldTime';
-import { writeFileAtomically } from '../../../platform/node/atomicWrite';
-import { phoneFolder } from '../../../platform/node/phoneFolder';
+import { holdChance, holdTime } from '@simulator/testing/heldTime';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
+import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { Site, Worker } from './story';
 import { tell } from './story';
 

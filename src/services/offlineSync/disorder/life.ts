@@ -1,8 +1,8 @@
 import { join } from 'node:path';
-import { type Backend, createBackend, DEMONSTRATION } from '../../../../simulator/backend';
-import type { HeldTime } from '../../../../simulator/testing/heldTime';
-import { phone } from '../../../../simulator/testing/phone';
-import { phoneFolder } from '../../../platform/node/phoneFolder';
+import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import type { HeldTime } from '@simulator/testing/heldTime';
+import { phone } from '@simulator/testing/phone';
+import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { Application } from './application';
 import type { Progress } from './life.scenario';
 import type { CoreMember, PhoneKind, Site, Step, Worker } from './story';

@@ -1,7 +1,7 @@
-import type { DEMONSTRATION } from '../../../../simulator/backend';
-import type { Fault } from '../../../../simulator/backend/faults';
-import { createDice } from '../../../../simulator/testing/dice';
-import type { StorageFault } from '../../../platform/simulated/storageFault.types';
+import type { DEMONSTRATION } from '@simulator/backend';
+import type { Fault } from '@simulator/backend/faults';
+import { createDice } from '@simulator/testing/dice';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
 
 /**
  * Who decides on attendance: the native core by itself, the core at the worker's word, or the application on a phone

@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import type { NewTimeEntry } from '../../../database/asyncStorageDb';
-import type { ComplianceAlert } from '../../../database/offlineV2';
-import { isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
-import { errorReportingService } from '../../errorReportingService';
+import type { NewTimeEntry } from '@/database/asyncStorageDb';
+import type { ComplianceAlert } from '@/database/offlineV2';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { PolicyViolations } from '../complianceAlerts';
 import { CheckOutRetryError } from '../errors';
 import { offlineSyncPartner } from '../partners';

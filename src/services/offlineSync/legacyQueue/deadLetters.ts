@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { attempt } from '../../../utils/attempt';
-import { errorText } from '../../../utils/errorText';
-import { isRecord } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { attempt } from '@/utils/attempt';
+import { errorText } from '@/utils/errorText';
+import { isRecord } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';
 import { requeue } from './requeue';

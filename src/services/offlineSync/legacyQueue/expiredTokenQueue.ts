@@ -1,5 +1,5 @@
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';
 import { normalizeWorkerScopeId } from '../session';

@@ -1,11 +1,11 @@
 import '../testing/backendAddress';
+import type { Fault } from '@simulator/backend/faults';
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import type { Fault } from '../../../../simulator/backend/faults';
-import { phone } from '../../../../simulator/testing/phone';
-import { offlineDb } from '../../../database/asyncStorageDb';
-import { useAuthStore } from '../../../store/authStore';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../../offlineSyncService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '../testing';
 
 /** A phone without the attendance ledger, where this queue carries the attendance itself. */

@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
-import { isStaleSyncItem, isSyncProtectedTable } from '../../../utils/syncConstants';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { isStaleSyncItem, isSyncProtectedTable } from '@/utils/syncConstants';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';
 import { reportFailure } from '../reporting';

@@ -1,9 +1,9 @@
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { attempt } from '../../../utils/attempt';
-import { isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
-import { criticalOperationTelemetryService } from '../../reliability/criticalTelemetry';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { attempt } from '@/utils/attempt';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { inferSyncTelemetryErrorCode } from '../errors';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
 import { pushCheckIn, pushCheckOut } from './attendancePush';

@@ -1,7 +1,7 @@
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import type { PreservedWorkerBreakdown } from '../../../store/authStore';
-import { finiteOrNull } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import type { PreservedWorkerBreakdown } from '@/store/authStore';
+import { finiteOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { getOutboxActiveCount } from '../pendingCounts';
 import { normalizeWorkerScopeId } from '../session';

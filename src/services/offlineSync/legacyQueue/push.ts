@@ -1,10 +1,10 @@
-import { isOfflineV2Enabled } from '../../../config/featureFlags';
-import { redactSecretsInString } from '../../../config/redaction';
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { attempt } from '../../../utils/attempt';
-import { isRecord } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { redactSecretsInString } from '@/config/redaction';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
 import { CheckOutRetryError, isSessionError, MutationTimeoutError } from '../errors';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { messageOf } from '../reporting';

@@ -1,5 +1,5 @@
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { offlineSyncPartner } from '../partners';
 
 const OPERATIONS = ['create', 'update', 'delete'];

@@ -1,8 +1,8 @@
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { attempt } from '../../../utils/attempt';
-import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
-import { isSyncProtectedTable } from '../../../utils/syncConstants';
-import { ensureOperationId, isValidOperationId } from '../../reliability/operationId';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { ensureOperationId, isValidOperationId } from '@/services/foundation/reliability/operationId';
+import { attempt } from '@/utils/attempt';
+import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { isSyncProtectedTable } from '@/utils/syncConstants';
 
 /** Some rows of earlier versions name their company and session beside the payload. */
 type OwnerBesidePayload = { companyId?: unknown; sessionGeneration?: unknown };

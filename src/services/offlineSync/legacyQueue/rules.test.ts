@@ -1,6 +1,6 @@
-import '../../../../simulator/testing/buildSettings';
+import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './conflicts';
 import { isSyncQueuePermanentFailure } from './deadLetters';
 import { attachOperationMetadata, getSyncQueueItemSessionGeneration, identityOf } from './rows';

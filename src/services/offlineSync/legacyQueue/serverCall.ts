@@ -1,7 +1,7 @@
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { dropUndefined, type PlainRecord } from '../../../utils/plainData';
-import { convex } from '../../convex';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { convex } from '@/services/foundation/convex';
+import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { readSessionToken } from '../session';

@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import type { SyncQueueItem } from '../../../database/asyncStorageDb';
-import { attempt } from '../../../utils/attempt';
-import { recordsOf } from '../../../utils/plainData';
+import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { attempt } from '@/utils/attempt';
+import { recordsOf } from '@/utils/plainData';
 
 const EXPIRED_TOKEN_QUEUE_KEY = '@expired_token_queue';
 const DEAD_LETTER_KEY = '@sync_queue_dead_letter_v1';

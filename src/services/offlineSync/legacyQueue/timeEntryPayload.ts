@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import type { PlainRecord } from '../../../utils/plainData';
+import type { PlainRecord } from '@/utils/plainData';
 
 const DAY_MS = 86_400_000;
 const DAY_HOURS = 24;

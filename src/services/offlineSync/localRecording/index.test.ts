@@ -1,12 +1,12 @@
 import '../testing/backendAddress';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { offlineDb } from '../../../database/asyncStorageDb';
-import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
-import { useAuthStore } from '../../../store/authStore';
-import { toRomaniaDateKey } from '../../../utils/romaniaDay';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../../offlineSyncService';
-import { serverTimeOffsetService } from '../../serverTimeOffsetService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { useAuthStore } from '@/store/authStore';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
 import { HOUR, ION, SITE, withSyncEngine } from '../testing';
 
 const { backend, time } = withSyncEngine();

@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
-import { isOfflineV2Enabled } from '../../../config/featureFlags';
-import type { OfflineV2Store } from '../../../database/offlineV2';
-import { CHECK_IN_OUT_COOLDOWN_MS } from '../../../utils/syncConstants';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import type { OfflineV2Store } from '@/database/offlineV2';
+import { CHECK_IN_OUT_COOLDOWN_MS } from '@/utils/syncConstants';
+import type { OfflineSyncService } from '../offlineSyncService';
 import * as ledger from './ledgerEntries';
 import * as legacy from './legacyEntries';
 import { generateIdempotencyKey, type RecoveredVisit } from './visit';

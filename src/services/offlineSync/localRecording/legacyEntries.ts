@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
-import type { NewTimeEntry, OfflineTimeEntry } from '../../../database/asyncStorageDb';
-import { getRomaniaTodayStart } from '../../../utils/romaniaDay';
-import type { OfflineSyncService } from '../../offlineSyncService';
-import { generateOperationId } from '../../reliability/operationId';
+import type { NewTimeEntry, OfflineTimeEntry } from '@/database/asyncStorageDb';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
+import { getRomaniaTodayStart } from '@/utils/romaniaDay';
 import { refuseWhileReadOnly } from '../legacyQueue';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { reportFailure } from '../reporting';
 import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from './visit';

@@ -1,10 +1,10 @@
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { toRomaniaDateKey } from '../../../utils/romaniaDay';
-import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer';
-import { requestNativeAuthoritySync } from '../../attendanceCore/authoritySubmit';
-import { convex } from '../../convex';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { requestNativeAuthoritySync } from '@/services/attendanceCore/authoritySubmit';
+import { convex } from '@/services/foundation/convex';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
 import { readSessionToken } from '../session';

@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { OfflineV2StorageFullError } from '../../../database/offlineV2';
+import { OfflineV2StorageFullError } from '@/database/offlineV2';
 import { classifyNativeMaterializationAckDisposition } from './ackDisposition';
 
 const SOON = 5000;

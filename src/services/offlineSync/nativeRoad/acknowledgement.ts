@@ -1,9 +1,9 @@
 import type { NativeAttendanceOutboxRow, NativeOutboxAck, NativeOutboxAckAnswer } from '#platform/attendanceCore';
-import type { ResolvedAttendanceEntry } from '../../../database/offlineV2';
-import { errorText } from '../../../utils/errorText';
-import { trimmedOrNull } from '../../../utils/plainData';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../../attendanceCore/module';
-import type { NativeAttendancePayload } from '../../attendanceCore/payloads';
+import type { ResolvedAttendanceEntry } from '@/database/offlineV2';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
+import { errorText } from '@/utils/errorText';
+import { trimmedOrNull } from '@/utils/plainData';
 import { logRuntimeEvent } from '../reporting';
 import type { NativeAckDisposition } from './ackDisposition';
 

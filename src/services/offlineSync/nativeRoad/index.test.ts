@@ -1,25 +1,17 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { FAR_AWAY, HOUR, MINUTE, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import type { NativeOutboxAck } from '#platform/attendanceCore';
-import {
-  FAR_AWAY,
-  HOUR,
-  MINUTE,
-  SITE_A,
-  SITE_B,
-  WORKER,
-  workerConfiguration,
-} from '../../../../simulator/testing/attendanceCore';
-import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
-import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer';
-import { onBoard, signIn, signOut } from '../../attendanceCore/testing';
-import type { OfflineSyncService } from '../../offlineSyncService';
-import { sessionAuthorityResolver } from '../../sessionAuthorityResolver';
+import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
+import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import type { OfflineSyncService } from '../offlineSyncService';
 import type { MaterializationOptions } from '.';
 import { CAME, createEngine, DAN, goTo, visitsInLedger, withNativeAttendance, work } from './testing';
 
 jest.mock('#platform/attendanceCore', () => ({
   get attendanceCore() {
-    return jest.requireActual('../../attendanceCore/testing').attendanceCorePort;
+    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
   },
 }));
 

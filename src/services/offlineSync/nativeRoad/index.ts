@@ -1,9 +1,9 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import { redactSecretsInString } from '../../../config/redaction';
-import { errorText } from '../../../utils/errorText';
-import { recordsOf, trimmedOrNull } from '../../../utils/plainData';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../../attendanceCore/module';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { redactSecretsInString } from '@/config/redaction';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { errorText } from '@/utils/errorText';
+import { recordsOf, trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
 import { isForeign, materializeRow, openLedger, workerOf } from './rowSettlement';
 import type { MaterializationOptions, NativeMaterializationResult } from './types';

@@ -1,8 +1,8 @@
-import '../../../../simulator/testing/buildSettings';
-import { phone } from '../../../../simulator/testing/phone';
-import { attendanceCoreModule } from '../../attendanceCore/module';
-import { sessionStoreStarted, signIn } from '../../attendanceCore/testing';
-import { OfflineSyncService } from '../../offlineSyncService';
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { OfflineSyncService } from '../offlineSyncService';
 import { visitsInLedger } from './testing';
 
 async function startApplication() {

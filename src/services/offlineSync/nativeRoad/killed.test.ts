@@ -1,8 +1,8 @@
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
-import { phoneProcesses } from '../../../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
-import { CAME, LEFT, recordWorkday } from '../../attendanceCore/checkoutCompletion/testing';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { CAME, LEFT, recordWorkday } from '@/services/attendanceCore/checkoutCompletion/testing';
 
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));
 

@@ -1,21 +1,21 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import type { EntryLinkageResolution, OfflineV2Store } from '../../../database/offlineV2';
-import { errorText } from '../../../utils/errorText';
-import { finiteOrNull, isRecord } from '../../../utils/plainData';
+import type { EntryLinkageResolution, OfflineV2Store } from '@/database/offlineV2';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
-} from '../../attendanceCore/checkoutCompletion';
-import { reconcileNativeCloseGuard } from '../../attendanceCore/closeGuard';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../../attendanceCore/module';
+} from '@/services/attendanceCore/checkoutCompletion';
+import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import {
   buildNativeCheckInCommand,
   type NativeAttendancePayload,
   normalizeNativeAttendancePayload,
-} from '../../attendanceCore/payloads';
-import { materializeNativeSessionInterruption } from '../../attendanceCore/sessionInterruption';
-import type { OfflineSyncService } from '../../offlineSyncService';
+} from '@/services/attendanceCore/payloads';
+import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
+import { errorText } from '@/utils/errorText';
+import { finiteOrNull, isRecord } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
 import { RowMustWaitError } from './ackDisposition';
 import { type AcknowledgedEntry, buildNativeAttendanceAckResult } from './acknowledgement';

@@ -1,7 +1,7 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import { finiteOrNull, trimmedOrNull } from '../../../utils/plainData';
-import type { NativeAttendancePayload } from '../../attendanceCore/payloads';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
+import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { RowMustWaitError } from './ackDisposition';
 
 /** Whose attendance a native row is, and what it is known by. */

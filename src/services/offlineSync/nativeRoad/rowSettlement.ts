@@ -1,12 +1,12 @@
 import type { NativeAttendanceOutboxRow, NativeOutboxClaim } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { redactSecretsInString } from '../../../config/redaction';
-import { errorText } from '../../../utils/errorText';
-import { finiteOrNull, isRecord, trimmedOrNull } from '../../../utils/plainData';
-import { attendanceCoreModule } from '../../attendanceCore/module';
-import { type NativeAttendancePayload, normalizeNativeAttendancePayload } from '../../attendanceCore/payloads';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { redactSecretsInString } from '@/config/redaction';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { type NativeAttendancePayload, normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
+import { errorText } from '@/utils/errorText';
+import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { openOfflineV2Database } from '../partners';
 import { logRuntimeEvent } from '../reporting';
 import {

@@ -1,7 +1,7 @@
-import type { AuthorityConvergenceRunRow } from '../../../database/offlineV2';
-import { trimmedOrNull } from '../../../utils/plainData';
-import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { findOfflineSyncPartner, openOfflineV2Database } from '../partners';
 
 type ConvergenceRun = Pick<AuthorityConvergenceRunRow, 'runId' | 'leaseOwner' | 'workerId'>;

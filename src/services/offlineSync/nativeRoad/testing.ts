@@ -1,6 +1,4 @@
-import '../../../../simulator/testing/buildSettings';
-import { clock } from '#platform/clock';
-import { keyValue } from '#platform/keyValue';
+import '@simulator/testing/buildSettings';
 import {
   FAR_AWAY,
   HOUR,
@@ -10,11 +8,13 @@ import {
   SITE_A,
   WORKER,
   workingPhone,
-} from '../../../../simulator/testing/attendanceCore';
-import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
-import { onBoard, sessionStoreStarted, signIn } from '../../attendanceCore/testing';
-import { OfflineSyncService } from '../../offlineSyncService';
-import { releaseRuntimeEvidenceService } from '../../releaseRuntimeEvidenceService';
+} from '@simulator/testing/attendanceCore';
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { OfflineSyncService } from '../offlineSyncService';
 
 export const DAN = { companyId: WORKER.companyId, workerId: 'dan', sessionGeneration: 4 };
 

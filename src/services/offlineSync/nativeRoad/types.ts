@@ -1,7 +1,7 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import type { EntryLinkageResolution } from '../../../database/offlineV2';
-import type { CanonicalLinkageHint } from '../../attendanceCore/checkoutCompletion';
-import type { NativeAttendancePayload } from '../../attendanceCore/payloads';
+import type { EntryLinkageResolution } from '@/database/offlineV2';
+import type { CanonicalLinkageHint } from '@/services/attendanceCore/checkoutCompletion';
+import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 
 export interface MaterializationOptions {
   /** "background_sync", "generic_early" or "startup_canonical": when in the life of the application this happens. */

@@ -1,8 +1,8 @@
-import '../../../../simulator/testing/buildSettings';
-import type { OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
-import { useAuthStore } from '../../../store/authStore';
-import { OfflineSyncService } from '../../offlineSyncService';
-import { releaseRuntimeEvidenceService } from '../../releaseRuntimeEvidenceService';
+import '@simulator/testing/buildSettings';
+import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService } from '../offlineSyncService';
 import { sendInBatches } from './batchPhase';
 import type { ReceiptBatchRowOutcome } from './batchPush';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';

@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import type { ReceiptBatchRowOutcome } from './batchPush';

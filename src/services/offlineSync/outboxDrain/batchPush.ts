@@ -1,6 +1,6 @@
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OutboxRowV2 } from '@/database/offlineV2';
 import { inferSyncTelemetryErrorCode } from '../errors';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { type AttendanceReceiptResult, doesReceiptMatchOutboxIdentity, isSuccessReceipt } from '../receiptWire';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';

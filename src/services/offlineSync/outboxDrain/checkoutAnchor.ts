@@ -1,5 +1,5 @@
-import type { OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
-import { isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
+import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
 import { buildCheckoutAnchorRetry } from './receiptErrors';
 

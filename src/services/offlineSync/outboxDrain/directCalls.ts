@@ -1,14 +1,14 @@
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import { dropUndefined, isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
-import { type CheckInConflictInfo, extractCheckInConflictInfo } from '../../../utils/syncErrors';
-import { convex } from '../../convex';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import { convex } from '@/services/foundation/convex';
+import { dropUndefined, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { buildOfflineV2TransitionSeq, type OutboundReceiptPayload } from '../receiptWire';
 import {
   isUsableConvexTimeEntryId,
   normalizeLocationString,
   normalizeServerTimeEntrySource,
 } from '../serverTimeEntries';
+import { type CheckInConflictInfo, extractCheckInConflictInfo } from '../syncErrors';
 import { withTimeout } from '../timing';
 import { resolveTrustedCheckoutServerEntryAnchor } from './checkoutAnchor';
 import { isOwnerSignedIn } from './drain';

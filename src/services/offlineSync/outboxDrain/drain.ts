@@ -1,5 +1,5 @@
-import type { OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import type { OfflineSyncService } from '../offlineSyncService';
 import type { OfflineV2PushResult } from './receiptSend';
 
 export interface OfflineV2DrainResult {

@@ -1,4 +1,4 @@
-import type { OutboxRowV2 } from '../../../database/offlineV2';
+import type { OutboxRowV2 } from '@/database/offlineV2';
 import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
 import { buildReceiptSyncError } from './receiptErrors';
 

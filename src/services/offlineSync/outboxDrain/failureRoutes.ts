@@ -1,14 +1,14 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
-import { redactSecretsInString } from '../../../config/redaction';
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import { extractSyncErrorMessage } from '../../../utils/syncErrors';
+import { redactSecretsInString } from '@/config/redaction';
+import type { OutboxRowV2 } from '@/database/offlineV2';
 import {
   extractStructuredSyncErrorCode,
   inferSyncTelemetryErrorCode,
   isSessionError,
   MutationTimeoutError,
 } from '../errors';
+import { extractSyncErrorMessage } from '../syncErrors';
 import {
   buildNativeReceiptRequiredRetry,
   isNativeReceiptIngestMissingRetry,

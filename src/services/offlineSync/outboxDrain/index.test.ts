@@ -1,10 +1,10 @@
 import '../testing/backendAddress';
+import type { FaultRule } from '@simulator/backend/faults';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import type { FaultRule } from '../../../../simulator/backend/faults';
-import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
-import { useAuthStore } from '../../../store/authStore';
-import { convex } from '../../convex';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
 import {
   ANDREI,
   COMPANY,

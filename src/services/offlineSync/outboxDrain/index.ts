@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import { getSessionVersionGateMessage, useAuthStore } from '../../../store/authStore';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
+import type { OfflineSyncService } from '../offlineSyncService';
 import type { HeldRow } from '../replayOrder';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';

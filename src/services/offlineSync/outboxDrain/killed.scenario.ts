@@ -1,6 +1,6 @@
-import { phone } from '../../../../simulator/testing/phone';
-import { useAuthStore } from '../../../store/authStore';
-import { OfflineSyncService } from '../../offlineSyncService';
+import { phone } from '@simulator/testing/phone';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService } from '../offlineSyncService';
 import { HOUR, outboxRows, recordVisit } from '../testing/visits';
 
 function startEngine(): OfflineSyncService {

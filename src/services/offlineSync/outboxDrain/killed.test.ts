@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { clock } from '#platform/clock';
-import { type Backend, createBackend, DEMONSTRATION } from '../../../../simulator/backend';
-import { phoneProcesses } from '../../../../simulator/testing/phoneProcess';
-import { newTemporaryPhoneFolder } from '../../../platform/node/phoneFolder';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { BACKEND_PORT } from '../testing/backendAddress';
 
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));

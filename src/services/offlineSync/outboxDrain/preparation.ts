@@ -1,7 +1,7 @@
-import type { OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
-import type { PlainRecord } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import type { PlainRecord } from '@/utils/plainData';
 import { applyCaptureSkewToPayload } from '../captureSkew';
+import type { OfflineSyncService } from '../offlineSyncService';
 import {
   type AttendanceReceiptOperation,
   buildAttendanceMobileReceiptOperation,

@@ -1,10 +1,10 @@
-import { redactSecretsInString } from '../../../config/redaction';
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import { attempt } from '../../../utils/attempt';
-import { isRecord, type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
-import { extractCheckInConflictInfo, extractSyncErrorMessage } from '../../../utils/syncErrors';
+import { redactSecretsInString } from '@/config/redaction';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import { attempt } from '@/utils/attempt';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { extractStructuredSyncErrorCode } from '../errors';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
+import { extractCheckInConflictInfo, extractSyncErrorMessage } from '../syncErrors';
 
 const RETRY = 'SYNC_RECEIPT_RETRY:';
 const PERMANENT = 'SYNC_RECEIPT_PERMANENT:';

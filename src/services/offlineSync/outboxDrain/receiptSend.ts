@@ -1,8 +1,8 @@
-import type { OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
-import { useAuthStore } from '../../../store/authStore';
-import { type PlainRecord, recordsOf } from '../../../utils/plainData';
-import { convex } from '../../convex';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
+import { type PlainRecord, recordsOf } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';

@@ -1,5 +1,5 @@
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import { finiteOrNull, type PlainRecord } from '../../../utils/plainData';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { type EffectiveOwner, resolveEffectiveOwner } from '../receiptWire';
 import type { CriticalTelemetryContext } from '../session';
 

@@ -1,6 +1,6 @@
-import type { OutboxRowV2 } from '../../../database/offlineV2';
-import type { PlainRecord } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import type { PlainRecord } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import {
   buildAttendanceMobileReceiptOperation,
   buildOutboundAttendanceReceiptPayload,

@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
-import { useAuthStore } from '../../../store/authStore';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { useAuthStore } from '@/store/authStore';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { createEngine, HOUR, ION, outboxRows, recordVisit, type Visit, withSyncEngine } from '../testing';
 
 export const INGEST = 'attendanceMobileIngest:ingestBatch';

@@ -1,6 +1,6 @@
 import '../testing/backendAddress';
 import { clock } from '#platform/clock';
-import { offlineV2Store } from '../../../database/offlineV2';
+import { offlineV2Store } from '@/database/offlineV2';
 import { COMPANY, createEngine, HOUR, ION } from '../testing';
 import { INGEST, replace, withDrain } from './testing';
 

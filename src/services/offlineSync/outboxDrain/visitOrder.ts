@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import type { OutboxRowV2 } from '../../../database/offlineV2';
+import type { OutboxRowV2 } from '@/database/offlineV2';
 import type { Drain } from './drain';
 import { MAX_RETRIES, waitsForReceiptIngest } from './failureRoutes';
 

@@ -1,7 +1,6 @@
-import { useAuthStore } from '../../../store/authStore';
-import { isRecord } from '../../../utils/plainData';
-import { convex } from '../../convex';
-import { BOOTSTRAP_QUERY, type MobileSessionBootstrap } from '../../mobileSessionBootstrap';
+import { convex } from '@/services/foundation/convex';
+import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { BOOTSTRAP_QUERY, type MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import {
   bootstrapCacheKey,
   clearBootstrapCache,
@@ -11,10 +10,11 @@ import {
   rememberBootstrapSections,
   resolveBootstrapSections,
   type SectionRevisions,
-} from '../../mobileSessionBootstrapCache';
-import type { OfflineSyncService } from '../../offlineSyncService';
-import { criticalOperationTelemetryService } from '../../reliability/criticalTelemetry';
+} from '@/services/workerSession/mobileSessionBootstrapCache';
+import { useAuthStore } from '@/store/authStore';
+import { isRecord } from '@/utils/plainData';
 import { inferSyncTelemetryErrorCode } from '../errors';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { messageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import { withTimeout } from '../timing';

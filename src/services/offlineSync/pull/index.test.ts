@@ -1,15 +1,15 @@
 import '../testing/backendAddress';
 import { keyValue } from '#platform/keyValue';
-import { offlineDb } from '../../../database/asyncStorageDb';
-import { TABLES } from '../../../database/asyncStorageDb/tables';
-import { offlineV2SqliteClient } from '../../../database/offlineV2';
-import { connectServices } from '../../../startup/connectServices';
-import { useAuthStore } from '../../../store/authStore';
-import { convex } from '../../convex';
-import { BOOTSTRAP_QUERY } from '../../mobileSessionBootstrap';
-import { clearBootstrapCache } from '../../mobileSessionBootstrapCache';
-import { type OfflineSyncService, offlineSyncService } from '../../offlineSyncService';
-import { pontajModeService } from '../../pontajModeService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { TABLES } from '@/database/asyncStorageDb/tables';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { convex } from '@/services/foundation/convex';
+import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
+import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
+import { connectServices } from '@/startup/connectServices';
+import { useAuthStore } from '@/store/authStore';
+import { type OfflineSyncService, offlineSyncService } from '../offlineSyncService';
 import { registerOfflineSyncPartners } from '../partners';
 import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, VASILE, withSyncEngine } from '../testing';
 

@@ -1,8 +1,8 @@
 import { keyValue } from '#platform/keyValue';
-import { isOfflineV2Enabled } from '../../../config/featureFlags';
-import { useAuthStore } from '../../../store/authStore';
-import { isRecord } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { useAuthStore } from '@/store/authStore';
+import { isRecord } from '@/utils/plainData';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { findOfflineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
 import type { SyncResult } from '../syncResult';

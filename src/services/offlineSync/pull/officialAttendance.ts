@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { IS_ENTRY_UNFINISHED } from '../../../database/offlineV2/schema/largeLedger';
-import { convex } from '../../convex';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
+import { convex } from '@/services/foundation/convex';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner, openOfflineV2Database } from '../partners';
 import type { SyncResult } from '../syncResult';
 import { withTimeout } from '../timing';

@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
-import type { OfflineProject, Unsaved } from '../../../database/asyncStorageDb';
-import { isRecord } from '../../../utils/plainData';
-import { convex } from '../../convex';
-import type { BootstrapProject, MobileSessionBootstrap } from '../../mobileSessionBootstrap';
+import type { OfflineProject, Unsaved } from '@/database/asyncStorageDb';
+import { convex } from '@/services/foundation/convex';
+import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { isRecord } from '@/utils/plainData';
 import { offlineSyncPartner } from '../partners';
 import { withTimeout } from '../timing';
 import { changedRecords, noteStoredRecords } from './changedRecords';

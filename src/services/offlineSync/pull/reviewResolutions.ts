@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import type { ReviewResolutionInput } from '../../../database/offlineV2';
-import { isExactAttendanceReviewResolution } from '../../../database/offlineV2/reviewRules';
-import { convex } from '../../convex';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { ReviewResolutionInput } from '@/database/offlineV2';
+import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
+import { convex } from '@/services/foundation/convex';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner, openOfflineV2Database } from '../partners';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
 import { safeMessageOf } from '../reporting';

@@ -1,6 +1,6 @@
-import { useAuthStore } from '../../../store/authStore';
-import type { MobileSessionBootstrap } from '../../mobileSessionBootstrap';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { useAuthStore } from '@/store/authStore';
+import type { OfflineSyncService } from '../offlineSyncService';
 
 /** For whom one pull asks, and what the backend has answered so far. */
 export interface PullScope {

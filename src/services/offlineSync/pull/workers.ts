@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
-import type { OfflineWorker, Unsaved } from '../../../database/asyncStorageDb';
-import { useAuthStore } from '../../../store/authStore';
-import { recordsOf } from '../../../utils/plainData';
-import { activeSessionPointer } from '../../attendanceCore/activeSessionPointer';
-import { convex } from '../../convex';
+import type { OfflineWorker, Unsaved } from '@/database/asyncStorageDb';
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
+import { recordsOf } from '@/utils/plainData';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
 import { withTimeout } from '../timing';
 import { changedRecords, noteStoredRecords } from './changedRecords';

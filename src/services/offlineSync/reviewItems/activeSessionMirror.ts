@@ -1,6 +1,6 @@
-import type { OpenCanonicalSession } from '../../../database/offlineV2';
-import { type ActiveSession, activeSessionPointer } from '../../attendanceCore/activeSessionPointer';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { OpenCanonicalSession } from '@/database/offlineV2';
+import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { normalizeWorkerScopeId } from '../session';
 import type { AttendanceReviewItem } from './index';
 

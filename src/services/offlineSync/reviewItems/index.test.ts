@@ -1,10 +1,10 @@
 import '../testing/backendAddress';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { offlineDb } from '../../../database/asyncStorageDb';
-import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
-import { useAuthStore } from '../../../store/authStore';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../../offlineSyncService';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { useAuthStore } from '@/store/authStore';
+import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, outboxRows, recordVisit, SITE, withSyncEngine } from '../testing';
 
 const { backend, time } = withSyncEngine();

@@ -1,9 +1,9 @@
-import type { NeedsReviewRecord, OfflineV2Store, OutboxRowV2 } from '../../../database/offlineV2';
-import { isSupportOnlyDeadLetter } from '../../../database/offlineV2/reviewRules';
-import { type PlainRecord, trimmedOrNull } from '../../../utils/plainData';
-import type { OfflineSyncService } from '../../offlineSyncService';
+import type { NeedsReviewRecord, OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { isSupportOnlyDeadLetter } from '@/database/offlineV2/reviewRules';
+import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getSyncQueueItemWorkerId, parseSyncQueueItemData } from '../legacyQueue/rows';
 import { type DeadLetterItem, loadSyncQueueDeadLetterItems } from '../legacyQueue/storedLists';
+import type { OfflineSyncService } from '../offlineSyncService';
 import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';

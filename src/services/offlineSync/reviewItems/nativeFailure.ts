@@ -1,5 +1,5 @@
-import { trimmedOrNull } from '../../../utils/plainData';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../../attendanceCore/module';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { trimmedOrNull } from '@/utils/plainData';
 import type { AttendanceReviewItem } from './index';
 
 const FAILED_STATES: readonly unknown[] = ['failed_terminal', 'failed'];

@@ -1,14 +1,14 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { type Backend, createBackend } from '@simulator/backend';
 import { ConvexClient } from 'convex/browser';
 import { clock } from '#platform/clock';
 import { webSocket } from '#platform/webSocket';
-import { type Backend, createBackend } from '../../../../simulator/backend';
-import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
-import { convex, createBackendClient } from '../../convex';
-import { OfflineSyncService } from '../../offlineSyncService';
-import { releaseRuntimeEvidenceService } from '../../releaseRuntimeEvidenceService';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { convex, createBackendClient } from '@/services/foundation/convex';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { OfflineSyncService } from '../offlineSyncService';
 import { BACKEND_PORT } from './backendAddress';
 
 export * from './visits';

@@ -1,8 +1,8 @@
-import { DEMONSTRATION } from '../../../../simulator/backend/demonstration';
-import { offlineV2SqliteClient, offlineV2Store } from '../../../database/offlineV2';
-import { useAuthStore } from '../../../store/authStore';
-import { toRomaniaDateKey } from '../../../utils/romaniaDay';
-import { generateOperationId } from '../../reliability';
+import { DEMONSTRATION } from '@simulator/backend/demonstration';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { generateOperationId } from '@/services/foundation/reliability';
+import { useAuthStore } from '@/store/authStore';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 export const { company: COMPANY } = DEMONSTRATION;
 export const { ion: ION, andrei: ANDREI, vasile: VASILE } = DEMONSTRATION.workers;

@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import type { RawRetentionEnvelope } from '../../../../services/attendanceCore/rawRetention';
+import type { RawRetentionEnvelope } from '@/utils/rawRetention';
 import { runAtomicTransaction } from '../../../atomicTransaction';
 import {
   archivableRawSampleSql,

@@ -1,4 +1,4 @@
-import { RAW_RETENTION_MS } from '../../../../services/attendanceCore/rawRetention';
+import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { retireRawEvidenceBatch } from '../../rawEvidenceRetention';
 import { capturedAt, setRetentionClock } from '../../testing/retentionClock';
 import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from '../testing';

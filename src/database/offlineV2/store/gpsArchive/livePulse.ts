@@ -1,4 +1,4 @@
-import { copyRawRetention, type RawRetentionEnvelope } from '../../../../services/attendanceCore/rawRetention';
+import { copyRawRetention, type RawRetentionEnvelope } from '@/utils/rawRetention';
 import { runAtomicTransaction } from '../../../atomicTransaction';
 import { fieldOf, selectAsRecord } from '../../columns';
 import { canReadRawEvidence, RAW_RETENTION_COLUMNS, readableRawSql } from '../../rawEvidenceRetention';

@@ -1,5 +1,5 @@
-import type { NativeLocationProofRow } from '../../../../services/nativeLocationProof';
 import { OfflineV2SqliteClient } from '../../client';
+import type { NativeLocationProofRow } from '../../nativeLocationProof';
 import { capturedAt, setRetentionClock } from '../../testing/retentionClock';
 import { OfflineV2Store } from '../index';
 import { NINE } from '../testing';

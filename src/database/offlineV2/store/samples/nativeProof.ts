@@ -4,7 +4,7 @@ import {
   type NativeLocationProofRow,
   nativeLocationProofCaptureFingerprint,
   sameNativeLocationProofCapture,
-} from '../../../../services/nativeLocationProof';
+} from '../../nativeLocationProof';
 import { canReadRawEvidence } from '../../rawEvidenceRetention';
 import type { StoreContext } from '../context';
 import {

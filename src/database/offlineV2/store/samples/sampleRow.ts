@@ -1,5 +1,5 @@
 import type { SqlValue } from '#platform/sqlite';
-import { copyRawRetention, type RawRetentionEnvelope } from '../../../../services/attendanceCore/rawRetention';
+import { copyRawRetention, type RawRetentionEnvelope } from '@/utils/rawRetention';
 import { selectAsRecord } from '../../columns';
 import { RAW_RETENTION_COLUMNS, SAMPLE_RAW_NULLS } from '../../rawEvidenceRetention';
 import { requireCompanyId } from '../context';

@@ -1,5 +1,5 @@
-import { copyRawRetention } from '../../../../services/attendanceCore/rawRetention';
-import { fnv1a32 } from '../../../../utils/fnv1a';
+import { fnv1a32 } from '@/utils/fnv1a';
+import { copyRawRetention } from '@/utils/rawRetention';
 import type { StoreContext } from '../context';
 import { toBinaryFlag, toNumberOrNull, trimmedText } from '../values';
 import { type LocationActivitySampleRow, type SampleMockState, toMockState } from './sampleRow';

@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { type RawRetentionEnvelope, retireRawEnvelope } from '../../../../services/attendanceCore/rawRetention';
+import { type RawRetentionEnvelope, retireRawEnvelope } from '@/utils/rawRetention';
 import { runQueuedWrite } from '../../../atomicTransaction';
 import { fieldOf } from '../../columns';
 import {

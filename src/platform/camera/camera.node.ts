@@ -1,0 +1,6 @@
+import { phoneLink } from '../node/phoneLink';
+import { simulatedCamera } from '../simulated/camera';
+
+export type * from './camera.types';
+
+export const camera = simulatedCamera(phoneLink);

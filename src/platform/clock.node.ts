@@ -1,2 +1,0 @@
-export type * from './clock.types';
-export { simulatedClock as clock } from './simulated/time';

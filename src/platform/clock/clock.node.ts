@@ -1,0 +1,2 @@
+export { simulatedClock as clock } from '../simulated/time';
+export type * from './clock.types';

@@ -1,0 +1,21 @@
+import { phoneLink } from '../web/phoneLink';
+import type { FileStore } from './files.types';
+
+export type * from './files.types';
+
+const store = () => phoneLink().services.files;
+
+export const files: FileStore = {
+  documentsDirectory: () => phoneLink().state.folders.documents,
+  exists: (uri) => store().exists(uri),
+  makeDirectory: (uri) => store().makeDirectory(uri),
+  list: (uri) => store().list(uri),
+  size: (uri) => store().size(uri),
+  readText: (uri) => store().readText(uri),
+  writeText: (uri, text) => store().writeText(uri, text),
+  readBytes: (uri, position, length) => store().readBytes(uri, position, length),
+  writeBytes: (uri, bytes) => store().writeBytes(uri, bytes),
+  move: (from, to) => store().move(from, to),
+  copy: (from, to) => store().copy(from, to),
+  remove: (uri) => store().remove(uri),
+};

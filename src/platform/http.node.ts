@@ -1,6 +1,0 @@
-import { fetchClient } from './fetchClient';
-import { overPhoneNetwork } from './simulated/connection';
-
-export type * from './http.types';
-
-export const http = overPhoneNetwork(fetchClient);

@@ -1,0 +1,6 @@
+import { overPhoneNetwork } from '../simulated/connection';
+import { fetchClient } from './fetchClient';
+
+export type * from './http.types';
+
+export const http = overPhoneNetwork(fetchClient);

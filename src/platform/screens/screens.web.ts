@@ -1,0 +1,11 @@
+import { showLinksToRouter } from '../web/routerLinks';
+import type { ScreensPort } from './screens.types';
+
+export type * from './screens.types';
+
+export const screens: ScreensPort = {
+  register() {
+    require('expo-router/entry');
+    showLinksToRouter((require('expo-router') as typeof import('expo-router')).router);
+  },
+};

@@ -1,0 +1,20 @@
+import { createAudioPlayer, setAudioModeAsync } from 'expo-audio';
+import type { SoundName, SoundsPort } from './sounds.types';
+
+export type * from './sounds.types';
+
+const files: Record<SoundName, number> = {
+  success: require('../../../assets/sounds/success.wav'),
+  send: require('../../../assets/sounds/send.wav'),
+  celebrate: require('../../../assets/sounds/celebrate.wav'),
+  error: require('../../../assets/sounds/error.wav'),
+};
+
+export const sounds: SoundsPort = {
+  respectSilence: () => setAudioModeAsync({ playsInSilentMode: false, shouldPlayInBackground: false }),
+  createPlayer(name, volume) {
+    const player = createAudioPlayer(files[name]);
+    player.volume = volume;
+    return { seekToStart: () => player.seekTo(0), play: () => player.play() };
+  },
+};

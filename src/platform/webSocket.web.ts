@@ -1,5 +1,0 @@
-import { socketOverPhoneNetwork } from './simulated/connection';
-
-export type * from './webSocket.types';
-
-export const webSocket = socketOverPhoneNetwork(WebSocket);

@@ -1,0 +1,221 @@
+import type {
+  AttendancePrivacyPolicy,
+  DutyContinuationAnswer,
+  DutyContinuationConfirmation,
+  DutyContinuationGrant,
+  DutyContinuationState,
+  NativeManualFallbackAnswer,
+  PendingDutyContinuation,
+} from '#platform/attendanceCore';
+import { crypto } from '#platform/crypto';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
+import { acceptAttendanceSensingPermission } from '@/services/attendanceCore/sensingPrivacy';
+import { isSignedIn, readSignedInWorker, type SignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
+import { singleFlight } from '@/utils/async';
+import { isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
+import { pontajModeService } from './pontajModeService';
+
+export type { DutyContinuationState };
+
+const OPERATION_ID = /^[A-Za-z0-9_.:-]{1,160}$/;
+const MAX_PENDING = 32;
+
+const idempotencyKeyOf = (operationId: string) => `duty-continuation:${operationId}`;
+
+function acceptPermission(permission: unknown): void {
+  if (isRecord(permission)) acceptAttendanceSensingPermission(permission);
+}
+
+function isInHistory(owner: SignedInWorker, confirmation: DutyContinuationConfirmation): boolean {
+  const { operationId, dutyId, projectId, baseEndTsUtc, confirmedAt, maxEndTsUtc } = confirmation;
+  return pontajModeService
+    .getConfig()
+    .privacyPolicyHistory.some(
+      (policy) =>
+        policy.companyId === owner.companyId &&
+        policy.workerId === owner.workerId &&
+        policy.intervals.some(
+          (interval) =>
+            interval.continuationOperationId === operationId &&
+            interval.dutyId === dutyId &&
+            interval.projectId === projectId &&
+            interval.startTsUtc === Math.max(baseEndTsUtc, confirmedAt) &&
+            interval.endTsUtc === maxEndTsUtc,
+        ),
+    );
+}
+
+/** Whether the worker can say now that the duty goes on past its scheduled end. */
+export async function getAttendanceContinuationState(): Promise<DutyContinuationState> {
+  const owner = readSignedInWorker();
+  if (!owner) return { eligible: false, reason: 'owner_unavailable' };
+  const state = await attendanceCoreModule.getAttendanceContinuationState();
+  const isOwned = state.companyId === owner.companyId && state.workerId === owner.workerId;
+  if (!isOwned || !isSignedIn(owner)) return { eligible: false, reason: 'owner_mismatch' };
+
+  const { confirmation, rule } = state;
+  if (confirmation && rule && !isInHistory(owner, confirmation)) {
+    await pontajModeService.retainNativeContinuationCapture(confirmation, rule);
+    if (!isSignedIn(owner)) return { eligible: false, reason: 'owner_mismatch' };
+  }
+  acceptPermission(state.privacySensingPermission);
+  return state;
+}
+
+/** The worker's word that the offered duty goes on. Said twice for one episode, it is the same operation. */
+export async function confirmAttendanceContinuation(
+  ruleReceiptId: string,
+  dutyId: string,
+): Promise<DutyContinuationAnswer> {
+  const owner = readSignedInWorker();
+  const state = await getAttendanceContinuationState();
+  const { rule, projectId, episodeId } = state;
+  const isOffered =
+    state.eligible === true &&
+    rule?.ruleReceiptId === ruleReceiptId &&
+    rule.dutyId === dutyId &&
+    trimmedOrNull(episodeId) !== null;
+  if (!owner || !isSignedIn(owner) || !isOffered) {
+    return { accepted: false, reason: state.reason || 'continuation_not_eligible' };
+  }
+
+  const { companyId, workerId } = owner;
+  const { ruleRevision, baseIntervalId } = rule;
+  const episode = [companyId, workerId, projectId, ruleReceiptId, ruleRevision, dutyId, baseIntervalId, episodeId];
+  const operationId = `duty-continue:${await crypto.sha256(JSON.stringify(episode))}`;
+  if (!isSignedIn(owner)) return { accepted: false, reason: 'owner_mismatch' };
+
+  const answer = await attendanceCoreModule.confirmAttendanceContinuation({
+    companyId,
+    workerId,
+    projectId: projectId!,
+    episodeId: episodeId!,
+    ruleReceiptId,
+    ruleRevision,
+    dutyId,
+    operationId,
+    idempotencyKey: idempotencyKeyOf(operationId),
+  });
+  if (!isSignedIn(owner)) return { accepted: false, reason: 'owner_mismatch' };
+  if (answer.accepted === true) {
+    acceptPermission(answer.privacySensingPermission ?? answer.state?.privacySensingPermission);
+    if (answer.confirmation) await pontajModeService.retainNativeContinuationCapture(answer.confirmation, rule);
+    // The next evidence pass delivers it too, and reports what goes wrong.
+    syncAttendanceContinuationsBeforeEvidence().catch(() => undefined);
+  }
+  return answer;
+}
+
+/** For a worker who ended the duty by hand and goes on working in the session that is still open. */
+export async function resumeAttendanceSensing(): Promise<NativeManualFallbackAnswer> {
+  const owner = readSignedInWorker();
+  if (!owner) return { accepted: false, reason: 'owner_unavailable' };
+  const { companyId, workerId } = owner;
+  const session = (await attendanceCoreModule.getUiProjection()).activeSession;
+  const projectId = trimmedOrNull(session?.projectId || session?.siteId);
+  const sessionId = trimmedOrNull(session?.offlineV2SessionId || session?.sessionId || session?.localEntryId);
+  const isOwned = session?.companyId === companyId && session.workerId === workerId && isSignedIn(owner);
+  if (!isOwned || !projectId || !sessionId || !Number.isFinite(session.checkInTs)) {
+    return { accepted: false, reason: 'resume_not_eligible' };
+  }
+
+  const answer = await attendanceCoreModule.submitManualFallback({
+    action: 'resume_sensing',
+    reasonCode: 'manual_resume_sensing',
+    companyId,
+    workerId,
+    projectId,
+    expectedSessionId: sessionId,
+    expectedCheckInTs: session.checkInTs,
+  });
+  if (answer.accepted === true && isSignedIn(owner)) {
+    await pontajModeService.setConfig({ privacyDutyStop: null });
+    if (isSignedIn(owner)) acceptPermission(answer.projection?.privacySensingPermission);
+  }
+  return answer;
+}
+
+function isGrantOf(continuation: PendingDutyContinuation, grant: unknown): grant is DutyContinuationGrant {
+  return (
+    isRecord(grant) &&
+    grant.continuationOperationId === continuation.operationId &&
+    grant.dutyId === continuation.dutyId &&
+    grant.projectId === continuation.projectId &&
+    grant.endTsUtc === continuation.maxEndTsUtc &&
+    Number.isFinite(grant.startTsUtc)
+  );
+}
+
+/** Takes one confirmation to the server and the server's grant back to the core; false when either disagrees. */
+async function deliver(
+  continuation: PendingDutyContinuation,
+  owner: SignedInWorker,
+  sessionToken: string,
+): Promise<boolean> {
+  const { operationId, idempotencyKey } = continuation;
+  if (!OPERATION_ID.test(operationId) || idempotencyKey !== idempotencyKeyOf(operationId)) return false;
+  const answer = await convex.mutation('workers:confirmDutyContinuation', {
+    sessionToken,
+    companyId: continuation.companyId,
+    workerId: continuation.workerId,
+    projectId: continuation.projectId,
+    ruleReceiptId: continuation.ruleReceiptId,
+    ruleRevision: continuation.ruleRevision,
+    dutyId: continuation.dutyId,
+    baseIntervalId: continuation.baseIntervalId,
+    confirmedAt: continuation.confirmedAt,
+    operationId,
+    idempotencyKey,
+    maxEndTsUtc: continuation.maxEndTsUtc,
+  });
+  if (!isSignedIn(owner) || !isRecord(answer) || answer.operationId !== operationId) return false;
+  const { receiptId, status, grant } = answer;
+  if (status !== 'accepted' && status !== 'duplicate') return false;
+  if (typeof receiptId !== 'string' || !receiptId.trim() || !isGrantOf(continuation, grant)) return false;
+  const { companyId, workerId } = owner;
+  const { acked } = await attendanceCoreModule.ackAttendanceContinuation({
+    companyId,
+    workerId,
+    operationId,
+    receiptId,
+    grant,
+  });
+  return acked === true && isSignedIn(owner);
+}
+
+/** The server has granted an extension that the phone's configuration does not show yet. */
+let isRefreshOwed = false;
+
+/**
+ * The server must know of an extension before it receives evidence of it. False means that evidence has to wait;
+ * a failure of the backend or the core rejects, and evidence waits as well.
+ */
+export const syncAttendanceContinuationsBeforeEvidence = singleFlight(async (): Promise<boolean> => {
+  const owner = readSignedInWorker();
+  if (!owner) return true;
+  const sessionToken = trimmedOrNull(useAuthStore.getState().sessionToken);
+  const pending = recordsOf(await attendanceCoreModule.listPendingAttendanceContinuations(MAX_PENDING));
+  if (!isSignedIn(owner)) return false;
+  if (pending.length > 0 && !sessionToken) return false;
+  for (const continuation of pending) {
+    if (continuation.companyId !== owner.companyId || continuation.workerId !== owner.workerId) continue;
+    if (!(await deliver(continuation, owner, sessionToken!))) return false;
+    isRefreshOwed = true;
+  }
+  if (isRefreshOwed) {
+    await pontajModeService.refreshConfig();
+    if (!isSignedIn(owner)) return false;
+    isRefreshOwed = false;
+  }
+  return true;
+});
+
+/** The signed-in worker's own policy, as the company published it. */
+export function getPublishedAttendancePolicy(): AttendancePrivacyPolicy | null {
+  const owner = readSignedInWorker();
+  const policy = normalizeAttendancePrivacyPolicy(pontajModeService.getConfig().privacyPolicy);
+  return owner && policy?.companyId === owner.companyId && policy.workerId === owner.workerId ? policy : null;
+}

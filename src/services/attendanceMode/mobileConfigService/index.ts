@@ -1,0 +1,159 @@
+import { clock } from '#platform/clock';
+import { crashReporting } from '#platform/crashReporting';
+import { keyValue } from '#platform/keyValue';
+import { useAuthStore } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
+import { safeJsonParse } from './safeJsonParse';
+import {
+  type MobileDetectionThresholds,
+  type MobileOperationalConfig,
+  operationalOverDefaults,
+  type ServerThresholds,
+  thresholdsOverDefaults,
+} from './settings';
+
+export { safeJsonParse } from './safeJsonParse';
+export type { MobileDetectionThresholds, MobileOperationalConfig, ServerThresholds } from './settings';
+
+const CACHE_KEY = '@mobile_config_cache';
+const STALE_AFTER_MS = 30 * 60_000;
+
+const textOr = (value: unknown, otherwise: string) => (typeof value === 'string' ? value : otherwise);
+
+function cacheKeyOfOwner(): string {
+  const session = attempt(() => useAuthStore.getState());
+  const generation = session?.sessionGeneration;
+  return [
+    CACHE_KEY,
+    textOr(session?.user?.companyId, 'global'),
+    textOr(session?.workerId, textOr(session?.user?.workerId, 'worker')),
+    Number.isFinite(generation) ? Math.trunc(generation as number) : 'session',
+  ].join(':');
+}
+
+/** What the server sets for detection and operation on this phone; defaults for all that it did not set. */
+export class MobileConfigService {
+  static readonly SAFETY_CONFIG_TTL_MS = 10 * 60_000;
+  static lastSafetyConfigFetch = 0;
+
+  private activeCacheKey = `${CACHE_KEY}:global`;
+  private thresholds = thresholdsOverDefaults();
+  private operational = operationalOverDefaults();
+  private lastFetchedAt = 0;
+  /** Grows with every change, so that a slow read of the stored copy never replaces newer values. */
+  private revision = 0;
+
+  static isSafetyCriticalStale(): boolean {
+    const { lastSafetyConfigFetch, SAFETY_CONFIG_TTL_MS } = MobileConfigService;
+    return lastSafetyConfigFetch !== 0 && clock.now() - lastSafetyConfigFetch > SAFETY_CONFIG_TTL_MS;
+  }
+
+  /** Loads what was stored for the worker who is signed in. Never rejects. */
+  async initialize(): Promise<void> {
+    const key = this.followOwner();
+    const { revision } = this;
+    await reportFailure(async () => {
+      const text = await keyValue.getItem(key);
+      if (this.followOwner() !== key || this.revision !== revision) return;
+      const stored = safeJsonParse<unknown>(text, null, 'mobileConfig.initialize');
+      if (!isRecord(stored)) return;
+      this.revision += 1;
+      this.thresholds = thresholdsOverDefaults(stored.thresholds);
+      this.operational = operationalOverDefaults(stored.operational);
+      this.lastFetchedAt = Number.isFinite(stored.fetchedAt) ? Number(stored.fetchedAt) : 0;
+    });
+  }
+
+  /** What the server leaves out returns to its default. Never rejects. */
+  async updateFromServerResponse(
+    thresholds: ServerThresholds | null | undefined,
+    operational?: Partial<MobileOperationalConfig> | null,
+  ): Promise<void> {
+    const key = this.followOwner();
+    const hasThresholds = isRecord(thresholds) && Object.keys(thresholds).length > 0;
+    if (!hasThresholds && !isRecord(operational)) return;
+
+    this.revision += 1;
+    if (hasThresholds) this.thresholds = thresholdsOverDefaults(thresholds);
+    if (isRecord(operational)) this.operational = operationalOverDefaults(operational);
+    this.lastFetchedAt = clock.now();
+    MobileConfigService.lastSafetyConfigFetch = this.lastFetchedAt;
+    const copy = { thresholds: this.thresholds, operational: this.operational, fetchedAt: this.lastFetchedAt };
+    await reportFailure(() => keyValue.setItem(key, JSON.stringify(copy)));
+  }
+
+  isStale(): boolean {
+    this.followOwner();
+    return this.lastFetchedAt === 0 || clock.now() - this.lastFetchedAt > STALE_AFTER_MS;
+  }
+
+  getAllThresholds(): MobileDetectionThresholds {
+    this.followOwner();
+    return this.thresholds;
+  }
+
+  getGeofenceConfig(): MobileDetectionThresholds['geofence'] {
+    return this.getAllThresholds().geofence;
+  }
+
+  getAccidentConfig(): MobileDetectionThresholds['accident'] {
+    return this.getAllThresholds().accident;
+  }
+
+  getLunchBreakConfig(): MobileDetectionThresholds['lunchBreak'] {
+    return this.getAllThresholds().lunchBreak;
+  }
+
+  getGpsConfig(): MobileDetectionThresholds['gps'] {
+    return this.getAllThresholds().gps;
+  }
+
+  getAnomalyBaselineConfig(): MobileDetectionThresholds['anomaly'] {
+    return this.getAllThresholds().anomaly;
+  }
+
+  getOperationalConfig(): MobileOperationalConfig {
+    this.followOwner();
+    return this.operational;
+  }
+
+  getConfigValue<Name extends keyof MobileOperationalConfig>(name: Name): MobileOperationalConfig[Name] {
+    return this.getOperationalConfig()[name];
+  }
+
+  /** Forgets the values of the worker who is signed in, on the phone too. Never rejects. */
+  async clearCache(): Promise<void> {
+    const key = this.followOwner();
+    this.reset();
+    MobileConfigService.lastSafetyConfigFetch = 0;
+    await reportFailure(() => keyValue.removeItem(key));
+  }
+
+  /** Falls back to the defaults as soon as somebody else is signed in; answers the key of the present owner. */
+  private followOwner(): string {
+    const key = cacheKeyOfOwner();
+    if (key !== this.activeCacheKey) {
+      this.activeCacheKey = key;
+      this.reset();
+    }
+    return key;
+  }
+
+  private reset(): void {
+    this.revision += 1;
+    this.thresholds = thresholdsOverDefaults();
+    this.operational = operationalOverDefaults();
+    this.lastFetchedAt = 0;
+  }
+}
+
+async function reportFailure(work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    crashReporting.captureException(error, { tags: { service: 'mobileConfig' } });
+  }
+}
+
+export const mobileConfigService = new MobileConfigService();

@@ -1,0 +1,152 @@
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
+import { keyValue } from '#platform/keyValue';
+import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { useAuthStore } from '@/store/authStore';
+import { getScopedPontajStorageKey, type PontajConfig, PontajModeService } from '.';
+import { defaultConfig, mergeServerConfig, sanitizeConfig } from './configRecord';
+
+const ana = { companyId: 'c1', workerId: 'ana', sessionGeneration: 3 };
+const KEY = '@pontaj_config:c1:ana:3';
+
+const policy = (revision: string, start: number, workerId = 'ana') => ({
+  version: 1 as const,
+  purpose: 'attendance_only' as const,
+  companyId: 'c1',
+  workerId,
+  revision,
+  issuedAt: 1,
+  validUntil: 1000,
+  intervals: [
+    {
+      id: `i${start}`,
+      projectId: 'p1',
+      startTsUtc: start,
+      endTsUtc: start + 10,
+      source: 'published_schedule' as const,
+    },
+  ],
+});
+
+const stored = async () => JSON.parse((await keyValue.getItem(KEY)) ?? 'null');
+
+beforeAll(async () => {
+  await sessionStoreStarted();
+  phone.network.disconnect();
+});
+beforeEach(async () => {
+  signIn(ana);
+  await keyValue.removeItem(KEY);
+});
+
+test('a stored value belongs to one company, worker and sign-in', () => {
+  expect(getScopedPontajStorageKey('@pontaj_config', ' w7 ')).toBe('@pontaj_config:c1:w7:3');
+  expect(getScopedPontajStorageKey('@pontaj_config')).toBe(KEY);
+  useAuthStore.setState({ user: null, workerId: null, sessionGeneration: null });
+  expect(getScopedPontajStorageKey('@pontaj_config', 'w7')).toBe('@pontaj_config:company:w7:session');
+});
+
+test.each<[object, object]>([
+  [{ geofenceRadius: 10 }, { geofenceRadius: 20 }],
+  [{ geofenceRadius: 2000.5 }, { geofenceRadius: 2000 }],
+  [{ autoCheckoutGracePeriodMs: 0 }, { autoCheckoutGracePeriodMs: 1000 }],
+  [{ maxShiftHours: 0.4 }, { maxShiftHours: 1 }],
+  [{ autoCheckoutAfterMinutes: '60', mode: 'toString', requirePhoto: undefined, surprise: 1 }, {}],
+  [
+    { siteSnapshot: null, assignmentScopeCount: 1.5 },
+    { siteSnapshot: null, assignmentScopeCount: 1.5 },
+  ],
+  [
+    { siteSnapshot: [{ candidateId: 'a', name: 'A' }, { candidateId: 'b' }, null] },
+    { siteSnapshot: [{ candidateId: 'a', name: 'A' }] },
+  ],
+  [
+    { automationLifecycle: { kind: 'manual_only', blockedReasonCodes: ['x', 'runtime_authority_not_unified'] } },
+    { automationLifecycle: { kind: 'manual_only', blockedReasonCodes: ['x'], runtimeAuthority: 'unified' } },
+  ],
+  [
+    { privacyDutyStop: { workerId: 'ana' }, privacyPolicy: 'all' },
+    { privacyDutyStop: { invalid: true }, privacyPolicy: null },
+  ],
+  [{ privacyDutyStop: undefined }, { privacyDutyStop: null }],
+])('of %j is kept %j', (record, kept) => {
+  expect(sanitizeConfig(record)).toEqual({ ...kept, runtimeAuthority: 'unified' });
+});
+
+test('a server’s record leaves the worker’s end of duty and adds to what was allowed', () => {
+  const dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: 5 };
+  const current: PontajConfig = {
+    ...defaultConfig(),
+    privacyPolicy: policy('r1', 10),
+    privacyDutyStop: dutyStop,
+    privacyPolicyHistory: [policy('r0', 30, 'ion')],
+  };
+  const merged = mergeServerConfig(current, { privacyPolicy: policy('r2', 20), privacyDutyStop: null });
+  expect(merged).toMatchObject({ privacyPolicy: { revision: 'r2' }, privacyDutyStop: dutyStop });
+  expect(merged.privacyPolicyHistory).toEqual([policy('r1', 10)]);
+  expect(
+    mergeServerConfig(merged, { privacyPolicy: { ...policy('r2', 20), issuedAt: 2 } }).privacyPolicyHistory,
+  ).toEqual([policy('r1', 10)]);
+});
+
+describe('a worker who ends the duty while the application still starts', () => {
+  const dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: 5 };
+  const inForce = { mode: 'semi_auto', privacyPolicy: policy('r1', 10), requirePhoto: true };
+  beforeEach(() => keyValue.setItem(KEY, JSON.stringify(inForce)));
+
+  test.each<[string, (service: PontajModeService, change: () => Promise<void>) => Promise<unknown>]>([
+    ['before anybody is served', (service, change) => change().then(() => service.initialize('ana'))],
+    ['while the configuration is read', (service, change) => Promise.all([service.initialize('ana'), change()])],
+  ])('%s keeps both the end of duty and the configuration', async (_, run) => {
+    const service = new PontajModeService();
+    await run(service, () => service.setConfig({ privacyDutyStop: dutyStop }));
+    expect(service.getConfig()).toMatchObject({
+      ...inForce,
+      privacyDutyStop: dutyStop,
+      runtimeConfigHydration: 'resolved',
+    });
+    expect(await stored()).toMatchObject({ ...inForce, privacyDutyStop: dutyStop });
+  });
+});
+
+test('a damaged stored configuration is removed', async () => {
+  await keyValue.setItem(KEY, '{"mode":');
+  const service = new PontajModeService();
+  await service.initialize('ana');
+  expect(await stored()).toBeNull();
+  expect(service.getConfig()).toMatchObject({ mode: 'full_auto', runtimeConfigHydration: 'unavailable' });
+});
+
+test('a change counts at once, is told once, and fails when the phone can’t keep it', async () => {
+  const service = new PontajModeService();
+  await service.initialize('ana');
+  const told = jest.fn(() => {
+    throw new Error('a broken listener');
+  });
+  const alsoTold = jest.fn();
+  service.onConfigChange(told);
+  const stop = service.onConfigChange(alsoTold);
+  const storing = service.setConfig({ requireNotes: true });
+  expect(service.getConfig().requireNotes).toBe(true);
+  await storing;
+  await service.setConfig({ requireNotes: true });
+  expect([told, alsoTold].map((listener) => listener.mock.calls.length)).toEqual([1, 1]);
+
+  stop();
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'fail' }]);
+  await expect(service.setConfig({ requireNotes: false })).rejects.toThrow();
+  phone.storage.setFaults([]);
+  expect(service.getConfig().requireNotes).toBe(false);
+  expect(alsoTold).toHaveBeenCalledTimes(1);
+});
+
+test('the end of a worker’s service ends a start under way, too', async () => {
+  await keyValue.setItem(KEY, JSON.stringify({ mode: 'manual' }));
+  const service = new PontajModeService();
+  const starting = service.initialize('ana');
+  await service.destroy();
+  await starting;
+  expect(service.getConfig()).toMatchObject({ mode: 'full_auto', runtimeConfigHydration: 'unresolved' });
+  await service.initialize('ana');
+  expect(service.getConfig().mode).toBe('manual');
+});

@@ -1,0 +1,171 @@
+import { keyValue } from '#platform/keyValue';
+import { toastService } from '@/services/feedback/toastService';
+import { attempt } from '@/utils/attempt';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { defaultConfig, isDecisive, isEmptyChange, mergeServerConfig, sanitizeConfig } from './configRecord';
+import { getScopedPontajStorageKey, runtimeOwnerOf, sameRuntimeOwner } from './owner';
+import type {
+  PontajConfig,
+  PontajConfigView,
+  PontajMode,
+  PontajRuntimeOwner,
+  RuntimeConfigHydration,
+  SeamlessPontajMode,
+  SeamlessTrackingRef,
+} from './types';
+
+const PONTAJ_CONFIG = '@pontaj_config';
+
+const MODES: Record<PontajMode, { displayName: string; seamless: SeamlessPontajMode }> = {
+  full_auto: { displayName: 'Automat complet', seamless: 'full_auto' },
+  scheduled_auto: { displayName: 'Automat programat', seamless: 'scheduled_auto' },
+  semi_auto: { displayName: 'Semi-automat', seamless: 'semi_auto' },
+  manual: { displayName: 'Manual', seamless: 'manual' },
+  gps_required: { displayName: 'Manual cu GPS', seamless: 'manual' },
+  supervisor_approval: { displayName: 'Cu aprobare șef', seamless: 'manual' },
+};
+
+/** Setting one of these says how the worker's attendance is recorded. */
+const DECISIVE_FIELDS: readonly (keyof PontajConfig)[] = [
+  'privacyPolicy',
+  'automationLifecycle',
+  'mode',
+  'assignmentScopeEmpty',
+  'siteSnapshot',
+];
+
+type Change = (config: PontajConfig) => PontajConfig;
+
+export function getModeDisplayName(mode: string): string {
+  return Object.hasOwn(MODES, mode) ? MODES[mode as PontajMode].displayName : mode;
+}
+
+function parseStored(text: string | null): PlainRecord | null {
+  const stored: unknown = text === null ? null : attempt(() => JSON.parse(text));
+  return isRecord(stored) ? stored : null;
+}
+
+const configOf = (stored: PlainRecord | null): PontajConfig => ({ ...defaultConfig(), ...sanitizeConfig(stored) });
+
+/** The attendance configuration of the worker who is served, in memory and on the phone. */
+export class WorkerConfiguration {
+  config = defaultConfig();
+  workerId: string | null = null;
+  runtimeConfigHydration: RuntimeConfigHydration | null = null;
+  seamlessTrackingRef: SeamlessTrackingRef | null = null;
+  private readonly configChangeCallbacks = new Set<() => void>();
+  /** What was changed before the stored configuration was read; null once it was. */
+  private earlyChanges: Change[] | null = [];
+
+  view(): PontajConfigView {
+    const { status = 'unresolved', owner = null } = this.runtimeConfigHydration ?? {};
+    return { ...this.config, runtimeConfigHydration: status, runtimeOwner: owner && { ...owner } };
+  }
+
+  currentOwner(): PontajRuntimeOwner | null {
+    return runtimeOwnerOf(this.workerId);
+  }
+
+  /** Begins anew for a worker; the answered record tells how far it came. */
+  serve(workerId: string): RuntimeConfigHydration {
+    const hydration: RuntimeConfigHydration = { owner: runtimeOwnerOf(workerId), status: 'unresolved' };
+    this.workerId = workerId;
+    this.config = defaultConfig();
+    this.earlyChanges = [];
+    this.runtimeConfigHydration = hydration;
+    return hydration;
+  }
+
+  async load(hydration: RuntimeConfigHydration): Promise<void> {
+    let stored: PlainRecord | null = null;
+    await keyValue.update(this.storageKey(), (text) => {
+      stored = parseStored(text);
+      return stored && text;
+    });
+    if (this.runtimeConfigHydration === null) return;
+    this.config = (this.earlyChanges ?? []).reduce((config, change) => change(config), configOf(stored));
+    this.earlyChanges = null;
+    if (stored && isDecisive(stored)) hydration.status = 'resolved';
+  }
+
+  release(): void {
+    this.workerId = null;
+    this.runtimeConfigHydration = null;
+    this.config = defaultConfig();
+    this.earlyChanges = [];
+    this.configChangeCallbacks.clear();
+  }
+
+  async set(partial: Partial<PontajConfig>): Promise<void> {
+    if (DECISIVE_FIELDS.some((name) => Object.hasOwn(partial, name))) this.markResolved();
+    const accepted = sanitizeConfig(partial);
+    const before = this.config;
+    const stored = this.change((config) => ({ ...config, ...accepted }));
+    const names = Object.keys(accepted) as (keyof PontajConfig)[];
+    if (names.some((name) => JSON.stringify(accepted[name]) !== JSON.stringify(before[name]))) this.notify();
+    await stored;
+  }
+
+  /** Takes over what the server decided, and tells the worker when the way of recording changed. */
+  applyServer(record: unknown): void {
+    const accepted = sanitizeConfig(record);
+    if (isEmptyChange(accepted)) return;
+    this.markResolved();
+    const previousMode = this.config.mode;
+    this.mergeServer(accepted).catch(() => undefined);
+    const { mode } = this.config;
+    if (mode !== previousMode) {
+      attempt(() => this.seamlessTrackingRef?.setPontajMode(MODES[mode].seamless));
+      toastService.show({
+        type: 'info',
+        message: 'Setari pontaj actualizate',
+        description: `Mod: ${getModeDisplayName(mode)}`,
+        duration: 3000,
+      });
+    }
+    this.notify();
+  }
+
+  mergeServer(accepted: Partial<PontajConfig>): Promise<void> {
+    return this.change((config) => mergeServerConfig(config, accepted));
+  }
+
+  /** Changes the configuration at once; the promise tells when it is stored. */
+  async change(change: Change): Promise<void> {
+    this.config = change(this.config);
+    if (this.earlyChanges) {
+      // Memory does not yet hold what the phone knows of this worker: only the change itself may be written.
+      this.earlyChanges.push(change);
+      await keyValue.update(this.storageKey(), (text) => JSON.stringify(change(configOf(parseStored(text)))));
+    } else {
+      const text = JSON.stringify(this.config);
+      await keyValue.update(this.storageKey(), () => text);
+    }
+  }
+
+  isUnavailableFor(owner: PontajRuntimeOwner): boolean {
+    const hydration = this.runtimeConfigHydration;
+    return (
+      hydration?.status === 'unavailable' &&
+      sameRuntimeOwner(hydration.owner, owner) &&
+      sameRuntimeOwner(this.currentOwner(), owner)
+    );
+  }
+
+  onChange(listener: () => void): () => void {
+    this.configChangeCallbacks.add(listener);
+    return () => void this.configChangeCallbacks.delete(listener);
+  }
+
+  notify(): void {
+    for (const listener of [...this.configChangeCallbacks]) attempt(listener);
+  }
+
+  private markResolved(): void {
+    this.runtimeConfigHydration = { owner: this.currentOwner(), status: 'resolved' };
+  }
+
+  private storageKey(): string {
+    return getScopedPontajStorageKey(PONTAJ_CONFIG, this.workerId);
+  }
+}

@@ -1,0 +1,79 @@
+import { clock } from '#platform/clock';
+import { type NotificationService, type NotificationTap, notifications } from '#platform/notifications';
+import { trimmedOrNull } from '@/utils/plainData';
+import type { WorkerAttendance } from './attendance';
+import { type CheckInSuggestion, SUGGESTION_LIFE_MS } from './checkInSuggestion';
+import type { WorkerConfiguration } from './configuration';
+import { getCurrentForegroundLocation, locationText } from './foregroundLocation';
+
+/** Does what the worker answered to a notice of the geofence rules. */
+export class NoticeTaps {
+  private stop: (() => void) | null = null;
+  /** On a real phone the tap that started the application can also arrive as a tap of its own. */
+  private lastTap = '';
+
+  constructor(
+    private readonly configuration: WorkerConfiguration,
+    private readonly attendance: WorkerAttendance,
+    private readonly suggestion: CheckInSuggestion,
+  ) {}
+
+  listen(): void {
+    const service = notifications.service();
+    if (!service) return;
+    this.stop = service.onTapped((tap) => this.take(tap));
+    this.takeLaunchTap(service).catch(() => undefined);
+  }
+
+  release(): void {
+    this.stop?.();
+    this.stop = null;
+  }
+
+  private async takeLaunchTap(service: NotificationService): Promise<void> {
+    const tap = await service.launchTap();
+    if (tap && this.take(tap)) await service.forgetLaunchTap();
+  }
+
+  /** True for an answer to one of these notices. */
+  private take(tap: NotificationTap): boolean {
+    const answer = this.answerTo(tap);
+    if (!answer) return false;
+    const { identifier, deliveredAt } = tap.notification;
+    const name = `${identifier}|${deliveredAt}|${tap.actionIdentifier}`;
+    if (deliveredAt === null || name !== this.lastTap) {
+      this.lastTap = name;
+      answer().catch(() => undefined);
+    }
+    return true;
+  }
+
+  private answerTo(tap: NotificationTap): (() => Promise<unknown>) | undefined {
+    const { data } = tap.notification.content;
+    // The notice may have waited since another worker had the phone: it speaks of his visit.
+    if ((data?.workerId ?? this.configuration.workerId) !== this.configuration.workerId) return undefined;
+    const answers: Record<string, () => Promise<unknown>> = {
+      'geofence_check_in confirm': () => this.suggestion.confirm(),
+      'geofence_check_in dismiss': () => this.suggestion.dismiss(),
+      'geofence_check_out confirm': () =>
+        this.attendance.performCheckOut({ auto: true, location: trimmedOrNull(data?.location) }),
+      'geofence_site_transition confirm': () => this.confirmTransition(tap),
+    };
+    return answers[`${data?.type} ${tap.actionIdentifier}`];
+  }
+
+  private async confirmTransition({ notification }: NotificationTap): Promise<void> {
+    const projectId = trimmedOrNull(notification.content.data?.projectId);
+    const { session } = this.attendance;
+    if (!projectId || !session || session.projectId === projectId) return;
+    const isOld = clock.now() - (notification.deliveredAt ?? clock.now()) > SUGGESTION_LIFE_MS;
+    const offered = isOld ? null : trimmedOrNull(notification.content.data?.location);
+    const location = offered ?? (await this.presentLocation());
+    if (location) await this.attendance.moveTo(projectId, location);
+  }
+
+  private async presentLocation(): Promise<string | null> {
+    const position = await getCurrentForegroundLocation(this.configuration.workerId);
+    return position && locationText(position);
+  }
+}

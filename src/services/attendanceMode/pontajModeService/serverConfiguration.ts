@@ -1,0 +1,280 @@
+import { device } from '#platform/device';
+import type { HttpResponse } from '#platform/http';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
+import { useAuthStore } from '@/store/authStore';
+import { errorText } from '@/utils/errorText';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { type BackendTimeMeasurementResult, createIosBootstrapTimeMeasurement } from '../iosBootstrapTimeMeasurement';
+import { mapServerPontajMode } from '../pontajConfigBuilder';
+import { backendOrigin, currentSessionToken, fetchWithTimeout, REQUEST_LIMIT_MS } from './backendRequest';
+import type { ClockDriftGuard } from './clockDriftGuard';
+import type { WorkerConfiguration } from './configuration';
+import { sameRuntimeOwner } from './owner';
+import { prepareServerConfigPayload } from './serverPayload';
+import type { PontajConfig, PontajRuntimeOwner } from './types';
+
+type Outcome = 'success' | 'failure' | 'info';
+type Report = (stage: string, outcome: Outcome, details?: { errorCode?: string; metadata?: PlainRecord }) => void;
+
+interface RunningFetch {
+  order: number;
+  owner: PontajRuntimeOwner | null;
+  token: string;
+  report: Report;
+}
+
+const isIos = () => device.os().name === 'ios';
+
+/** Learns from the backend how the served worker's attendance is recorded. */
+export class ServerConfiguration {
+  private fetches = 0;
+  private latestAnswered = 0;
+  /** The session whose clock was not measured because the native side was not ready yet. */
+  private iosTimeRetry: { owner: PontajRuntimeOwner; token: string } | null = null;
+  private iosTimeRetryInFlight: Promise<void> | null = null;
+
+  constructor(
+    private readonly configuration: WorkerConfiguration,
+    private readonly clockDrift: ClockDriftGuard,
+  ) {}
+
+  release(): void {
+    this.iosTimeRetry = null;
+  }
+
+  async refreshConfig(): Promise<void> {
+    if (!this.configuration.workerId) return;
+    await this.applyWhenOwned(() => this.fetchServerConfig());
+  }
+
+  applyServerPayload(body: unknown): Promise<boolean> {
+    return this.applyWhenOwned(() => prepareServerConfigPayload(body));
+  }
+
+  async retryIosTimeCalibrationAfterSync(): Promise<void> {
+    if (this.iosTimeRetryInFlight) return this.iosTimeRetryInFlight;
+    const retry = this.iosTimeRetry;
+    this.iosTimeRetry = null;
+    if (!retry || !this.configuration.workerId || !isIos()) return;
+    const { isAuthenticated, isLoading, needsReLogin } = useAuthStore.getState();
+    if (!isAuthenticated || isLoading || needsReLogin || currentSessionToken() !== retry.token) return;
+    if (!sameRuntimeOwner(retry.owner, this.configuration.currentOwner())) return;
+    this.iosTimeRetryInFlight = this.refreshConfig().finally(() => {
+      this.iosTimeRetryInFlight = null;
+    });
+    return this.iosTimeRetryInFlight;
+  }
+
+  /** The usable part of the server's answer, or null. Never rejects, and changes no configuration itself. */
+  async fetchServerConfig(): Promise<Partial<PontajConfig> | null> {
+    const report = this.createReport();
+    report('start', 'info', { metadata: { workerId: this.configuration.workerId } });
+    try {
+      const token = currentSessionToken();
+      if (!token) {
+        report('session_missing', 'failure', { errorCode: 'sync_session_missing' });
+        return null;
+      }
+      const origin = backendOrigin();
+      if (!origin) {
+        report('config_url_missing', 'failure', { errorCode: 'config_url_missing' });
+        return null;
+      }
+      this.fetches += 1;
+      return await this.ask(origin, {
+        order: this.fetches,
+        owner: this.configuration.currentOwner(),
+        token,
+        report,
+      });
+    } catch (error) {
+      report('exception', 'failure', {
+        errorCode: 'config_fetch_exception',
+        metadata: { message: errorText(error) },
+      });
+      return null;
+    }
+  }
+
+  private async ask(origin: string, fetch: RunningFetch): Promise<Partial<PontajConfig> | null> {
+    const { report } = fetch;
+    const url = `${origin}/api/mobile/bootstrap`;
+    const measure = this.createTimeMeasurement(fetch);
+    report('request_sent', 'info', { metadata: { url } });
+    let measurement = await measure(url, fetch.token);
+    try {
+      let response = await fetchWithTimeout(measurement?.url ?? url, fetch.token);
+      if (!this.isWanted(fetch)) return null;
+      const newerToken = currentSessionToken();
+      if (response.status === 401 && newerToken && newerToken !== fetch.token) {
+        fetch.token = newerToken;
+        report('bootstrap_stale_token_retry', 'info');
+        await measurement?.cancel();
+        measurement = await measure(url, fetch.token);
+        response = await fetchWithTimeout(measurement?.url ?? url, fetch.token);
+        if (!this.isWanted(fetch)) return null;
+      }
+      if (!response.ok) {
+        await this.handleRefusal(response.status, fetch);
+        return null;
+      }
+
+      const serverTime = Date.parse(response.headers.date ?? '');
+      if (!Number.isNaN(serverTime)) this.clockDrift.noteServerTime(serverTime);
+      let body: unknown = JSON.parse(response.text);
+      if (isRecord(body) && body.status === 'disabled') {
+        await measurement?.cancel();
+        const older = await fetchWithTimeout(`${origin}/api/mobile/config`, fetch.token);
+        if (!older.ok || !this.isWanted(fetch)) return null;
+        body = JSON.parse(older.text);
+      }
+      if (!isRecord(body) || body.success !== true || !body.config) {
+        report('invalid_payload', 'failure', { errorCode: 'config_payload_invalid' });
+        return null;
+      }
+      this.latestAnswered = fetch.order;
+      const prepared = await prepareServerConfigPayload(body);
+      if (!prepared) return null;
+      await measurement?.complete(this.describeForMeasurement(response, body, prepared));
+      report('success', 'success', { metadata: describeSuccess(body, prepared) });
+      return prepared;
+    } finally {
+      await measurement?.cancel();
+    }
+  }
+
+  /** An answer counts only for the worker who asked, and only while no later request was answered before it. */
+  private isWanted({ owner, order }: RunningFetch): boolean {
+    return (
+      sameRuntimeOwner(owner, this.configuration.currentOwner()) &&
+      currentSessionToken() !== null &&
+      order > this.latestAnswered
+    );
+  }
+
+  private async handleRefusal(status: number, fetch: RunningFetch): Promise<void> {
+    const { report, token } = fetch;
+    const errorCode = status === 401 ? 'sync_session_expired' : `http_${status}`;
+    report('bootstrap_http_error', 'failure', { errorCode, metadata: { status } });
+    if (status !== 401) return;
+    if (currentSessionToken() !== token) {
+      report('bootstrap_stale_token_ignored', 'info');
+      return;
+    }
+
+    report('bootstrap_session_refresh_before_relogin', 'info');
+    const refreshed = await useAuthStore
+      .getState()
+      .refreshSession()
+      .catch(() => false);
+    // Whoever signed out or in meanwhile has nothing to do with the refused session.
+    if (!this.isWanted(fetch)) return;
+    const tokenAdvanced = currentSessionToken() !== token;
+    if (refreshed || tokenAdvanced) {
+      report('bootstrap_session_refresh_recovered', 'info', { metadata: { refreshed, tokenAdvanced } });
+      return;
+    }
+    useAuthStore.setState(({ user, isAuthenticated }) => ({
+      needsReLogin: true,
+      isAuthenticated: user !== null || isAuthenticated,
+    }));
+  }
+
+  private async applyWhenOwned(prepare: () => Promise<Partial<PontajConfig> | null>): Promise<boolean> {
+    const owner = this.configuration.currentOwner();
+    const prepared = await prepare().catch(() => null);
+    if (!prepared || !sameRuntimeOwner(owner, this.configuration.currentOwner())) return false;
+    this.configuration.applyServer(prepared);
+    return true;
+  }
+
+  private createReport(): Report {
+    const operationId = generateOperationId('sync_pull');
+    const { user, workerId } = useAuthStore.getState();
+    const worker = workerId ?? user?.workerId ?? user?.id ?? this.configuration.workerId;
+    return (stage, outcome, details) => {
+      criticalOperationTelemetryService
+        .captureEvent({
+          operationId,
+          operationType: 'sync_pull',
+          mutation: 'mobileConfig.fetch',
+          stage,
+          outcome,
+          workerId: worker,
+          companyId: user?.companyId,
+          ...details,
+        })
+        .catch(() => undefined);
+    };
+  }
+
+  private createTimeMeasurement(fetch: RunningFetch) {
+    return createIosBootstrapTimeMeasurement({
+      requestBudgetMs: REQUEST_LIMIT_MS,
+      isIos,
+      currentSession: () => {
+        const owner = this.configuration.currentOwner();
+        const token = currentSessionToken();
+        return owner && token ? { owner, token } : null;
+      },
+      bridge: () => attendanceCoreModule,
+      onResult: (result) => {
+        const owner = this.configuration.currentOwner();
+        const isRetried = result.status === 'unavailable' && result.reason === 'native_binding_unavailable';
+        this.iosTimeRetry = isRetried && owner ? { owner, token: fetch.token } : null;
+        const outcome = result.status === 'committed' ? 'success' : 'info';
+        fetch.report('native_time_calibration', outcome, { metadata: describeMeasurement(result) });
+      },
+    });
+  }
+
+  private describeForMeasurement(response: HttpResponse, body: PlainRecord, prepared: Partial<PontajConfig>) {
+    const { hasTrackingConsent, trackingConsentAccepted } = useAuthStore.getState();
+    const hasConsent = hasTrackingConsent === true && trackingConsentAccepted === true;
+    return {
+      status: response.status,
+      url: response.url,
+      body,
+      configuration: {
+        ...prepared,
+        consentEnabled: hasConsent,
+        trackingConsent: hasConsent,
+        privacyDutyStop: this.configuration.config.privacyDutyStop,
+      },
+      sites: prepared.siteSnapshot ?? [],
+    };
+  }
+}
+
+function describeSuccess(body: PlainRecord, prepared: Partial<PontajConfig>): PlainRecord {
+  const config = isRecord(body.config) ? body.config : {};
+  const geofences = Array.isArray(body.geofences) ? body.geofences : [];
+  return {
+    mode: prepared.mode ?? mapServerPontajMode(config.pontajMode as string),
+    runtimeAuthority: 'unified',
+    geofenceEnabled: Boolean(prepared.geofenceEnabled ?? config.geofenceEnabled),
+    geofenceCount: prepared.siteSnapshot?.length || geofences.length,
+  };
+}
+
+function describeMeasurement(result: BackendTimeMeasurementResult): PlainRecord {
+  const { status } = result;
+  if (status === 'unavailable')
+    return { status, ...(result.reason && { reason: result.reason }), providerArmed: false };
+  if (status !== 'committed') return { status, providerArmed: false };
+  const readiness = result.collectionReadiness;
+  return {
+    status,
+    measurementSpanMs: result.measurementSpanMs,
+    ...(readiness && {
+      collectionClockRestored: readiness.clockRestored,
+      collectionPolicyAllowed: readiness.policyWindowAllowed,
+      collectionReason: readiness.reason,
+      ...(readiness.policyWindowAllowed && { collectionRangeWidthMs: readiness.timeRangeWidthMs }),
+      captureTimeQualified: false,
+    }),
+    providerArmed: false,
+  };
+}

@@ -1,0 +1,306 @@
+import { clock, type TimerHandle } from '#platform/clock';
+import { permissions } from '#platform/permissions';
+import { getAutoCheckinRolloutGateSnapshotSeed } from '@/config/featureFlags';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { reliabilityRolloutGateService } from '@/services/foundation/reliabilityRolloutGateService';
+import { pushNotificationService } from '@/services/notifications/pushNotificationService';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { createChain } from '@/utils/async';
+import { withTimeLimit } from '@/utils/timeLimit';
+import { normalizeAutomationLifecycleWithSites } from '../runtimeWorkSites';
+import { canRetainNativeRuntimeDuringHydration } from '../seamlessRuntimeConfig';
+import { type SeamlessTrackingCallbacks, seamlessTracking } from '../seamlessTimeTracking';
+import { type Evaluation, evaluate, nativeRuntimeConfigSignature } from './evaluation';
+import {
+  buildNativeRuntimeConfig,
+  buildNativeSites,
+  type EffectiveMode,
+  isAutomatic,
+  type NativeRuntime,
+} from './nativeConfig';
+import { hasConsent, isSameTrackingOwner, readTrackingOwner } from './owner';
+import type { SiteMemory } from './storedSites';
+import { CORE_TIMING, geofenceCandidatePolicy } from './timing';
+import type { NativeShadow, SeamlessScopeState } from './types';
+import { buildWorkSiteScope } from './workSiteScope';
+
+export interface InitialiserHost {
+  /** As of now. */
+  evaluation(): Evaluation;
+  nativeHealth(): NativeShadow['health'];
+  createCallbacks(evaluation: Evaluation): SeamlessTrackingCallbacks;
+  initialised(): void;
+  updateScope(change: Partial<SeamlessScopeState>): void;
+}
+
+const RETRY_MS = 5000;
+const NATIVE_LIMIT_MS = 10_000;
+export const NOT_LOADED = 'Configurarea nu s-a încărcat';
+const NO_SITES = 'Nu ai locații pentru Orvanta. Anunță administratorul.';
+
+/** There is one native core: whoever tracks in this process configures it in turn. */
+const inTurn = createChain();
+
+/** What the present run is about has changed under it. */
+class Outdated extends Error {}
+
+/** The native core has not taken over everything. */
+class Incomplete extends Error {}
+
+/** Configures the native core, one run at a time: what changes during a run is taken up by one more run after it. */
+export class TrackingInitialiser {
+  private liveRun: object | null = null;
+  private isQueued = false;
+  private retry: TimerHandle | null = null;
+  private lastPushWorker: string | null = null;
+
+  constructor(
+    private readonly host: InitialiserHost,
+    private readonly memory: SiteMemory,
+  ) {}
+
+  /** Answers the stop: a run under way then goes no further than its next step. */
+  start(): () => void {
+    const run = {};
+    this.liveRun = run;
+    this.queue();
+    return () => {
+      if (this.liveRun === run) this.liveRun = null;
+      clock.clearTimeout(this.retry);
+    };
+  }
+
+  private queue(): void {
+    clock.clearTimeout(this.retry);
+    if (this.isQueued) return;
+    this.isQueued = true;
+    void inTurn(async () => {
+      this.isQueued = false;
+      const run = this.liveRun;
+      if (run) await this.run(() => this.liveRun === run);
+    });
+  }
+
+  private async run(isLive: () => boolean): Promise<void> {
+    try {
+      await new Run(this.host, this.memory, isLive, (workerId) => this.prepareServices(workerId)).complete();
+    } catch (error) {
+      if (!isLive()) return;
+      if (error instanceof Outdated) {
+        // Another worker comes with a start of his own; other settings of the same one may not.
+        if (isSameTrackingOwner(this.host.evaluation().owner, readTrackingOwner())) this.queue();
+        return;
+      }
+      if (!(error instanceof Incomplete)) {
+        const lastError = (error instanceof Error && error.message) || 'Initialization failed';
+        this.host.updateScope({ assignmentScopeStatus: 'error', lastError });
+      }
+      this.retry = clock.setTimeout(() => this.queue(), RETRY_MS);
+    }
+  }
+
+  private async prepareServices(workerId: string): Promise<void> {
+    // Answers at once while it serves this session; a sign-in or a closed tab group may have ended that.
+    await pontajModeService.initialize(workerId);
+    if (workerId === this.lastPushWorker) return;
+    await pushNotificationService
+      .initialize(() => offlineSyncService.forceSync())
+      .catch((error) => console.error('[useSeamlessTracking] push init failed:', error));
+    this.lastPushWorker = workerId;
+  }
+}
+
+class Run {
+  private evaluation: Evaluation;
+  private serviceSignature = '';
+
+  constructor(
+    private readonly host: InitialiserHost,
+    private readonly memory: SiteMemory,
+    private readonly isLive: () => boolean,
+    private readonly prepareServices: (workerId: string) => Promise<void>,
+  ) {
+    this.evaluation = host.evaluation();
+  }
+
+  async complete(): Promise<void> {
+    const { owner } = this.evaluation;
+    // Only then is it known whether the core still has to be switched on: the last worker may just have left it.
+    await seamlessTracking.finishDisabling();
+    this.noteServiceConfig();
+    const seed = getAutoCheckinRolloutGateSnapshotSeed();
+    if (seed) await reliabilityRolloutGateService.applyBuildSnapshotSeed(seed).catch(() => undefined);
+    if (owner.workerId) {
+      pontajModeService.setAutomationAuthority('seamless');
+      await this.prepareServices(owner.workerId);
+      if (!this.isLive()) throw new Outdated();
+      this.evaluateAgain();
+    }
+
+    const native = await this.describeNativeRuntime();
+    await limited(seamlessTracking.initialize());
+    this.assertCurrent();
+    const { isRetained, isAccepted } = await this.configureCore(native);
+    this.assertCurrent();
+    this.setUpEngine(native);
+    const isEnabled = isRetained || !isAccepted || (await this.enable(native));
+    seamlessTracking.setCallbacks(this.host.createCallbacks(this.evaluation));
+    this.assertCurrent();
+    await this.handOverSites(native, isRetained);
+    if (!this.isLive()) return;
+
+    this.host.initialised();
+    await this.reportScope(native, isRetained);
+    if (!isAccepted || !isEnabled) throw new Incomplete();
+  }
+
+  private noteServiceConfig(): void {
+    this.serviceSignature = nativeRuntimeConfigSignature(pontajModeService.getConfig());
+  }
+
+  private assertCurrent(): void {
+    const isCurrent =
+      this.isLive() &&
+      isSameTrackingOwner(this.evaluation.owner, readTrackingOwner()) &&
+      nativeRuntimeConfigSignature(pontajModeService.getConfig()) === this.serviceSignature;
+    if (!isCurrent) throw new Outdated();
+  }
+
+  /** By now the attendance mode service knows this worker; with a session token it knows more than any view. */
+  private evaluateAgain(): void {
+    const serviceConfig = pontajModeService.getConfig();
+    const { owner, config } = this.evaluation;
+    const inputs = { ...this.evaluation, config: owner.sessionToken === null ? config : serviceConfig };
+    this.evaluation = evaluate(inputs, serviceConfig);
+    this.noteServiceConfig();
+  }
+
+  private async describeNativeRuntime(): Promise<NativeRuntime> {
+    const { owner, runtime, assignment } = this.evaluation;
+    const health = this.host.nativeHealth();
+    const { siteSnapshot, automationLifecycle, runtimePolicyMetadata } = runtime;
+    const request = { owner, assignment, siteSnapshot, lifecycle: automationLifecycle, nativeHealth: health };
+    const scope = await buildWorkSiteScope(request, this.memory);
+    const lifecycle = normalizeAutomationLifecycleWithSites({
+      automationLifecycle,
+      runtimePolicyMetadata,
+      workSites: scope.sites,
+    });
+    const mode = effectiveMode(runtime.mode);
+    return { owner, runtime, lifecycle, mode, assignmentScopeStatus: assignment.status, scope, health };
+  }
+
+  /** Retained: the core goes on with what it had accepted. Accepted: it knows everything that it has to know. */
+  private async configureCore(native: NativeRuntime): Promise<{ isRetained: boolean; isAccepted: boolean }> {
+    if (!isAttendanceCoreNativeAvailable()) return { isRetained: false, isAccepted: true };
+    const health = await limited(attendanceCoreModule.getHealthSnapshot()).catch(() => null);
+    this.assertCurrent();
+    const isRetained = this.mayRetain(native, health);
+    const sites = buildNativeSites(native.scope.sites);
+    const told = isRetained
+      ? attendanceCoreModule.refreshProviderRuntime({ reason: 'runtime_config_unavailable' })
+      : attendanceCoreModule.configure(buildNativeRuntimeConfig({ ...native, health }, sites), sites);
+    const isAccepted = await limited(told).then(
+      () => true,
+      () => isRetained,
+    );
+    return { isRetained, isAccepted };
+  }
+
+  private mayRetain({ owner, runtime, scope, mode }: NativeRuntime, health: NativeShadow['health']): boolean {
+    const identity = {
+      companyId: owner.companyId ?? '',
+      workerId: owner.workerId ?? '',
+      sessionGeneration: owner.sessionGeneration ?? Number.NaN,
+    };
+    const { assignment, config } = this.evaluation;
+    const isEmpty =
+      assignment.isConfirmedEmpty ||
+      scope.confirmedEmptySource !== null ||
+      config?.assignmentScopeEmpty === true ||
+      pontajModeService.getConfig().assignmentScopeEmpty;
+    return canRetainNativeRuntimeDuringHydration({
+      unavailableForOwner: pontajModeService.isRuntimeConfigUnavailableFor(identity),
+      owner: identity,
+      captureScope: health?.captureScope,
+      consentEnabled: hasConsent(owner),
+      confirmedEmpty: isEmpty,
+      privacyPolicy: runtime.privacyPolicy,
+      privacyDutyStop: runtime.privacyDutyStop,
+      mode,
+    });
+  }
+
+  private setUpEngine({ mode, lifecycle, runtime }: NativeRuntime): void {
+    const { schedule } = this.evaluation.bootstrap;
+    const isManual = lifecycle?.kind === 'manual_only' || !isAutomatic(mode, lifecycle);
+    seamlessTracking.setPontajMode(isManual ? 'manual' : mode);
+    seamlessTracking.setAutomationLifecycle(lifecycle);
+    const { outsideScheduleBehavior } = runtime;
+    seamlessTracking.setRuntimeProfile({ ...CORE_TIMING, geofenceCandidatePolicy, outsideScheduleBehavior });
+    seamlessTracking.setNativeTimingAuthorityEnabled(isMobileNativeAttendanceAuthorityActive());
+    pontajModeService.setSeamlessTrackingRef(seamlessTracking);
+    pontajModeService.setAutomationAuthority('seamless');
+    seamlessTracking.setWorkerSchedule(schedule);
+    pontajModeService.setWorkerSchedule(schedule ?? null);
+  }
+
+  /** False when automatic attendance should run and does not. */
+  private async enable({ owner, mode, lifecycle, scope }: NativeRuntime): Promise<boolean> {
+    const isWanted = isAutomatic(mode, lifecycle) && hasConsent(owner) && scope.sites.length > 0;
+    if (!isWanted || !isAttendanceCoreNativeAvailable()) return true;
+    // Told each time: the engine also counts as enabled after a check-in by hand, or until the last worker is let go.
+    return seamlessTracking.enable().catch(() => false);
+  }
+
+  private async handOverSites({ scope, assignmentScopeStatus }: NativeRuntime, isRetained: boolean): Promise<void> {
+    const { sites, ...labels } = scope;
+    const isLoading = assignmentScopeStatus === 'loading';
+    await limited(
+      seamlessTracking.setWorkSites(sites, {
+        ...labels,
+        retainAcceptedNativeRuntime: isRetained,
+        transientLoading: isLoading,
+        preserveExistingOnEmpty: isLoading,
+        assignmentScopeStatus,
+      }),
+    );
+  }
+
+  private async reportScope({ scope, mode, assignmentScopeStatus }: NativeRuntime, isRetained: boolean): Promise<void> {
+    const { sites, ...labels } = scope;
+    const hasLocationPermission = await isGranted('locationForeground');
+    const hasBackgroundPermission = await isGranted('locationBackground');
+    if (!this.isLive()) return;
+    const isEmpty = assignmentScopeStatus === 'empty';
+    this.host.updateScope({
+      ...labels,
+      hasLocationPermission,
+      hasBackgroundPermission,
+      configLoaded: !isRetained,
+      sitesCount: sites.length,
+      runtimeWorksitesCount: sites.length,
+      pontajMode: mode,
+      assignmentScopeStatus,
+      assignmentScopeEmpty: isEmpty,
+      assignmentScopeCount: this.evaluation.assignment.count,
+      lastError: isRetained ? NOT_LOADED : isEmpty ? NO_SITES : null,
+    });
+  }
+}
+
+function effectiveMode(mode: string | null): EffectiveMode {
+  return mode === 'full_auto' || mode === 'scheduled_auto' || mode === 'semi_auto' ? mode : 'manual';
+}
+
+/** A core that never answers must not keep the next worker waiting. */
+function limited<T>(work: Promise<T>): Promise<T> {
+  return withTimeLimit(work, NATIVE_LIMIT_MS, 'attendance_core_silent');
+}
+
+async function isGranted(name: 'locationForeground' | 'locationBackground'): Promise<boolean> {
+  const answer = await permissions.get(name).catch(() => null);
+  return answer === null || answer.status === 'granted';
+}

@@ -1,0 +1,103 @@
+import type { GeoPoint, WorkSite } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { type OfflineProject, offlineDb } from '@/database/asyncStorageDb';
+import { resolveWorkSiteRadius } from '@/services/attendanceCore/projectWorkSites';
+import { attempt } from '@/utils/attempt';
+import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
+import type { TrackingOwner } from './types';
+
+type Owner = Pick<TrackingOwner, 'companyId' | 'workerId'>;
+
+const HOLD_MS = 900_000;
+
+const cacheKey = ({ companyId, workerId }: Owner) =>
+  `@seamless_cached_worksites:company:worker:${companyId ?? 'session'}:${workerId ?? 'session'}`;
+
+/** The last sites of a worker, so that a slow or offline start does not take them from the native core. */
+export class SiteMemory {
+  private held: { owner: string; sites: WorkSite[]; at: number } | null = null;
+
+  hold(owner: Owner, sites: WorkSite[]): void {
+    this.held = { owner: cacheKey(owner), sites, at: clock.now() };
+  }
+
+  release(): void {
+    this.held = null;
+  }
+
+  recall(owner: Owner): WorkSite[] {
+    const isFresh = this.held?.owner === cacheKey(owner) && clock.now() - this.held.at <= HOLD_MS;
+    return isFresh ? this.held!.sites : [];
+  }
+}
+
+/** The same on the phone, over restarts. Nothing here rejects. */
+export const cachedSites = {
+  async read(owner: Owner): Promise<WorkSite[]> {
+    const text = await keyValue.getItem(cacheKey(owner)).catch(() => null);
+    return recordsOf(attempt(() => JSON.parse(text ?? 'null')) as WorkSite[]);
+  },
+  write(owner: Owner, sites: WorkSite[]): void {
+    keyValue.setItem(cacheKey(owner), JSON.stringify(sites)).catch(() => undefined);
+  },
+  async remove(owner: Owner): Promise<void> {
+    await keyValue.removeItem(cacheKey(owner)).catch(() => undefined);
+  },
+};
+
+/** The ids of the projects that the office has switched on for this worker; empty while none are known. */
+export async function readGeofencedScope(workerId: string | null): Promise<string[]> {
+  const text = await keyValue.getItem(`@offline_geofenced_scope:${workerId ?? 'session'}`).catch(() => null);
+  const ids: unknown = attempt(() => JSON.parse(text ?? 'null'));
+  if (!Array.isArray(ids)) return [];
+  return ids.flatMap((id) => (typeof id === 'string' && id.trim()) || []);
+}
+
+export async function readStoredProjects(companyId: string): Promise<OfflineProject[]> {
+  await offlineDb.initialize();
+  return offlineDb.getProjects(companyId);
+}
+
+export const storedProjectId = ({ convex_id, id }: OfflineProject) => convex_id ?? id;
+
+function isPresent(value: unknown): boolean {
+  return value !== null && value !== undefined;
+}
+
+export function isLocated({ location_lat, location_lng }: OfflineProject): boolean {
+  return isPresent(location_lat) && isPresent(location_lng);
+}
+
+function parse(text: string | null | undefined): unknown {
+  return attempt(() => JSON.parse(text ?? 'null'));
+}
+
+function isCircle(value: unknown): value is GeoPoint & { radius: number } {
+  return isRecord(value) && [value.lat, value.lng, value.radius].every((part) => finiteOrNull(part) !== null);
+}
+
+export function siteOfStoredProject(project: OfflineProject): WorkSite {
+  const id = storedProjectId(project);
+  const { name, location_geofenceType } = project;
+  const outline = parse(project.location_polygon);
+  const polygon = Array.isArray(outline) && outline.length >= 3 ? (outline as GeoPoint[]) : undefined;
+  const wakeCircle = parse(project.location_wakeCircle);
+  const geofenceType = location_geofenceType ?? undefined;
+  return {
+    id,
+    name,
+    candidateId: id,
+    candidateName: name,
+    role: 'worksite',
+    sourceType: 'project',
+    targetProjectId: id,
+    targetProjectName: name,
+    latitude: Number(project.location_lat),
+    longitude: Number(project.location_lng),
+    radius: resolveWorkSiteRadius({ radius: project.location_radius, geofenceType, polygon }),
+    geofenceType,
+    polygon,
+    wakeCircle: isCircle(wakeCircle) ? wakeCircle : undefined,
+  };
+}

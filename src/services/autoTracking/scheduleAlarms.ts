@@ -1,0 +1,62 @@
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { runOnceMoreWhenAsked } from '@/utils/async';
+import { applyNoticePlan, getNotifications } from '@/utils/notifications';
+import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { addScheduleDays, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
+
+type MaybeSchedule = WorkerSchedule | null | undefined;
+
+export interface ScheduleAlarm {
+  id: string;
+  fireAt: number;
+  title: string;
+  body: string;
+}
+
+/** "false" turns the alarms off. */
+export const SCHEDULE_ALARMS_TOGGLE_KEY = '@schedule_alarms_enabled';
+
+const ID_PREFIX = 'schedule-alarm-';
+const DAYS_AHEAD = 14;
+const EVENING_HOUR = 19;
+
+/** The evenings before the next working days, with what the worker is told then. */
+export function planScheduleAlarms(schedule: MaybeSchedule, now: Date, limit = 3): ScheduleAlarm[] {
+  const today = toRomaniaDateKey(now);
+  const alarms: ScheduleAlarm[] = [];
+  for (let offset = 1; offset <= DAYS_AHEAD && alarms.length < limit; offset += 1) {
+    const day = addScheduleDays(today, offset);
+    const shift = resolveScheduleForDate(schedule, day, now.getTime());
+    const fireAt = romaniaWallTimeToInstant(addScheduleDays(day, -1), EVENING_HOUR);
+    if (!shift || fireAt <= now.getTime()) continue;
+    const place = [shift.startTime, shift.siteName].map((part) => (part ? ` la ${part}` : '')).join('');
+    alarms.push({
+      id: `${ID_PREFIX}${day}`,
+      fireAt,
+      title: 'Mâine lucrezi',
+      body: `Mâine${place}. Telefonul te pontează singur când ajungi.`,
+    });
+  }
+  return alarms;
+}
+
+let latest: MaybeSchedule = null;
+
+const reconcile = runOnceMoreWhenAsked(async () => {
+  const service = getNotifications();
+  if (!service) return;
+  const isOn = (await keyValue.getItem(SCHEDULE_ALARMS_TOGGLE_KEY)) !== 'false';
+  const plan = isOn ? planScheduleAlarms(latest, new Date(clock.now())) : [];
+  await applyNoticePlan(
+    service,
+    ({ identifier }) => identifier.startsWith(ID_PREFIX),
+    plan.map(({ id, fireAt, title, body }) => ({ identifier: id, at: fireAt, content: { title, body, sound: false } })),
+  );
+});
+
+/** Brings the alarms in line with the worker's schedule; without one, or without a worker, none stays. Never rejects. */
+export function syncScheduleAlarms(schedule: MaybeSchedule): Promise<void> {
+  latest = schedule;
+  return reconcile();
+}

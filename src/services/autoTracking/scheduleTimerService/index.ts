@@ -1,0 +1,339 @@
+import type { WorkSite } from '#platform/attendanceCore';
+import { clock, type TimerHandle } from '#platform/clock';
+import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativeCommand';
+import { createChain } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { TrackingCommandResult } from '../seamlessTimeTracking';
+import { keepNotices, planNotices } from './notices';
+import { type AutomationSchedule, endOf, findCurrentShift, isSameShift, type ScheduledShift, startOf } from './shifts';
+import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
+
+export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
+export type { AutomationSchedule, ScheduledShift, WeeklyScheduleEntry } from './shifts';
+
+/** What puts a scheduled check-in or check-out on record. */
+export interface ScheduledTracking {
+  getState(): { checkInTime: number | null };
+  resolveScheduledCheckInSite?(projectId: string): WorkSite | null;
+  getSiteById(projectId: string): WorkSite | null;
+  triggerScheduledCheckIn(site: WorkSite): Promise<unknown>;
+  triggerScheduledCheckOut(endedAt: number): Promise<Pick<TrackingCommandResult, 'success' | 'error'>>;
+}
+
+const MINUTE_MS = 60_000;
+const RECHECK_MS = 5 * MINUTE_MS;
+const RETRY_MS = MINUTE_MS;
+const MAX_RETRIES = 3;
+const DEFAULT_TOLERANCE_MINUTES = 5;
+/** A timer can fire a moment before its time, or be replaced at the moment at which it is due. */
+const TIMER_SLACK_MS = 1_000;
+
+const SITE_OF_NO_PROJECT: WorkSite = {
+  id: 'schedule_default',
+  name: 'Pontaj programat',
+  latitude: Number.NaN,
+  longitude: Number.NaN,
+};
+
+/**
+ * Checks a worker in and out by his published schedule. What was asked for is remembered with the shift that it was
+ * for: a restart repeats nothing, and the next shift begins afresh.
+ */
+export class ScheduleTimerService {
+  /** None while stopped. */
+  private configuration: { schedule: AutomationSchedule; tracking: ScheduledTracking } | null = null;
+  /** How often this was configured or stopped: work that took time goes on only under the latest. */
+  private revision = 0;
+  /** Replaced for each shift; an answer that comes late still marks the shift that it was for. */
+  private state: ScheduleTimerState = createTimerState(null);
+  private isStateRead = false;
+  private retries = 0;
+  private checkInTimer: TimerHandle | null = null;
+  private checkOutTimer: TimerHandle | null = null;
+  private retryTimer: TimerHandle | null = null;
+  private recheckInterval: TimerHandle | null = null;
+  /** Asked for and not answered yet. */
+  private asked: { checkIn?: Promise<void>; checkOut?: Promise<void> } = {};
+  private readonly noticesInTurn = createChain();
+
+  async configure(
+    schedule: AutomationSchedule,
+    tracking: ScheduledTracking,
+    { eligible = true }: { eligible?: boolean } = {},
+  ): Promise<void> {
+    if (!eligible) return this.stop();
+    const revision = this.begin();
+    this.configuration = { schedule, tracking };
+    const { scheduleType, datedPlan } = schedule;
+    if (datedPlan === undefined && scheduleType !== 'fixed' && scheduleType !== 'weekly') {
+      console.warn(`[ScheduleTimerService] Unhandled schedule type: '${scheduleType}'`);
+    }
+
+    await this.loadState();
+    // After a restart nobody may have looked yet whether a visit is open.
+    if (!timeTrackingService.isCheckedIn()) {
+      await timeTrackingService.refreshActiveSessionFromStorage().catch(() => undefined);
+    }
+    if (revision !== this.revision) return;
+    this.recheckInterval = clock.setInterval(() => void this.recheck(), RECHECK_MS);
+    await this.mark({ lastConfiguredAt: clock.now(), schedule });
+    try {
+      await this.checkAndTrigger();
+      this.scheduleNextTimers();
+    } finally {
+      await this.scheduleBackgroundNotifications();
+    }
+  }
+
+  /** Goes on with the schedule that this worker had last, until the server's is known again. */
+  async resume(tracking: ScheduledTracking): Promise<void> {
+    const revision = this.begin();
+    await this.loadState();
+    const { schedule } = this.state;
+    if (schedule && revision === this.revision) await this.configure(schedule, tracking);
+  }
+
+  /** Takes effect at once; resolves when its reminders are gone, too. */
+  async stop({ forgetsSchedule = false }: { forgetsSchedule?: boolean } = {}): Promise<void> {
+    const revision = this.begin();
+    await this.cancelScheduledNotifications();
+    if (!forgetsSchedule) return;
+    await this.loadState();
+    if (revision === this.revision) await this.mark({ schedule: undefined });
+  }
+
+  getTodaySchedule(): ScheduledShift | null {
+    if (!this.configuration) return null;
+    const now = clock.now();
+    const isUnfinished = (shift: ScheduledShift) =>
+      endOf(shift) <= now && !this.isEnded(shift) && this.isCheckedInDuring(shift);
+    // A visit that only the tracking believes in may never end: it is no reason to miss the shifts of the next day.
+    const isBelieved = (shift: ScheduledShift) =>
+      timeTrackingService.isCheckedIn() || toRomaniaDateKey(endOf(shift)) === toRomaniaDateKey(now);
+    return findCurrentShift(this.configuration.schedule, now, (shift) => isUnfinished(shift) && isBelieved(shift));
+  }
+
+  async checkAndTrigger(): Promise<void> {
+    const shift = this.getTodaySchedule();
+    if (!shift) return;
+    await this.takeUp(shift);
+    await this.executeCheckIn(shift);
+    const wasThere = this.state.isCheckInTriggered || this.isCheckedInDuring(shift);
+    if (wasThere && clock.now() >= endOf(shift) + this.toleranceMs()) await this.executeCheckOut(shift);
+  }
+
+  scheduleNextTimers(): void {
+    clock.clearTimeout(this.checkInTimer);
+    clock.clearTimeout(this.checkOutTimer);
+    const shift = this.getTodaySchedule();
+    if (!shift) return;
+    const at = (instant: number, run: () => Promise<void>) => {
+      const delay = instant - clock.now();
+      if (delay <= -TIMER_SLACK_MS) return null;
+      return clock.setTimeout(() => void run().catch(() => undefined), Math.max(0, delay));
+    };
+    this.checkInTimer = at(startOf(shift), async () => {
+      if (this.isCurrent(shift)) await this.takeUp(shift);
+      await this.executeCheckIn(shift);
+    });
+    this.checkOutTimer = at(endOf(shift), async () => {
+      if (this.isCurrent(shift)) await this.takeUp(shift);
+      await this.executeCheckOut(shift);
+      // The next shift may follow at once.
+      if (!this.isCurrent(shift) && !this.isCheckedInDuring(shift)) await this.recheck();
+    });
+  }
+
+  scheduleBackgroundNotifications(): Promise<void> {
+    return this.noticesInTurn(async () => {
+      const schedule = this.configuration?.schedule;
+      if (schedule) await keepNotices(() => planNotices(schedule, clock.now()));
+    }).catch(() => undefined);
+  }
+
+  /** Whoever comes while one is asked for waits for its answer. */
+  executeCheckIn(shift: ScheduledShift): Promise<void> {
+    const { asked } = this;
+    asked.checkIn ??= this.checkIn(shift).finally(() => {
+      asked.checkIn = undefined;
+    });
+    return asked.checkIn;
+  }
+
+  scheduleCheckInRetry(shift: ScheduledShift): void {
+    if (!this.configuration || this.retries >= MAX_RETRIES) return;
+    this.retries += 1;
+    clock.clearTimeout(this.retryTimer);
+    this.retryTimer = clock.setTimeout(() => void this.executeCheckIn(shift).catch(() => undefined), RETRY_MS);
+  }
+
+  /** Whoever comes while one is asked for waits for its answer. */
+  executeCheckOut(shift: ScheduledShift): Promise<void> {
+    const { asked } = this;
+    asked.checkOut ??= this.checkOut(shift).finally(() => {
+      asked.checkOut = undefined;
+    });
+    return asked.checkOut;
+  }
+
+  private begin(): number {
+    this.revision += 1;
+    this.configuration = null;
+    this.clearTimers();
+    return this.revision;
+  }
+
+  private async recheck(): Promise<void> {
+    await this.checkAndTrigger().catch(() => undefined);
+    attempt(() => this.scheduleNextTimers());
+  }
+
+  private async checkIn(shift: ScheduledShift): Promise<void> {
+    const { configuration, state } = this;
+    if (!configuration || state.isCheckInTriggered || !this.datedEffectIsCurrent(shift, 'start')) return;
+    await this.takeBackDutyStop();
+    if (!this.configuration) return;
+    if (this.checkedInSince() === null) {
+      const { tracking } = configuration;
+      const site = findSite(tracking, shift.projectId);
+      const isAnswered = site && (await settles(() => tracking.triggerScheduledCheckIn(site)));
+      if (!isAnswered) return this.scheduleCheckInRetry(shift);
+    }
+    await this.mark({ isCheckInTriggered: true }, state);
+  }
+
+  private async checkOut(shift: ScheduledShift): Promise<void> {
+    const { configuration, state } = this;
+    if (!configuration || state.isCheckOutTriggered || !this.datedEffectIsCurrent(shift, 'end')) return;
+    if (this.isCheckedInDuring(shift)) {
+      const askedAt = clock.now();
+      const isOut = await endVisit(configuration.tracking, endOf(shift)).catch(() => false);
+      await this.rememberDutyStop(askedAt);
+      if (!isOut) return;
+    }
+    await this.mark({ isCheckOutTriggered: true }, state);
+  }
+
+  /** A timer may have been set for another shift, or fire long after its time on a phone that slept. */
+  private datedEffectIsCurrent(shift: ScheduledShift, phase: 'start' | 'end'): boolean {
+    if (!this.isCurrent(shift)) return false;
+    const now = clock.now();
+    if (phase === 'end') return now >= endOf(shift) - TIMER_SLACK_MS;
+    return now >= startOf(shift) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(shift);
+  }
+
+  private isCurrent(shift: ScheduledShift): boolean {
+    const current = this.getTodaySchedule();
+    return current !== null && isSameShift(current, shift);
+  }
+
+  private checkedInSince(): number | null {
+    const session = timeTrackingService.getActiveSession();
+    return session?.checkInTime ?? this.configuration?.tracking.getState().checkInTime ?? null;
+  }
+
+  /** A visit that began after the shift is no part of it, and not the schedule's to end. */
+  private isCheckedInDuring(shift: ScheduledShift): boolean {
+    const since = this.checkedInSince();
+    return since !== null && since < endOf(shift);
+  }
+
+  private isTakenUp(shift: ScheduledShift): boolean {
+    return isSameShift({ startDay: this.state.scheduledDate, shiftKey: this.state.scheduledShiftKey }, shift);
+  }
+
+  private isEnded(shift: ScheduledShift): boolean {
+    return this.isTakenUp(shift) && this.state.isCheckOutTriggered;
+  }
+
+  private async takeUp(shift: ScheduledShift): Promise<void> {
+    if (this.isTakenUp(shift)) return;
+    const { startDay, shiftKey } = shift;
+    clock.clearTimeout(this.retryTimer);
+    this.retries = 0;
+    this.asked = {};
+    this.state = { ...this.state, isCheckInTriggered: false, isCheckOutTriggered: false };
+    await this.mark({ scheduledDate: startDay, scheduledShiftKey: shiftKey });
+  }
+
+  /** A scheduled check-out counts as the worker's own end of duty, under which nothing would be sensed from then on. */
+  private async rememberDutyStop(askedAt: number): Promise<void> {
+    const stop = pontajModeService.getConfig().privacyDutyStop;
+    if (stop && 'stoppedAt' in stop && stop.stoppedAt >= askedAt) await this.mark({ dutyStoppedAt: stop.stoppedAt });
+  }
+
+  private async takeBackDutyStop(): Promise<void> {
+    const { companyId, workerId, dutyStoppedAt } = this.state;
+    const stop = pontajModeService.getConfig().privacyDutyStop;
+    if (!stop || !('stoppedAt' in stop) || stop.stoppedAt !== dutyStoppedAt) return;
+    await timeTrackingService.clearExplicitDutyStop(companyId, workerId);
+  }
+
+  private toleranceMs(): number {
+    return (this.configuration?.schedule.toleranceMinutes ?? DEFAULT_TOLERANCE_MINUTES) * MINUTE_MS;
+  }
+
+  private clearTimers(): void {
+    for (const timer of [this.checkInTimer, this.checkOutTimer, this.retryTimer]) clock.clearTimeout(timer);
+    clock.clearInterval(this.recheckInterval);
+  }
+
+  /** Unless it was configured again meanwhile: then the reminders are those of the new schedule. */
+  private cancelScheduledNotifications(): Promise<void> {
+    return this.noticesInTurn(async () => {
+      if (!this.configuration) await keepNotices(() => []);
+    }).catch(() => undefined);
+  }
+
+  private async mark(change: Partial<ScheduleTimerState>, state = this.state): Promise<void> {
+    Object.assign(state, change);
+    if (state === this.state) await writeTimerState(state);
+  }
+
+  /** Another worker on this phone begins without the marks of the one before. */
+  private async loadState(): Promise<void> {
+    if (!this.isStateRead) {
+      const stored = await readTimerState();
+      if (stored && !this.isStateRead) this.state = stored;
+      this.isStateRead = true;
+    }
+    const owner = readSignedInWorker();
+    const { companyId, workerId } = this.state;
+    if (companyId !== owner?.companyId || workerId !== owner?.workerId) {
+      this.state = createTimerState(owner);
+      this.asked = {};
+      this.retries = 0;
+    }
+  }
+}
+
+/** Null for a project whose site the tracking does not know, or not yet. */
+function findSite(tracking: ScheduledTracking, projectId: string | undefined): WorkSite | null {
+  if (!projectId) return SITE_OF_NO_PROJECT;
+  return tracking.resolveScheduledCheckInSite?.(projectId) ?? tracking.getSiteById(projectId);
+}
+
+async function settles(ask: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await ask();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Answers whether nothing is open any more. The tracking itself only knows visits that it began. */
+async function endVisit(tracking: ScheduledTracking, endedAt: number): Promise<boolean> {
+  const answer = await tracking.triggerScheduledCheckOut(endedAt);
+  if (answer.error !== 'no_current_site') return answer.success;
+  if (!timeTrackingService.isCheckedIn()) return true;
+  const result = await timeTrackingService.checkOut(undefined, { automatic: true, decisionTimestampMs: endedAt });
+  return result.success && !isOutcomeOpen(result);
+}
+
+export const scheduleTimerService = new ScheduleTimerService();
+export default scheduleTimerService;

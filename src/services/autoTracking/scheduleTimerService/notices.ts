@@ -1,0 +1,118 @@
+import type { NotificationRequest } from '#platform/notifications';
+import { copy, mobileLanguageReady } from '@/i18n';
+import { attempt } from '@/utils/attempt';
+import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
+import {
+  type AutomationSchedule,
+  endOf,
+  getScheduleForDay,
+  getWorkDays,
+  runsPastMidnight,
+  type ShiftTimes,
+  shiftsOfDay,
+  startOf,
+} from './shifts';
+
+type Kind = 'checkin' | 'checkout';
+type Notice = Required<Pick<NotificationRequest, 'identifier'>> & NotificationRequest;
+
+const PREFIX = 'schedule_auto_';
+const DAYS_AHEAD = 14;
+
+export function scheduleAutoCheckinCopy(time: string) {
+  return {
+    title: copy('Programul a început'),
+    body: copy(
+      'Programul tău a început ({{time}}). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.',
+      { time },
+    ),
+  };
+}
+
+export function scheduleAutoCheckoutCopy(time: string) {
+  return {
+    title: copy('Programul s-a terminat'),
+    body: copy('S-a terminat programul ({{time}}). Deschide aplicația ca să confirmăm depontarea.', { time }),
+  };
+}
+
+function noticeOf(
+  kind: Kind,
+  { startTime, endTime, projectId }: ShiftTimes,
+  suffix: string | number,
+  trigger: NotificationRequest['trigger'],
+): Notice {
+  const text = kind === 'checkin' ? scheduleAutoCheckinCopy(startTime) : scheduleAutoCheckoutCopy(endTime);
+  const data = { type: `${PREFIX}${kind}`, ...(projectId && { projectId }) };
+  return {
+    identifier: `${PREFIX}${kind}_${suffix}`,
+    channelId: NOTIFICATION_CHANNELS.tracking,
+    content: { ...text, sound: true, data },
+    trigger,
+  };
+}
+
+function weeklyNotices(schedule: AutomationSchedule, weekday: number): Notice[] {
+  const shift = getScheduleForDay(schedule, weekday);
+  if (!shift) return [];
+  const weekly = (day: number, time: string) => {
+    const [hour, minute] = time.split(':').map(Number) as [number, number];
+    return { type: 'weekly', weekday: (day % 7) + 1, hour, minute } as const;
+  };
+  const endsOn = runsPastMidnight(shift) ? weekday + 1 : weekday;
+  return [
+    noticeOf('checkin', shift, weekday, weekly(weekday, shift.startTime)),
+    noticeOf('checkout', shift, weekday, weekly(endsOn, shift.endTime)),
+  ];
+}
+
+function datedNotices(schedule: AutomationSchedule, dayKey: string, now: number): Notice[] {
+  const { refreshAfter = Number.POSITIVE_INFINITY } = schedule.datedPlan ?? {};
+  return (shiftsOfDay(schedule, dayKey, now) ?? []).flatMap((shift) => {
+    const suffix = `${dayKey}_${shift.assignmentId}`;
+    const instants = [
+      ['checkin', startOf(shift)],
+      ['checkout', endOf(shift)],
+    ] as const;
+    return instants
+      .filter(([, at]) => at > now && at < refreshAfter)
+      .map(([kind, at]) => noticeOf(kind, shift, suffix, { type: 'date', at }));
+  });
+}
+
+/** What asks the worker to open the application at the start and at the end of his shifts. */
+export function planNotices(schedule: AutomationSchedule, now: number): Notice[] {
+  // A day whose times cannot be read leaves the others theirs.
+  const orNone = (plan: () => Notice[]) => attempt(plan) ?? [];
+  if (schedule.datedPlan === undefined) {
+    return getWorkDays(schedule).flatMap((weekday) => orNone(() => weeklyNotices(schedule, weekday)));
+  }
+  const today = toRomaniaDateKey(now);
+  return Array.from({ length: DAYS_AHEAD + 2 }, (_, index) => addDaysToKey(today, index - 1)).flatMap((dayKey) =>
+    orNone(() => datedNotices(schedule, dayKey, now)),
+  );
+}
+
+function signatureOf({ identifier, content, trigger }: Pick<Notice, 'identifier' | 'content' | 'trigger'>): string {
+  const { title, body, data } = content;
+  return buildStableSnapshotSignature([identifier, title, body, data, trigger]);
+}
+
+/** Leaves the phone with exactly these planned; those that stand already are not touched. */
+export async function keepNotices(plan: () => Notice[]): Promise<void> {
+  const service = getNotifications();
+  if (!service) return;
+  await mobileLanguageReady;
+  const wanted = (await service.permission()) === 'granted' ? plan() : [];
+  const wantedSignatures = new Set(wanted.map(signatureOf));
+  const present = (await service.scheduled()).filter(({ identifier }) => identifier.startsWith(PREFIX));
+  const presentSignatures = new Set(present.map(signatureOf));
+  for (const notice of present) {
+    if (!wantedSignatures.has(signatureOf(notice))) await service.cancel(notice.identifier);
+  }
+  for (const notice of wanted) {
+    if (!presentSignatures.has(signatureOf(notice))) await service.post(notice);
+  }
+}

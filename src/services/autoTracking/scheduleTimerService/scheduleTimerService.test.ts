@@ -1,0 +1,423 @@
+import { phone } from '@simulator/testing/phone';
+import type { WorkSite } from '#platform/attendanceCore';
+import { keyValue } from '#platform/keyValue';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { useAuthStore } from '@/store/authStore';
+import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
+import { type AutomationSchedule, ScheduleTimerService } from '.';
+
+const STATE_KEY = '@schedule_timer_state';
+const MINUTE = 60_000;
+const SITE = { id: 'p1', name: 'Bloc A' } as WorkSite;
+const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
+
+/** Each thing asked for, with the time on a clock in Romania. */
+let log: string[];
+/** Since when the worker is checked in, and whether the tracking knows of it or only the native core. */
+let visit: { since: number; begunBy: 'schedule' | 'core' } | null;
+let failures: { sites?: boolean; checkIn?: number; checkOut?: number };
+let dutyStop: { companyId: string; workerId: string; dutyId: null; stoppedAt: number } | null;
+let service: ScheduleTimerService;
+
+const shownAt = (instant: number) => {
+  const { weekday, hours, minutes } = toRomaniaWallTime(instant);
+  return `${DAYS[weekday]} ${String(hours).padStart(2, '0')}:${String(minutes).padStart(2, '0')}`;
+};
+const note = (what: string) => log.push(`${shownAt(Date.now())} ${what}`);
+
+const tracking = {
+  getState: () => ({ checkInTime: visit?.begunBy === 'schedule' ? visit.since : null }),
+  getSiteById: (id: string) => (id === SITE.id && !failures.sites ? SITE : null),
+  async triggerScheduledCheckIn({ name }: WorkSite) {
+    note(`in at ${name}`);
+    if (failures.checkIn) {
+      failures.checkIn -= 1;
+      throw new Error('refused');
+    }
+    visit = { since: Date.now(), begunBy: 'schedule' };
+  },
+  async triggerScheduledCheckOut(endedAt: number) {
+    if (visit?.begunBy !== 'schedule') return { success: false, error: 'no_current_site' };
+    note(Date.now() - endedAt < MINUTE ? 'out' : `out as of ${shownAt(endedAt)}`);
+    dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: Date.now() };
+    if (failures.checkOut) {
+      failures.checkOut -= 1;
+      return { success: false, error: 'core_silent' };
+    }
+    visit = null;
+    return { success: true };
+  },
+};
+
+function signIn(workerId: string): void {
+  useAuthStore.setState({
+    user: { id: workerId, workerId, companyId: 'c1', name: workerId, email: '', role: 'worker' },
+    workerId,
+  });
+}
+
+/** 15 June 2026 is a Monday. */
+const at = (day: string, time: string) => {
+  const [hours, minutes] = time.split(':').map(Number);
+  return romaniaWallTimeToInstant(day, hours, minutes);
+};
+const passTo = (instant: number) => jest.advanceTimersByTimeAsync(instant - Date.now());
+const reminders = () =>
+  phone.notifications.state().scheduled.filter(({ identifier }) => identifier.startsWith('schedule_auto_'));
+/** What is left after the process was killed. */
+const restart = () => {
+  const now = Date.now();
+  jest.clearAllTimers();
+  jest.setSystemTime(now);
+  if (visit) visit.begunBy = 'core';
+  service = new ScheduleTimerService();
+};
+
+const fixed = (startTime: string, endTime: string, fixedDays?: (number | string)[]): AutomationSchedule => ({
+  scheduleType: 'fixed',
+  fixedStartTime: startTime,
+  fixedEndTime: endTime,
+  fixedDays,
+});
+const dated = (days: Record<string, string[]>): AutomationSchedule => ({
+  datedPlan: {
+    version: 1,
+    coverage: 'complete',
+    fromDayKey: Object.keys(days)[0]!,
+    throughDayKey: Object.keys(days).at(-1)!,
+    days: Object.entries(days).map(([dayKey, times]) => ({
+      dayKey,
+      status: times.length > 0 ? 'scheduled' : 'off',
+      shifts: times.map((time) => {
+        const [startTime, endTime] = time.split('-') as [string, string];
+        return { projectId: 'p1', projectName: 'Bloc A', assignmentId: `a-${startTime}`, startTime, endTime };
+      }),
+    })),
+  },
+});
+
+beforeEach(async () => {
+  jest.useFakeTimers({ now: at('2026-06-12', '18:00'), doNotFake: ['setImmediate', 'nextTick'] });
+  await keyValue.removeItem(STATE_KEY);
+  log = [];
+  visit = null;
+  dutyStop = null;
+  failures = {};
+  service = new ScheduleTimerService();
+  signIn('ana');
+  phone.permissions.set('notifications', 'granted');
+
+  const session = () => (visit?.begunBy === 'core' ? { checkInTime: visit.since } : null);
+  jest.spyOn(timeTrackingService, 'getActiveSession').mockImplementation(session as never);
+  jest.spyOn(timeTrackingService, 'isCheckedIn').mockImplementation(() => session() !== null);
+  jest.spyOn(timeTrackingService, 'refreshActiveSessionFromStorage').mockResolvedValue(null);
+  jest.spyOn(timeTrackingService, 'checkOut').mockImplementation(async (_notes, options) => {
+    note(`out as of ${shownAt(options!.decisionTimestampMs!)}${options!.automatic ? '' : ' by hand'}`);
+    if (failures.checkOut) {
+      failures.checkOut -= 1;
+      return { success: true, fallbackReason: 'progress_unknown:silent' };
+    }
+    visit = null;
+    return { success: true };
+  });
+  jest.spyOn(timeTrackingService, 'clearExplicitDutyStop').mockImplementation(async () => {
+    dutyStop = null;
+  });
+  jest.spyOn(pontajModeService, 'getConfig').mockImplementation(() => ({ privacyDutyStop: dutyStop }) as never);
+});
+afterEach(async () => {
+  await service.stop();
+  jest.restoreAllMocks();
+  jest.useRealTimers();
+});
+
+const NO_PROJECT = 'in at Pontaj programat';
+
+test.each<[name: string, from: string, to: string, AutomationSchedule, string[]]>([
+  [
+    'every work day of a fixed schedule, for as long as the process lives',
+    '2026-06-12',
+    '2026-06-16',
+    fixed('08:00', '16:00'),
+    [`Fri 07:55 ${NO_PROJECT}`, 'Fri 16:00 out', `Mon 07:55 ${NO_PROJECT}`, 'Mon 16:00 out'].concat([
+      `Tue 07:55 ${NO_PROJECT}`,
+      'Tue 16:00 out',
+    ]),
+  ],
+  [
+    'work days given by name',
+    '2026-06-14',
+    '2026-06-16',
+    fixed('08:00', '16:00', ['marți']),
+    [`Tue 07:55 ${NO_PROJECT}`, 'Tue 16:00 out'],
+  ],
+  [
+    'a weekly schedule with a night shift',
+    '2026-06-14',
+    '2026-06-17',
+    {
+      scheduleType: 'weekly',
+      projectId: 'p1',
+      weeklySchedule: [
+        { dayOfWeek: 1, startTime: '22:00', endTime: '06:00' },
+        { dayOfWeek: 2, startTime: '08:00', endTime: '12:00', isOff: true },
+      ],
+    },
+    ['Mon 21:55 in at Bloc A', 'Tue 06:00 out'],
+  ],
+  [
+    'a night shift over the change to winter time',
+    '2026-10-24',
+    '2026-10-25',
+    fixed('22:00', '06:00', [6]),
+    [`Sat 21:55 ${NO_PROJECT}`, 'Sun 06:00 out'],
+  ],
+  [
+    'a night shift over the change to summer time',
+    '2027-03-27',
+    '2027-03-28',
+    fixed('22:00', '06:00', [6]),
+    [`Sat 21:55 ${NO_PROJECT}`, 'Sun 06:00 out'],
+  ],
+  [
+    'each shift of a dated plan, the last of which ends on a day off',
+    '2026-06-15',
+    '2026-06-16',
+    dated({ '2026-06-15': ['09:00-13:00', '14:00-18:00', '22:00-06:00'], '2026-06-16': [] }),
+    ['Mon 08:55 in at Bloc A', 'Mon 13:00 out', 'Mon 13:55 in at Bloc A', 'Mon 18:00 out'].concat([
+      'Mon 21:55 in at Bloc A',
+      'Tue 06:00 out',
+    ]),
+  ],
+  [
+    'shifts that follow one another without a pause',
+    '2026-06-15',
+    '2026-06-15',
+    dated({ '2026-06-15': ['06:02-14:02', '14:02-22:02'] }),
+    ['Mon 06:00 in at Bloc A', 'Mon 14:02 out', 'Mon 14:02 in at Bloc A', 'Mon 22:02 out'],
+  ],
+])('checks in and out on %s', async (_name, from, to, schedule, expected) => {
+  jest.setSystemTime(at(from, '00:00'));
+  await service.configure(schedule, tracking);
+  await passTo(at(to, '23:00'));
+  expect(log).toEqual(expected);
+});
+
+const NIGHT = fixed('22:00', '06:00', [1]);
+const DAY = fixed('08:00', '16:00', [1]);
+
+test.each<[name: string, AutomationSchedule, deadFrom: string, aliveAgain: string, string[]]>([
+  ['in the middle of a shift', DAY, '10:00', '11:00', [`Mon 07:55 ${NO_PROJECT}`, 'Mon 16:00 out as of Mon 16:00']],
+  ['over the end of a shift', DAY, '10:00', '17:30', [`Mon 07:55 ${NO_PROJECT}`, 'Mon 17:30 out as of Mon 16:00']],
+  ['over midnight', DAY, '10:00', '25:00', [`Mon 07:55 ${NO_PROJECT}`, 'Tue 01:00 out as of Mon 16:00']],
+  ['within a night shift', NIGHT, '23:00', '27:00', [`Mon 21:55 ${NO_PROJECT}`, 'Tue 06:00 out as of Tue 06:00']],
+  [
+    'over the end of a night shift',
+    NIGHT,
+    '23:00',
+    '31:00',
+    [`Mon 21:55 ${NO_PROJECT}`, 'Tue 07:00 out as of Tue 06:00'],
+  ],
+  ['over the start of a shift', DAY, '07:00', '09:00', [`Mon 09:00 ${NO_PROJECT}`, 'Mon 16:00 out']],
+  ['over a whole shift', DAY, '07:00', '17:00', []],
+])('the process is dead %s', async (_name, schedule, deadFrom, aliveAgain, expected) => {
+  const sinceMonday = (time: string) => {
+    const [hours, minutes] = time.split(':').map(Number) as [number, number];
+    return at('2026-06-15', '00:00') + (hours * 60 + minutes) * MINUTE;
+  };
+  jest.setSystemTime(at('2026-06-15', '06:00'));
+  await service.configure(schedule, tracking);
+  await passTo(sinceMonday(deadFrom));
+  restart();
+  jest.setSystemTime(sinceMonday(aliveAgain));
+  await service.configure(schedule, tracking);
+  await passTo(at('2026-06-16', '20:00'));
+  expect(log).toEqual(expected);
+});
+
+test.each<[name: string, visits: Record<string, 'comes' | 'goes'>, string[]]>([
+  ['who was there before the start', { '07:30': 'comes' }, ['Mon 16:00 out as of Mon 16:00']],
+  ['who left early', { '07:30': 'comes', '14:00': 'goes' }, []],
+  ['who came back after the end', { '07:30': 'comes', '15:00': 'goes', '16:02': 'comes' }, []],
+])('a worker whom the native core checked in, %s', async (_name, visits, expected) => {
+  jest.setSystemTime(at('2026-06-15', '06:00'));
+  await service.configure(DAY, tracking);
+  for (const [time, what] of Object.entries(visits)) {
+    await passTo(at('2026-06-15', time));
+    visit = what === 'comes' ? { since: Date.now(), begunBy: 'core' } : null;
+  }
+  await passTo(at('2026-06-15', '23:00'));
+  expect(log).toEqual(expected);
+});
+
+test('what fails is tried again, and never what succeeded', async () => {
+  jest.setSystemTime(at('2026-06-15', '07:57'));
+  failures = { checkIn: 2, checkOut: 1 };
+  await service.configure({ ...DAY, projectId: 'p1' }, tracking);
+  await passTo(at('2026-06-15', '23:00'));
+  expect(log).toEqual([
+    'Mon 07:57 in at Bloc A',
+    'Mon 07:58 in at Bloc A',
+    'Mon 07:59 in at Bloc A',
+    'Mon 16:00 out',
+    'Mon 16:07 out as of Mon 16:00',
+  ]);
+
+  failures = { sites: true };
+  const looked = jest.spyOn(tracking, 'getSiteById');
+  jest.setSystemTime(at('2026-06-22', '07:56'));
+  await service.configure({ ...DAY, projectId: 'p1' }, tracking);
+  await passTo(at('2026-06-22', '08:00') - 1);
+  expect(looked).toHaveBeenCalledTimes(4);
+  failures = {};
+  await passTo(at('2026-06-22', '08:10'));
+  expect(log.at(-1)).toBe('Mon 08:00 in at Bloc A');
+});
+
+test('a check-out whose outcome is open is asked for until nobody is checked in', async () => {
+  visit = { since: at('2026-06-15', '07:30'), begunBy: 'core' };
+  failures = { checkOut: 1 };
+  jest.setSystemTime(at('2026-06-15', '16:30'));
+  await service.configure(DAY, tracking);
+  await passTo(at('2026-06-15', '20:00'));
+  expect(log).toEqual(['Mon 16:30 out as of Mon 16:00', 'Mon 16:35 out as of Mon 16:00']);
+});
+
+test('the end of duty that a scheduled check-out wrote is taken back before the next check-in, the worker’s own is not', async () => {
+  jest.setSystemTime(at('2026-06-15', '07:00'));
+  await service.configure(fixed('08:00', '16:00'), tracking);
+  await passTo(at('2026-06-15', '17:00'));
+  expect(dutyStop).not.toBeNull();
+  await passTo(at('2026-06-16', '09:00'));
+  expect(dutyStop).toBeNull();
+  expect(timeTrackingService.clearExplicitDutyStop).toHaveBeenCalledWith('c1', 'ana');
+
+  await passTo(at('2026-06-16', '17:00'));
+  const own = { ...dutyStop!, stoppedAt: Date.now() };
+  dutyStop = own;
+  await passTo(at('2026-06-17', '09:00'));
+  expect(dutyStop).toBe(own);
+});
+
+test('a check-out that the core never takes does not keep the worker from being located the next day', async () => {
+  jest.setSystemTime(at('2026-06-15', '07:00'));
+  failures = { checkOut: Number.POSITIVE_INFINITY };
+  await service.configure(fixed('08:00', '16:00'), tracking);
+  await passTo(at('2026-06-16', '08:01'));
+  expect(dutyStop).toBeNull();
+  await passTo(at('2026-06-16', '16:01'));
+  expect(log.at(-1)).toBe('Tue 16:00 out');
+});
+
+describe('stopping', () => {
+  beforeEach(() => jest.setSystemTime(at('2026-06-15', '07:00')));
+
+  test('ends everything, also what waited for storage or for a retry', async () => {
+    const configured = service.configure(DAY, tracking);
+    await service.stop();
+    await configured;
+    await passTo(at('2026-06-15', '07:56'));
+    failures = { checkIn: 1 };
+    await service.configure(DAY, tracking);
+    expect(log).toEqual([`Mon 07:56 ${NO_PROJECT}`]);
+    expect(reminders()).not.toEqual([]);
+    await service.configure(DAY, tracking, { eligible: false });
+    expect(reminders()).toEqual([]);
+    await passTo(at('2026-06-15', '23:00'));
+    expect(log).toHaveLength(1);
+  });
+
+  test('gives way to a configuration that follows at once', async () => {
+    await service.configure(DAY, tracking);
+    await Promise.all([service.stop(), service.configure(fixed('09:00', '12:00', [1]), tracking)]);
+    expect(reminders().map(({ trigger }) => trigger)).toEqual([
+      { type: 'weekly', weekday: 2, hour: 9, minute: 0 },
+      { type: 'weekly', weekday: 2, hour: 12, minute: 0 },
+    ]);
+    await passTo(at('2026-06-15', '23:00'));
+    expect(log).toEqual([`Mon 08:55 ${NO_PROJECT}`, 'Mon 12:00 out']);
+  });
+});
+
+test('the next worker on the phone begins afresh; the same one offline goes on with his last schedule', async () => {
+  jest.setSystemTime(at('2026-06-15', '07:00'));
+  await service.configure(DAY, tracking);
+  await passTo(at('2026-06-15', '09:00'));
+  restart();
+  await service.resume(tracking);
+  await passTo(at('2026-06-15', '10:00'));
+  expect(log).toEqual([`Mon 07:55 ${NO_PROJECT}`]);
+
+  visit = null;
+  restart();
+  signIn('ion');
+  await service.resume(tracking);
+  expect(service.getTodaySchedule()).toBeNull();
+  await service.configure(DAY, tracking);
+  expect(log).toEqual([`Mon 07:55 ${NO_PROJECT}`, `Mon 10:00 ${NO_PROJECT}`]);
+
+  await service.stop({ forgetsSchedule: true });
+  await service.resume(tracking);
+  expect(service.getTodaySchedule()).toBeNull();
+});
+
+describe('reminders', () => {
+  const planned = () =>
+    reminders().map(({ identifier, trigger }) => [
+      identifier.replace('schedule_auto_', ''),
+      trigger.type === 'date' ? shownAt(trigger.at) : Object.values(trigger).slice(1).join(' '),
+    ]);
+
+  test.each<[name: string, AutomationSchedule, string[][]]>([
+    [
+      'a night shift ends on the next weekday',
+      fixed('22:00', '06:30', [5, 6]),
+      [
+        ['checkin_5', '6 22 0'],
+        ['checkout_5', '7 6 30'],
+        ['checkin_6', '7 22 0'],
+        ['checkout_6', '1 6 30'],
+      ],
+    ],
+    [
+      'a dated plan has one for each instant that is still to come',
+      dated({ '2026-06-14': ['22:00-08:00'], '2026-06-15': ['06:00-14:00'], '2026-06-16': [] }),
+      [
+        ['checkout_2026-06-14_a-22:00', 'Mon 08:00'],
+        ['checkout_2026-06-15_a-06:00', 'Mon 14:00'],
+      ],
+    ],
+    [
+      'a day whose times cannot be read has none',
+      {
+        scheduleType: 'weekly',
+        weeklySchedule: [
+          { dayOfWeek: 3, startTime: '8:00', endTime: '16:00' },
+          { dayOfWeek: 4, startTime: '08:00', endTime: '16:00' },
+        ],
+      },
+      [
+        ['checkin_4', '5 8 0'],
+        ['checkout_4', '5 16 0'],
+      ],
+    ],
+    ['an unusable plan has none', { ...DAY, datedPlan: null }, []],
+  ])('%s', async (_name, schedule, expected) => {
+    jest.setSystemTime(at('2026-06-15', '07:00'));
+    await service.configure(schedule, tracking);
+    expect(planned()).toEqual(expected);
+  });
+
+  test('say when the shift begins and ends, and are none without permission', async () => {
+    await service.configure({ ...DAY, projectId: 'p1' }, tracking);
+    expect(reminders()[0]!.content).toMatchObject({
+      title: 'Programul a început',
+      body: 'Programul tău a început (08:00). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.',
+      data: { type: 'schedule_auto_checkin', projectId: 'p1' },
+    });
+    phone.permissions.set('notifications', 'denied');
+    await service.configure(DAY, tracking);
+    expect(reminders()).toEqual([]);
+  });
+});

@@ -1,0 +1,35 @@
+import { keyValue } from '#platform/keyValue';
+import type { SignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
+import type { AutomationSchedule } from './shifts';
+
+const STATE_KEY = '@schedule_timer_state';
+
+export interface ScheduleTimerState extends Partial<SignedInWorker> {
+  lastConfiguredAt: number;
+  isCheckInTriggered: boolean;
+  isCheckOutTriggered: boolean;
+  /** The shift to which these belong: the Romania day on which it begins, and its key in a dated plan. */
+  scheduledDate: string;
+  scheduledShiftKey?: string;
+  /** The end of duty that a scheduled check-out wrote, as opposed to the worker's own. */
+  dutyStoppedAt?: number;
+  /** Holds until the server's is known again. */
+  schedule?: AutomationSchedule;
+}
+
+export function createTimerState(owner: SignedInWorker | null): ScheduleTimerState {
+  return { ...owner, lastConfiguredAt: 0, isCheckInTriggered: false, isCheckOutTriggered: false, scheduledDate: '' };
+}
+
+/** Null also for what cannot be read. */
+export async function readTimerState(): Promise<ScheduleTimerState | null> {
+  const text = await keyValue.getItem(STATE_KEY).catch(() => null);
+  const stored: unknown = text && attempt(() => JSON.parse(text));
+  return isRecord(stored) ? { ...createTimerState(null), ...stored } : null;
+}
+
+export async function writeTimerState(state: ScheduleTimerState): Promise<void> {
+  await keyValue.setItem(STATE_KEY, JSON.stringify(state)).catch(() => undefined);
+}

@@ -1,0 +1,242 @@
+import { appState } from '#platform/appState';
+import { clock, type TimerHandle } from '#platform/clock';
+import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { hasTrackingConsentAccepted, useAuthStore } from '@/store/authStore';
+import { createChain } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
+import { errorText } from '@/utils/errorText';
+import {
+  cancelTrackingHealthReminderLoop,
+  ensureTrackingHealthReminderLoop,
+  sendTrackingHealthIssueNotification,
+} from '@/utils/notifications';
+import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
+import {
+  buildTrackingDiagnosticSnapshotV2,
+  trackingDiagnosticSnapshotService,
+} from '../trackingDiagnosticSnapshotService';
+import {
+  canAttemptSelfHeal,
+  describeTrackingHealth,
+  getIssueCodes,
+  issueSignature,
+  type TrackingHealthCheckSnapshot,
+} from './healthCheck';
+
+type Trigger = 'start' | 'interval' | 'foreground';
+
+interface Finding {
+  snapshot: TrackingHealthCheckSnapshot;
+  issues: string[];
+}
+
+const CHECK_PERIOD_MS = 120_000;
+const SELF_HEAL_WAIT_MS = 1_200;
+const SELF_HEAL_PERIOD_MS = 60_000;
+const REPEAT_NOTICE_MS = 1_800_000;
+
+/** Tells the worker what keeps automatic attendance from working, and reminds him for as long as it does. */
+export class TrackingHealthReminderService {
+  private running = false;
+  /** Grows with each stop: a check that outlives it ends without a word. */
+  private stops = 0;
+  private intervalHandle: TimerHandle | null = null;
+  private stopFollowingAppState: (() => void) | null = null;
+  /** Of the issues that the worker was told of; null while all is well. */
+  private activeIssueSignature: string | null = null;
+  private lastIssueNotificationAt = 0;
+  private lastSelfHealAttemptAt = Number.NEGATIVE_INFINITY;
+  private checkInFlight = false;
+  private pendingTrigger: Trigger | null = null;
+  private readonly reminderInTurn = createChain();
+
+  async start(): Promise<void> {
+    if (this.running) return;
+    this.running = true;
+    this.stopFollowingAppState = appState.subscribe((state) => {
+      if (state === 'active') this.requestHealthCheck('foreground');
+    });
+    this.intervalHandle = clock.setInterval(() => this.requestHealthCheck('interval'), CHECK_PERIOD_MS);
+    this.requestHealthCheck('start');
+  }
+
+  stop(): void {
+    this.stops += 1;
+    this.running = false;
+    clock.clearInterval(this.intervalHandle);
+    this.stopFollowingAppState?.();
+    this.stopFollowingAppState = null;
+    this.activeIssueSignature = null;
+    this.lastIssueNotificationAt = 0;
+    this.pendingTrigger = null;
+    this.checkInFlight = false;
+    void this.remind(false);
+  }
+
+  /** One check at a time; of those asked for meanwhile, the last one follows. */
+  private requestHealthCheck(trigger: Trigger): void {
+    if (!this.running) return;
+    if (this.checkInFlight) {
+      this.pendingTrigger = trigger;
+      return;
+    }
+    this.checkInFlight = true;
+    const { stops } = this;
+    const isStopped = () => stops !== this.stops;
+    this.performHealthCheck(trigger, isStopped)
+      .catch(() => undefined)
+      .then(() => {
+        if (isStopped()) return;
+        this.checkInFlight = false;
+        const next = this.pendingTrigger;
+        this.pendingTrigger = null;
+        if (next) this.requestHealthCheck(next);
+      });
+  }
+
+  private async performHealthCheck(trigger: Trigger, isStopped: () => boolean): Promise<void> {
+    if (!resolveAuthContext().isSignedIn) {
+      this.activeIssueSignature = null;
+      await this.remind(false);
+      return;
+    }
+    let { snapshot, issues } = await look();
+    // The core has not yet been told of a worker who has just agreed; the next check knows more.
+    if (
+      trigger === 'start' &&
+      snapshot.reasonCodes.includes('consent_missing') &&
+      (await hasTrackingConsentAccepted())
+    ) {
+      return;
+    }
+    if (isStopped()) return;
+    if (canAttemptSelfHeal(issues, snapshot)) {
+      ({ snapshot, issues } = await this.trySelfHeal(trigger, { snapshot, issues }));
+      if (isStopped()) return;
+    }
+    const now = clock.now();
+    const previous = this.activeIssueSignature;
+    if (issues.length === 0) {
+      this.activeIssueSignature = null;
+      if (previous !== null) emitTrackingHealthEvent(trigger, 'tracking_health_resolved', { snapshot, issues });
+      await this.remind(false);
+      return;
+    }
+
+    const signature = issueSignature(issues);
+    this.activeIssueSignature = signature;
+    await this.remind(true, isStopped);
+    if (isStopped()) return;
+    if (signature !== previous)
+      emitTrackingHealthEvent(trigger, 'tracking_health_issue_detected', { snapshot, issues });
+    if (signature === previous && now - this.lastIssueNotificationAt < REPEAT_NOTICE_MS) return;
+    this.lastIssueNotificationAt = now;
+    await sendTrackingHealthIssueNotification(issues);
+  }
+
+  /** In turn, so that a reminder that is just being planned does not outlive the stop. */
+  private remind(isWanted: boolean, isStopped = () => false): Promise<void> {
+    return this.reminderInTurn(async () => {
+      if (!isWanted) await cancelTrackingHealthReminderLoop();
+      else if (!isStopped()) await ensureTrackingHealthReminderLoop();
+    });
+  }
+
+  /** Gives the native runtime a moment to come back, and looks again. */
+  private async trySelfHeal(trigger: Trigger, found: Finding): Promise<Finding> {
+    const startedAt = clock.monotonic();
+    if (startedAt - this.lastSelfHealAttemptAt < SELF_HEAL_PERIOD_MS) return found;
+    this.lastSelfHealAttemptAt = startedAt;
+    const { provider } = found.snapshot;
+    emit(trigger, 'tracking_health_self_heal_attempt', 'info', undefined, { issues: found.issues, provider });
+    try {
+      await new Promise<void>((passed) => void clock.setTimeout(passed, SELF_HEAL_WAIT_MS));
+      const { snapshot, issues } = await look();
+      const { trackingActive } = snapshot;
+      const metadata = { issues, provider, trackingActive };
+      const isHealed = issues.length === 0;
+      const errorCode = isHealed ? undefined : 'self_heal_incomplete';
+      emit(trigger, 'tracking_health_self_heal_result', isHealed ? 'success' : 'failure', errorCode, metadata);
+      return { snapshot, issues };
+    } catch (error) {
+      const metadata = { message: errorText(error) };
+      emit(trigger, 'tracking_health_self_heal_result', 'failure', 'self_heal_exception', metadata);
+      return found;
+    }
+  }
+}
+
+async function look(): Promise<Finding> {
+  const isNative =
+    isOfflineV2Enabled() && isAttendanceCoreNativeAvailable() && isAttendanceCoreNativeAuthorityEnabled();
+  const [health, projection] = isNative
+    ? await Promise.all([attendanceCoreModule.getHealthSnapshot(), attendanceCoreModule.getUiProjection()]).catch(
+        () => [null, null],
+      )
+    : [null, null];
+  const snapshot = describeTrackingHealth({ isNative, health, projection, diagnostics: await readDiagnostics() });
+  return { snapshot, issues: getIssueCodes(snapshot) };
+}
+
+async function readDiagnostics() {
+  const stored = await trackingDiagnosticSnapshotService.getSnapshot();
+  if (stored) return stored;
+  try {
+    return diagnosticsOf(await seamlessTracking.refreshTrackingHealthStateV2());
+  } catch {
+    return attempt(() => diagnosticsOf(seamlessTracking.getTrackingHealthStateV2())) ?? null;
+  }
+}
+
+function diagnosticsOf(health: TrackingHealthStateV2) {
+  return buildTrackingDiagnosticSnapshotV2({
+    ...health,
+    trackingHealthWorksitesLoaded: health.worksitesLoaded,
+    trackingHealthEffectiveState: health.effectiveState,
+    trackingHealthReasons: health.reasonCodes,
+    trackingHealthProvider: health.providerRuntime.provider,
+    trackingHealthRefreshedAt: health.refreshedAt,
+  });
+}
+
+function resolveAuthContext() {
+  const { user, workerId, isAuthenticated } = useAuthStore.getState();
+  const owner = {
+    workerId: trimmedOrNull(workerId) ?? trimmedOrNull(user?.workerId),
+    companyId: trimmedOrNull(user?.companyId),
+  };
+  return { owner, isSignedIn: isAuthenticated && owner.workerId !== null };
+}
+
+function emitTrackingHealthEvent(
+  trigger: Trigger,
+  stage: 'tracking_health_resolved' | 'tracking_health_issue_detected',
+  { snapshot, issues }: Finding,
+): void {
+  emit(trigger, stage, issues.length > 0 ? 'failure' : 'success', issues[0], { issues, ...snapshot });
+}
+
+function emit(
+  trigger: Trigger,
+  stage: string,
+  outcome: 'info' | 'success' | 'failure',
+  errorCode: string | undefined,
+  metadata: PlainRecord,
+): void {
+  criticalOperationTelemetryService
+    .captureEvent({
+      operationType: 'tracking_health',
+      mutation: 'tracking.health',
+      stage,
+      outcome,
+      errorCode,
+      ...resolveAuthContext().owner,
+      metadata: { trigger, ...metadata },
+    })
+    .catch(() => undefined);
+}
+
+export const trackingHealthReminderService = new TrackingHealthReminderService();

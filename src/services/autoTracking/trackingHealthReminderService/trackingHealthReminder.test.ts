@@ -1,0 +1,175 @@
+import { phone } from '@simulator/testing/phone';
+import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { useAuthStore } from '@/store/authStore';
+import { trackingDiagnosticSnapshotService } from '../trackingDiagnosticSnapshotService';
+import { TrackingHealthReminderService } from '.';
+import { canAttemptSelfHeal, describeTrackingHealth, getIssueCodes, type HealthFindings } from './healthCheck';
+
+const MINUTE = 60_000;
+const HEALTHY = {
+  permissions: { foreground: true, background: true, precise: true },
+  servicesEnabled: true,
+  providerHealthy: true,
+  pendingLane: 'idle',
+  reasonCodes: [] as string[],
+};
+
+let mockHealth: object;
+jest.mock('@/services/attendanceCore/module', () => ({
+  isAttendanceCoreNativeAvailable: () => true,
+  attendanceCoreModule: {
+    getHealthSnapshot: async () => mockHealth,
+    getUiProjection: async () => ({}),
+    setDisplayLanguage: async () => undefined,
+  },
+}));
+
+const findings = (health: object | null, diagnostics: object | null = null, projection = {}) =>
+  ({ isNative: true, health: health && { ...HEALTHY, ...health }, projection, diagnostics }) as HealthFindings;
+const asleep = { providerHealthy: false };
+
+test.each<[name: string, HealthFindings, issues: string[], canHeal?: boolean]>([
+  ['all is well', findings({}), []],
+  ['no exact position', findings({ permissions: { foreground: true, background: true } }), ['permissions_missing']],
+  [
+    'several reasons, in the order in which the worker can put them right',
+    findings({ reasonCodes: ['background_restricted', 'consent_missing', 'user_stopped_app_suspected'] }),
+    ['permission_drift', 'user_stopped_app', 'battery_optimization_risk'],
+  ],
+  ['no work sites anywhere', findings({ reasonCodes: ['no_worksites'] }), ['no_worksites']],
+  ['sites that the core still holds', findings({ reasonCodes: ['no_worksites'], worksitesLoaded: { count: 2 } }), []],
+  ['location switched off', findings({ servicesEnabled: false }), ['location_services_disabled']],
+  [
+    'a core that sleeps although it has sites',
+    findings(asleep, { runtimeWorksitesCount: 2 }),
+    ['background_tracking_inactive', 'provider_inactive'],
+    true,
+  ],
+  ['a core that sleeps without sites', findings(asleep), ['background_tracking_inactive']],
+  [
+    'a scope that calls itself something unknown',
+    findings({ reasonCodes: ['provider_signal_stale'] }, { scopeTruth: 'odd', localGeofencedScopeCount: 1.9 }),
+    ['provider_signal_stale'],
+  ],
+  [
+    'reasons that only the diagnostics name',
+    findings({}, { trackingHealthReasons: ['battery_optimization_risk', 5] }),
+    ['battery_optimization_risk'],
+  ],
+  [
+    'a core that cannot be read',
+    findings(null, { trackingHealthReasons: ['permission_precise_missing'] }),
+    ['permissions_missing', 'permission_drift', 'location_services_disabled', 'background_tracking_inactive'],
+  ],
+])('%s', (_name, found, issues, canHeal = false) => {
+  const snapshot = describeTrackingHealth(found);
+  expect(getIssueCodes(snapshot)).toEqual(issues);
+  expect(canAttemptSelfHeal(issues, snapshot)).toBe(canHeal);
+});
+
+describe('the worker', () => {
+  const service = new TrackingHealthReminderService();
+  const events = jest.spyOn(criticalOperationTelemetryService, 'captureEvent');
+  const notices = () =>
+    phone.notifications.state().shown.filter(({ content }) => content.data?.type === 'tracking_health_issue').length;
+  const isReminded = () =>
+    phone.notifications.state().scheduled.some(({ content }) => content.data?.type === 'tracking_health_reminder');
+  const stages = () => events.mock.calls.map(([{ stage, errorCode }]) => [stage, errorCode].filter(Boolean).join(' '));
+  const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
+  const find = (...reasonCodes: string[]) => {
+    mockHealth = { ...HEALTHY, reasonCodes };
+  };
+
+  beforeEach(async () => {
+    jest.useFakeTimers();
+    events.mockReset().mockResolvedValue({} as never);
+    phone.permissions.set('notifications', 'granted');
+    phone.application.setState('background');
+    for (const { identifier } of phone.notifications.state().shown) await phone.notifications.dismiss(identifier);
+    await trackingDiagnosticSnapshotService.clear();
+    useAuthStore.setState({ isAuthenticated: true, workerId: 'ana', user: { companyId: 'c1' } as never });
+    find();
+  });
+  afterEach(async () => {
+    service.stop();
+    await pass(0);
+    jest.useRealTimers();
+  });
+
+  test('hears of each new set of issues at once, of a lasting one every half hour, and of nothing else', async () => {
+    await service.start();
+    await pass(0);
+    expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
+
+    find('consent_missing', 'user_stopped_app');
+    await pass(2 * MINUTE);
+    expect([notices(), isReminded(), stages()]).toEqual([1, true, ['tracking_health_issue_detected permission_drift']]);
+    find('user_stopped_app', 'consent_missing');
+    await pass(28 * MINUTE);
+    expect(notices()).toBe(1);
+    await pass(2 * MINUTE);
+    expect([notices(), stages().length]).toEqual([2, 1]);
+
+    find('user_stopped_app');
+    await pass(2 * MINUTE);
+    expect([notices(), stages().at(-1)]).toEqual([3, 'tracking_health_issue_detected user_stopped_app']);
+    find();
+    await pass(4 * MINUTE);
+    expect([notices(), isReminded(), stages().at(-1), stages().length]).toEqual([
+      3,
+      false,
+      'tracking_health_resolved',
+      3,
+    ]);
+  });
+
+  test('is not troubled while the core comes back by itself', async () => {
+    mockHealth = { ...HEALTHY, ...asleep };
+    await trackingDiagnosticSnapshotService.saveFromDiagnosticState({ runtimeWorksitesCount: 2 });
+    await service.start();
+    await pass(600);
+    find();
+    await pass(600);
+    expect([notices(), isReminded(), stages()]).toEqual([
+      0,
+      false,
+      ['tracking_health_self_heal_attempt', 'tracking_health_self_heal_result'],
+    ]);
+    mockHealth = { ...HEALTHY, ...asleep };
+    phone.application.setState('active');
+    await pass(0);
+    expect([isReminded(), stages().at(-1)]).toEqual([
+      true,
+      'tracking_health_issue_detected background_tracking_inactive',
+    ]);
+  });
+
+  test('hears nothing of a core that has not yet been told of his consent', async () => {
+    useAuthStore.setState({ trackingConsentAccepted: true });
+    find('consent_missing');
+    await service.start();
+    await pass(MINUTE);
+    expect([notices(), isReminded()]).toEqual([0, false]);
+    await pass(MINUTE);
+    expect([notices(), isReminded()]).toEqual([1, true]);
+    useAuthStore.setState({ trackingConsentAccepted: null });
+  });
+
+  test('is left alone after signing out, and after a stop in the middle of a check', async () => {
+    find('user_stopped_app');
+    await service.start();
+    await pass(0);
+    expect(isReminded()).toBe(true);
+    useAuthStore.setState({ isAuthenticated: false });
+    await pass(2 * MINUTE);
+    expect(isReminded()).toBe(false);
+
+    useAuthStore.setState({ isAuthenticated: true });
+    service.stop();
+    const before = notices();
+    await service.start();
+    service.stop();
+    await pass(5 * MINUTE);
+    expect([notices(), isReminded()]).toEqual([before, false]);
+  });
+});

@@ -1,0 +1,95 @@
+import { clock } from '#platform/clock';
+import { type HttpClient, http } from '#platform/http';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { applyClockOffset, type ClockOffsetResult } from '@/services/offlineSync/captureSkew';
+
+export * from '@/services/offlineSync/captureSkew';
+
+const DATE_REQUEST_TIMEOUT_MS = 4000;
+
+/** The server's wall time, tied to the clock that only moves forward while the phone runs. */
+interface ServerTimeAnchor {
+  serverWallMs: number;
+  elapsedRealtimeMs: number;
+}
+
+export interface ServerTimeSources {
+  now(): number;
+  /** Null on a phone without such a clock: then no anchor is ever set. */
+  elapsedRealtimeMs(): number | null;
+}
+
+/** Knows how far the phone's wall clock is from the server's, also after the worker has changed it. */
+export class ServerTimeOffsetService {
+  private anchor: ServerTimeAnchor | null = null;
+  private readonly sources: ServerTimeSources;
+
+  constructor(sources: Partial<ServerTimeSources> = {}) {
+    this.sources = {
+      now: () => clock.now(),
+      elapsedRealtimeMs: () => attendanceCoreModule.getElapsedRealtimeMs(),
+      ...sources,
+    };
+  }
+
+  setServerTime(serverWallMs: number): boolean {
+    const elapsedRealtimeMs = this.readElapsedTime();
+    if (!Number.isFinite(serverWallMs) || serverWallMs <= 0 || elapsedRealtimeMs === null) return false;
+    this.anchor = { serverWallMs, elapsedRealtimeMs };
+    return true;
+  }
+
+  /** Positive while the phone's clock is behind the server's; null while unknown. */
+  currentOffsetMs(): number | null {
+    const elapsed = this.readElapsedTime();
+    if (!this.anchor || elapsed === null) return null;
+    if (elapsed < this.anchor.elapsedRealtimeMs) {
+      // That clock starts again with the phone, and the anchor says nothing any more.
+      this.anchor = null;
+      return null;
+    }
+    return this.anchor.serverWallMs + (elapsed - this.anchor.elapsedRealtimeMs) - this.sources.now();
+  }
+
+  hasAnchor(): boolean {
+    return this.currentOffsetMs() !== null;
+  }
+
+  correctedNow(): number {
+    return this.sources.now() + (this.currentOffsetMs() ?? 0);
+  }
+
+  correctTimestamp(time: number): ClockOffsetResult {
+    return applyClockOffset(time, this.currentOffsetMs());
+  }
+
+  /** True when the server's time was learned. Never fails. */
+  async refreshFromServerDateHeader(
+    url: string,
+    client: HttpClient = http,
+    timeoutMs = DATE_REQUEST_TIMEOUT_MS,
+  ): Promise<boolean> {
+    if (!url) return false;
+    try {
+      const { headers } = await client.request({ method: 'GET', url, timeoutMs });
+      return this.setServerTime(Date.parse(headers.date ?? ''));
+    } catch {
+      return false;
+    }
+  }
+
+  getAnchorForNativePush(): ServerTimeAnchor | null {
+    return this.hasAnchor() && this.anchor ? { ...this.anchor } : null;
+  }
+
+  reset(): void {
+    this.anchor = null;
+  }
+
+  private readElapsedTime(): number | null {
+    const elapsed = this.sources.elapsedRealtimeMs();
+    return Number.isFinite(elapsed) ? elapsed : null;
+  }
+}
+
+export const serverTimeOffsetService = new ServerTimeOffsetService();

@@ -1,0 +1,161 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from './timeEntryDisplay';
+
+const NINE = Date.parse('2026-06-15T06:00:00Z');
+const OWNER = { companyId: 'firma', workerId: 'ana', projectId: 'bloc' };
+
+/** The same visit as `server()`, unless changed. */
+function phone(changes: Partial<AttendanceHistoryRow> = {}): AttendanceHistoryRow {
+  return {
+    ...OWNER,
+    _id: 'e1',
+    localEntryId: 'local-1',
+    sessionId: 'session-1',
+    checkInOperationId: 'op-1',
+    date: '2026-06-15',
+    checkIn: NINE,
+    checkOut: NINE + 8,
+    hoursWorked: 8,
+    operationalState: 'closed',
+    syncState: 'pending',
+    _isLocal: true,
+    _isCanonicalLocal: true,
+    ...changes,
+  } as AttendanceHistoryRow;
+}
+
+function server(changes: Partial<DisplayTimeEntry> = {}): DisplayTimeEntry {
+  return { ...OWNER, _id: 'e1', checkIn: NINE, checkOut: NINE + 8, hoursWorked: 8, date: NINE, ...changes };
+}
+
+const synced = { syncState: 'synced', _isLocal: false } as const;
+const stillOpen = { checkOut: undefined, hoursWorked: undefined };
+
+test.each<[string, Partial<DisplayTimeEntry>, Partial<AttendanceHistoryRow>, Partial<DisplayTimeEntry>]>([
+  [
+    'the phone’s version is shown until the server has confirmed it',
+    stillOpen,
+    {},
+    { __local: true, hasConflict: true, hoursWorked: 8 },
+  ],
+  ['equal versions do not contradict each other', {}, {}, { __local: true, hasConflict: false }],
+  [
+    'an open visit is the same with and without a word for it',
+    stillOpen,
+    { checkOut: null, hoursWorked: null, operationalState: 'active' },
+    { __local: true, hasConflict: false },
+  ],
+  [
+    'a check-out that the server lost is shown, although it was sent',
+    stillOpen,
+    synced,
+    { __local: false, hasConflict: true, checkOut: NINE + 8 },
+  ],
+  ['a confirmed visit is the server’s', { hoursWorked: 7.5 }, synced, { hoursWorked: 7.5 }],
+  [
+    'what a person approved stands, and the phone’s account goes with it',
+    { approvedAt: 1, hoursWorked: 7 },
+    {},
+    { hoursWorked: 7, hasConflict: true, _localTransportState: 'pending', _phoneObservation: phone() },
+  ],
+  [
+    'so does what a person decided of the phone’s version',
+    {},
+    { syncState: 'resolved_by_review' },
+    { hasConflict: false, _localTransportState: 'resolved_by_review' },
+  ],
+  ['protected notes protect nothing else', { humanProtectedFields: ['notes'] }, {}, { __local: true }],
+  ['a protected time does', { humanProtectedFields: ['notes', 'checkIn'] }, {}, { _localTransportState: 'pending' }],
+])('%s', (_name, onServer, onPhone, expected) => {
+  const rows = mergeLocalEntries([server(onServer)], [phone(onPhone)]);
+  expect(rows).toHaveLength(1);
+  expect(rows[0]).toMatchObject({ _id: 'e1', ...expected });
+});
+
+const ids = (rows: DisplayTimeEntry[]) =>
+  rows.map(({ _id, hoursExcludedFromTotals }) => `${_id}${hoursExcludedFromTotals ? ' not counted' : ''}`);
+
+test.each<[string, DisplayTimeEntry[], object[], string[]]>([
+  [
+    'the check-in operation joins a visit that has no server id yet',
+    [server({ checkInOperationId: 'op-1' })],
+    [phone({ _id: 'local-1' })],
+    ['e1'],
+  ],
+  [
+    'so do its ids on the phone',
+    [server({ mobileSegmentId: 'local-1', mobileSessionId: 'session-1' })],
+    [phone({ _id: 'local-1' })],
+    ['e1'],
+  ],
+  [
+    'two that could be one are not counted',
+    [server()],
+    [phone({ _id: 'local-1', checkInOperationId: 'op-2' })],
+    ['local-1 not counted', 'e1 not counted'],
+  ],
+  [
+    'unless something proves that they are two',
+    [server({ checkInOperationId: 'op-1' })],
+    [phone({ _id: 'local-1', checkInOperationId: 'op-2' })],
+    ['local-1', 'e1'],
+  ],
+  [
+    'one entry of the server and two of the phone are left apart',
+    [server({ checkInOperationId: 'op-2' })],
+    [phone({ checkInOperationId: 'op-2' }), phone({ _id: 'x', checkInOperationId: 'op-2', localEntryId: 'local-2' })],
+    ['e1 not counted', 'x not counted', 'e1 not counted'],
+  ],
+  [
+    'another worker’s visit is another visit',
+    [server({ workerId: 'ion', checkIn: NINE + 1 })],
+    [phone()],
+    ['e1', 'e1'],
+  ],
+  [
+    'older rows of the phone are added once, and the newest visit comes first',
+    [server()],
+    [
+      { _id: 'e1', _isLocal: true, checkIn: NINE },
+      { _id: 'old', _isLocal: true, checkIn: NINE - 1 },
+      { _id: 'sent', _isLocal: false, checkIn: NINE },
+      phone({ _id: 'new', localEntryId: 'new', checkIn: NINE + 1, checkInOperationId: 'op-3' }),
+    ],
+    ['new', 'e1', 'old'],
+  ],
+])('%s', (_name, onServer, onPhone, expected) => {
+  expect(ids(mergeLocalEntries(onServer, onPhone))).toEqual(expected);
+});
+
+test('lists that are none, and rows that are none, are empty', () => {
+  expect(mergeLocalEntries(undefined, null)).toEqual([]);
+  expect(ids(mergeLocalEntries([null, server()], 'rows'))).toEqual(['e1']);
+});
+
+test('an open visit heads the list until some row stands for it', () => {
+  const session = { workerId: 'ana', projectId: 'bloc', projectName: 'Bloc', checkInTime: NINE, date: '2026-06-15' };
+  const listed = [server({ mobileSegmentId: 'local-1' })];
+  expect(withDisplayActiveEntry(listed, null)).toBe(listed);
+  expect(withDisplayActiveEntry(listed, { ...session, localEntryId: 'local-1' })).toBe(listed);
+  const [first, ...others] = withDisplayActiveEntry(listed, session);
+  expect(first).toMatchObject({ _id: `local-active-session:ana:${NINE}`, checkIn: NINE, operationalState: 'active' });
+  expect(others).toEqual(listed);
+});
+
+test('ten times as many visits take about ten times as long to merge', () => {
+  const merging = (count: number) => {
+    const numbers = Array.from({ length: count }, (_, index) => index);
+    const onServer = numbers.map((n) => server({ _id: `e${n}`, checkIn: n, checkInOperationId: `op-${n}` }));
+    const onPhone = numbers.map((n) =>
+      phone({ _id: `l${n}`, localEntryId: `l${n}`, sessionId: `s${n}`, checkIn: n, checkInOperationId: `op-${n}` }),
+    );
+    const times = [1, 2, 3].map(() => {
+      const began = performance.now();
+      expect(mergeLocalEntries(onServer, onPhone)).toHaveLength(count);
+      return performance.now() - began;
+    });
+    return Math.min(...times);
+  };
+  merging(1000);
+  expect(merging(10_000)).toBeLessThan(50 * merging(1000));
+});

@@ -1,0 +1,222 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
+
+/** One visit as lists show it, in the server's field names. */
+export interface DisplayTimeEntry {
+  _id?: string;
+  companyId?: string;
+  workerId?: string;
+  projectId?: string;
+  projectName?: string;
+  /** Epoch milliseconds, or a Romania day. */
+  date?: number | string | null;
+  checkIn?: number | null;
+  checkOut?: number | null;
+  hoursWorked?: number | null;
+  operationalState?: string | null;
+  checkInOperationId?: string | null;
+  /** The phone's ids of the entry and of its session. */
+  mobileSegmentId?: string | null;
+  mobileSessionId?: string | null;
+  localEntryId?: string | null;
+
+  /** The server has not confirmed the visit, or the phone's part of it. */
+  _isLocal?: boolean;
+  /** The phone's version is shown. */
+  __local?: boolean;
+  /** Phone and server disagree. */
+  hasConflict?: boolean;
+  /** May be counted twice. */
+  hoursExcludedFromTotals?: boolean;
+  /** What the phone recorded, beside a version that a person has settled. */
+  _phoneObservation?: AttendanceHistoryRow;
+  _localTransportState?: string;
+  [field: string]: unknown;
+}
+
+/**
+ * One list of the worker's visits, newest first. A visit that server and phone both tell of is shown once: as a person at
+ * the company has settled it, else as the phone has it while the server does not know all of it.
+ */
+export function mergeLocalEntries(serverRows: unknown, localRows: unknown): DisplayTimeEntry[] {
+  const server = recordsOf(serverRows) as DisplayTimeEntry[];
+  const local = recordsOf(localRows) as DisplayTimeEntry[];
+  const canonical = local.filter((row) => row._isCanonicalLocal === true) as unknown as AttendanceHistoryRow[];
+
+  const pairs = pairVisits(server, canonical);
+  const shown = server.map((row) => {
+    const visit = pairs.get(row);
+    return visit ? mergeVisit(row, visit) : row;
+  });
+  const paired = new Set(pairs.values());
+  const unpaired = canonical.filter((row) => !paired.has(row));
+  const doubles = findPossibleDoubles(unpaired, shown);
+  const mark = <Row extends object>(row: Row) =>
+    doubles.has(row) ? { ...row, hoursExcludedFromTotals: true, hasConflict: true } : row;
+
+  const listed = new Set(shown.map(({ _id }) => String(_id)));
+  const others = local.filter(
+    ({ _isCanonicalLocal, _isLocal, _id }) =>
+      !_isCanonicalLocal && _isLocal === true && _id && !listed.has(String(_id)),
+  );
+  return newestFirst([
+    ...unpaired.map((row): DisplayTimeEntry => ({ ...mark(row), __local: row._isLocal })),
+    ...others.map((row) => ({ ...row, __local: true })),
+    ...shown.map(mark),
+  ]);
+}
+
+/** By the check-in, else the date; rows of the same time keep their order. */
+export function newestFirst<Row extends { checkIn?: unknown; date?: unknown }>(rows: Row[]): Row[] {
+  const timeOf = ({ checkIn, date }: Row) => Number(checkIn ?? date) || 0;
+  return rows.sort((one, other) => timeOf(other) - timeOf(one));
+}
+
+/** Only where exactly one row of each side tells of the visit. */
+function pairVisits(
+  server: DisplayTimeEntry[],
+  canonical: AttendanceHistoryRow[],
+): Map<DisplayTimeEntry, AttendanceHistoryRow> {
+  const known = groupBy(canonical, (visit) => [
+    `id:${visit._id}`,
+    `operation:${visit.checkInOperationId}`,
+    `entry:${visit.localEntryId}`,
+  ]);
+  const candidates = server.map((row) => {
+    const keys = [`id:${row._id}`, `operation:${row.checkInOperationId}`, `entry:${row.mobileSegmentId}`];
+    const found = new Set(keys.flatMap((key) => known.get(key) ?? []));
+    return { row, visits: [...found].filter((visit) => isSameVisit(row, visit)) };
+  });
+  const claims = groupBy(
+    candidates.flatMap(({ visits }) => visits),
+    (visit) => [visit],
+  );
+  return new Map(
+    candidates.flatMap(({ row, visits }) => {
+      const [visit] = visits;
+      return visit && visits.length === 1 && claims.get(visit)!.length === 1 ? [[row, visit] as const] : [];
+    }),
+  );
+}
+
+function groupBy<Item, Key>(items: readonly Item[], keysOf: (item: Item) => Key[]): Map<Key, Item[]> {
+  const groups = new Map<Key, Item[]>();
+  for (const item of items) {
+    for (const key of keysOf(item)) {
+      const group = groups.get(key);
+      if (group) group.push(item);
+      else groups.set(key, [item]);
+    }
+  }
+  return groups;
+}
+
+function isSameVisit(row: DisplayTimeEntry, visit: AttendanceHistoryRow): boolean {
+  if (row.companyId !== visit.companyId || row.workerId !== visit.workerId || doContradict(row, visit)) return false;
+  return (
+    isSameId(row._id, visit._id) ||
+    isSameId(row.checkInOperationId, visit.checkInOperationId) ||
+    (isSameId(row.mobileSegmentId, visit.localEntryId) && isSameId(row.mobileSessionId, visit.sessionId))
+  );
+}
+
+function isSameId(one: unknown, other: unknown): boolean {
+  return !!one && one === other;
+}
+
+/** Both sides name the operation, the entry or the session that it was, and not the same one. */
+function doContradict(row: DisplayTimeEntry, visit: AttendanceHistoryRow): boolean {
+  const identities = [
+    [row.checkInOperationId, visit.checkInOperationId],
+    [row.mobileSegmentId, visit.localEntryId],
+    [row.mobileSessionId, visit.sessionId],
+  ];
+  return identities.some(([one, other]) => !!one && !!other && one !== other);
+}
+
+function mergeVisit(row: DisplayTimeEntry, visit: AttendanceHistoryRow): DisplayTimeEntry {
+  const isCheckOutOther = (row.checkOut ?? null) !== visit.checkOut;
+  if (visit.syncState === 'resolved_by_review' || isSettledByPerson(row)) {
+    const areHoursOther = (row.hoursWorked ?? null) !== visit.hoursWorked;
+    return {
+      ...row,
+      _phoneObservation: { ...visit },
+      hasConflict: isCheckOutOther || areHoursOther || row.projectId !== visit.projectId,
+      _localTransportState: visit.syncState,
+    };
+  }
+  const isOpenHere = isAttendanceOperationallyActive(visit.checkOut, visit.operationalState);
+  const isOpenThere = isAttendanceOperationallyActive(row.checkOut, row.operationalState);
+  if (!visit._isLocal && (isOpenHere || !isOpenThere)) return row;
+  return {
+    ...row,
+    ...visit,
+    _id: row._id,
+    __local: visit._isLocal,
+    hasConflict: isCheckOutOther || stateOf(row) !== visit.operationalState,
+  };
+}
+
+function stateOf({ operationalState, checkOut }: DisplayTimeEntry): string {
+  return operationalState ?? ((checkOut ?? null) === null ? 'active' : 'closed');
+}
+
+function isSettledByPerson(row: DisplayTimeEntry): boolean {
+  const { approvedMinutesOverride, approvedAt, rejectedAt, lockedPeriod, manualEntryPolicy, humanProtectedFields } =
+    row;
+  return (
+    finiteOrNull(approvedMinutesOverride) !== null ||
+    Boolean(approvedAt || rejectedAt || lockedPeriod) ||
+    Number(row.sourceCorrectionRevision) > 0 ||
+    (isRecord(manualEntryPolicy) && manualEntryPolicy.intent === 'correction') ||
+    (Array.isArray(humanProtectedFields) && humanProtectedFields.some((field) => field !== 'notes'))
+  );
+}
+
+/** Rows of both sides that could be one visit, and that nothing proves to be. */
+function findPossibleDoubles(unpaired: AttendanceHistoryRow[], shown: DisplayTimeEntry[]): Set<object> {
+  const placeOf = ({ companyId, workerId, projectId, checkIn }: DisplayTimeEntry | AttendanceHistoryRow) =>
+    JSON.stringify([companyId, workerId, projectId, checkIn]);
+  const byPlace = groupBy(
+    shown.filter((row) => row._isCanonicalLocal !== true),
+    (row) => [placeOf(row)],
+  );
+  return new Set(
+    unpaired.flatMap((visit) => {
+      const rows = (byPlace.get(placeOf(visit)) ?? []).filter((row) => !doContradict(row, visit));
+      return rows.length > 0 ? [visit, ...rows] : [];
+    }),
+  );
+}
+
+/** Puts the open visit at the head of a list that does not have it yet. */
+export function withDisplayActiveEntry(
+  rows: DisplayTimeEntry[],
+  session: ActiveSession | null | undefined,
+): DisplayTimeEntry[] {
+  if (!session) return rows;
+  const { workerId, projectId, projectName, checkInTime, offlineV2EntryId, localEntryId } = session;
+  const entryId = offlineV2EntryId ?? localEntryId;
+  const isListed = (row: DisplayTimeEntry) =>
+    row._id === entryId || row.localEntryId === entryId || row.mobileSegmentId === entryId;
+  if (entryId && rows.some(isListed)) return rows;
+  return [
+    {
+      _id: entryId ?? `local-active-session:${workerId}:${checkInTime}`,
+      _isLocal: true,
+      __local: true,
+      workerId,
+      projectId,
+      projectName,
+      localEntryId: entryId,
+      checkIn: checkInTime,
+      date: checkInTime,
+      checkOut: null,
+      operationalState: 'active',
+      hoursWorked: null,
+    },
+    ...rows,
+  ];
+}

@@ -1,0 +1,169 @@
+import { WORKER } from '@simulator/testing/attendanceCore';
+import { phone } from '@simulator/testing/phone';
+import { ModeServiceInMemory, onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
+import { useAuthStore } from '@/store/authStore';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { startAttendanceDutyReminders } from '.';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
+  },
+}));
+
+let mockModeService: ModeServiceInMemory;
+jest.mock('@/services/attendanceMode/pontajModeService', () => ({
+  get pontajModeService() {
+    return mockModeService;
+  },
+}));
+
+const MINUTE = 60_000;
+const { companyId, workerId } = WORKER;
+const SESSION = { projectId: 'bloc-a', companyId, workerId };
+
+let session: typeof SESSION | null;
+let continuation: object;
+let stop: () => void;
+
+const tray = () => phone.notifications.state();
+const planned = () => tray().scheduled.map(({ identifier, dueAt }) => [identifier, dueAt]);
+const rung = () => tray().shown.map(({ identifier, deliveredAt }) => [identifier, deliveredAt]);
+const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
+
+interface Shift {
+  from: number;
+  to: number;
+  rule?: { earliestConfirmationTsUtc: number; maxEndTsUtc: number };
+}
+
+async function publish({ from, to, rule }: Shift) {
+  const duty = { dutyId: 'duty', projectId: 'bloc-a' };
+  const interval = { ...duty, id: 'shift', startTsUtc: from, endTsUtc: to, source: 'published_schedule' as const };
+  const receipt = { ...duty, ruleReceiptId: 'rule', ruleRevision: '1', baseIntervalId: 'shift', baseEndTsUtc: to };
+  await mockModeService.setConfig({
+    privacyPolicy: {
+      version: 1,
+      purpose: 'attendance_only',
+      companyId,
+      workerId,
+      revision: '1',
+      issuedAt: from - 60 * MINUTE,
+      validUntil: to + 24 * 60 * MINUTE,
+      intervals: [interval],
+      continuationRules: rule ? [{ ...receipt, ...rule }] : [],
+    },
+  });
+}
+
+/** The application opens at this moment, with the worker at work. */
+async function open(at: number, shift: Shift) {
+  jest.setSystemTime(at);
+  await publish(shift);
+  stop = startAttendanceDutyReminders();
+  await pass(10);
+}
+
+beforeAll(sessionStoreStarted);
+beforeEach(async () => {
+  jest.useFakeTimers({ now: romaniaWallTimeToInstant('2026-01-05') });
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  for (const { identifier } of tray().shown) await phone.notifications.dismiss(identifier);
+  session = SESSION;
+  continuation = {};
+  onBoard.replaced = {
+    getHealthSnapshot: async () => ({}),
+    getUiProjection: async () => ({ activeSession: session }),
+    getAttendanceContinuationState: async () => ({ companyId, workerId, ...continuation }),
+  };
+  mockModeService = new ModeServiceInMemory();
+  signIn();
+});
+afterEach(async () => {
+  signOut();
+  await pass(10);
+  stop();
+  expect(planned()).toEqual([]);
+  jest.useRealTimers();
+});
+
+test.each([
+  ['a day', '2026-06-15', '08:00', '2026-06-15', '16:00'],
+  ['a night', '2026-06-15', '22:00', '2026-06-16', '00:03'],
+  ['the night in which an hour is left out', '2026-03-28', '22:00', '2026-03-29', '06:00'],
+  ['the night in which an hour comes twice', '2026-10-24', '22:00', '2026-10-25', '06:00'],
+])('the end of %s of work is told five minutes before it and at its minute', async (_, day, start, lastDay, end) => {
+  const at = (key: string, time: string) => romaniaWallTimeToInstant(key, ...(time.split(':').map(Number) as [number]));
+  const [from, to] = [at(day, start), at(lastDay, end)];
+  await open(from + MINUTE, { from, to });
+  await pass(to - from);
+  expect(rung()).toEqual([
+    ['attendance-duty:shift:before_cutoff', to - 5 * MINUTE],
+    ['attendance-duty:shift:cutoff', to],
+  ]);
+  expect(tray().shown[0]!.content).toMatchObject({ title: 'Programul publicat se încheie' });
+});
+
+const FROM = romaniaWallTimeToInstant('2026-06-15', 8);
+const TO = romaniaWallTimeToInstant('2026-06-15', 16);
+const RULE = { earliestConfirmationTsUtc: TO - 10 * MINUTE, maxEndTsUtc: TO + 120 * MINUTE };
+
+test('a worker who may go on is asked, and after saying so hears only of the last minute', async () => {
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });
+  expect(planned()).toEqual([
+    ['attendance-duty:rule:before_cutoff', TO - 10 * MINUTE],
+    ['attendance-duty:rule:cutoff', TO],
+  ]);
+  expect(tray().scheduled[0]!.content.body).toContain('până la 18:00.');
+
+  const confirmation = {
+    ...{ companyId, workerId, projectId: 'bloc-a', dutyId: 'duty', ruleReceiptId: 'rule', ruleRevision: '1' },
+    ...{ maxEndTsUtc: RULE.maxEndTsUtc, operationId: 'op' },
+  };
+  const allowed = { allowed: true, continuationOperationId: 'op' };
+  continuation = { confirmation, privacySensingPermission: allowed };
+  await pass(5_000);
+  expect(planned()).toEqual([['attendance-duty:rule:maximum_cutoff', RULE.maxEndTsUtc]]);
+
+  continuation = { confirmation: { ...confirmation, endedAt: TO }, privacySensingPermission: allowed };
+  await pass(5_000);
+  expect(planned()).toHaveLength(2);
+});
+
+test('an unchanged day plans nothing anew, also when the application is opened again for a moment', async () => {
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO });
+  const before = tray().scheduled;
+  const { privacyPolicy } = mockModeService.getConfig();
+
+  await pass(20 * MINUTE);
+  stop();
+  useAuthStore.setState({ trackingConsentAccepted: null });
+  await mockModeService.setConfig({ privacyPolicy: null });
+  stop = startAttendanceDutyReminders();
+  await pass(10_000);
+  useAuthStore.setState({ trackingConsentAccepted: true });
+  await mockModeService.setConfig({ privacyPolicy });
+  await pass(10_000);
+  expect(tray().scheduled).toHaveLength(2);
+  for (const [index, notice] of tray().scheduled.entries()) expect(notice).toBe(before[index]);
+});
+
+const nowWorks = (next: typeof session) => () => {
+  session = next;
+};
+
+test.each<[string, () => unknown]>([
+  ['has checked out', nowWorks(null)],
+  ['works under another name', nowWorks({ ...SESSION, workerId: 'ion' })],
+  ['works elsewhere', nowWorks({ ...SESSION, projectId: 'bloc-b' })],
+  ['refuses to be located', () => useAuthStore.setState({ trackingConsentAccepted: false })],
+  ['has ended the duty', () => mockModeService.setConfig({ privacyDutyStop: { invalid: true } as never })],
+  ['is scheduled until later', () => publish({ from: FROM, to: TO + 60 * MINUTE })],
+])('nothing false stays planned for a worker who %s', async (_, change) => {
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO });
+  expect(planned()).toHaveLength(2);
+  await change();
+  await pass(5_000);
+  expect(planned().filter(([, dueAt]) => Number(dueAt) <= TO)).toEqual([]);
+});

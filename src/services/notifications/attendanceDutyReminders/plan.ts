@@ -1,0 +1,89 @@
+import type {
+  AttendanceContinuationRule,
+  AttendancePrivacyPolicy,
+  DutyContinuationState,
+  NativeActiveSession,
+} from '#platform/attendanceCore';
+import { NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
+import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
+import { formatWorkerTime } from '@/utils/workerDate';
+
+export const DUTY_REMINDER_TYPE = 'attendance_duty_boundary';
+
+const WARNING_MS = 5 * 60_000;
+
+type Phase = 'before_cutoff' | 'cutoff' | 'maximum_cutoff';
+
+export interface Duty {
+  policy: AttendancePrivacyPolicy;
+  session: NativeActiveSession;
+  now: number;
+}
+
+const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
+
+/** The company's permission to go on at this project, once the interval that it prolongs has begun. */
+export function findContinuationRule(duty: Duty): AttendanceContinuationRule | null {
+  const { policy, now } = duty;
+  const hasBegun = (rule: AttendanceContinuationRule) =>
+    policy.intervals.some(
+      ({ id, dutyId, startTsUtc }) => id === rule.baseIntervalId && dutyId === rule.dutyId && startTsUtc <= now,
+    );
+  const rules = policy.continuationRules ?? [];
+  return rules.find((rule) => rule.projectId === projectOf(duty) && rule.maxEndTsUtc > now && hasBegun(rule)) ?? null;
+}
+
+/** Whether the worker has said that he goes on, and the phone acts on it. */
+function isContinuing(duty: Duty, rule: AttendanceContinuationRule | null, state: DutyContinuationState | null) {
+  const { confirmation, privacySensingPermission: permission } = state ?? {};
+  if (!rule || !confirmation) return false;
+  const { policy } = duty;
+  return (
+    confirmation.companyId === policy.companyId &&
+    confirmation.workerId === policy.workerId &&
+    confirmation.projectId === projectOf(duty) &&
+    confirmation.ruleReceiptId === rule.ruleReceiptId &&
+    confirmation.ruleRevision === rule.ruleRevision &&
+    confirmation.dutyId === rule.dutyId &&
+    confirmation.maxEndTsUtc === rule.maxEndTsUtc &&
+    !confirmation.endedAt &&
+    permission?.allowed === true &&
+    permission.continuationOperationId === confirmation.operationId
+  );
+}
+
+function clockTime(instant: number): string {
+  return formatWorkerTime(instant, { hour: '2-digit', minute: '2-digit', timeZone: ROMANIA_TIME_ZONE }, 'ro-RO');
+}
+
+/** What the worker is to be told of the end of a duty that is open, each at its time. */
+export function planDutyReminders(duty: Duty, state: DutyContinuationState | null): PlannedNotice[] {
+  const { policy, session, now } = duty;
+  const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
+  if (!isOwn || !(now < policy.validUntil)) return [];
+
+  const rule = findContinuationRule(duty);
+  const interval = policy.intervals.find(
+    ({ projectId, continuationOperationId, startTsUtc, endTsUtc }) =>
+      projectId === projectOf(duty) && !continuationOperationId && startTsUtc <= now && now < endTsUtc,
+  );
+  const notice = (phase: Phase, at: number, title: string, body: string): PlannedNotice => ({
+    identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
+    at,
+    channelId: NOTIFICATION_CHANNELS.tracking,
+    content: { title, body, sound: true, data: { type: DUTY_REMINDER_TYPE, phase } },
+  });
+
+  if (rule && isContinuing(duty, rule, state)) {
+    const body = 'Ai ajuns la limita autorizată de firmă. Deschide Pontaj și alege „Am terminat”.';
+    return [notice('maximum_cutoff', rule.maxEndTsUtc, 'Continuarea autorizată se încheie', body)];
+  }
+  if (!interval) return [];
+  const { startTsUtc, endTsUtc } = interval;
+  const warningAt = rule ? rule.earliestConfirmationTsUtc : Math.max(startTsUtc, endTsUtc - WARNING_MS);
+  const title = rule ? 'Continui munca în afara programului?' : 'Programul publicat se încheie';
+  const body = rule
+    ? `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`
+    : 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
+  return [notice('before_cutoff', warningAt, title, body), notice('cutoff', endTsUtc, title, body)];
+}

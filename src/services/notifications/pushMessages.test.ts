@@ -1,0 +1,74 @@
+import { phone } from '@simulator/testing/phone';
+import { clock } from '#platform/clock';
+import type { ShownNotification } from '#platform/notifications';
+import { getNotifications } from '@/utils/notifications';
+import { ensurePushRegistration } from './pushRegistration';
+import { decideForegroundPresentation, installPushWake } from './pushWake';
+
+test.each([
+  [{ type: 'mobile_command_available' }, 'silent'],
+  [{ type: 'sync_failure', tone: 'critical' }, 'silent'],
+  [{ type: 'field_alert:task' }, 'full'],
+  [{ type: 'gps_disabled' }, 'full'],
+  [{ tone: 'critical' }, 'full'],
+  [{ type: 'worker_feedback' }, 'quiet'],
+  [{ type: 5 }, 'quiet'],
+  [undefined, 'quiet'],
+])('a message with %j is %s while the application is open', (data, expected) => {
+  const { banner, list } = decideForegroundPresentation({ content: { title: '', body: '', data } });
+  expect(banner ? 'full' : list ? 'quiet' : 'silent').toBe(expected);
+});
+
+test('a push message makes the application work, each type at most every half minute', () => {
+  let receive: (notification: ShownNotification) => void = () => undefined;
+  jest.spyOn(getNotifications()!, 'onReceived').mockImplementation((listener) => {
+    receive = listener;
+    return () => undefined;
+  });
+  const now = jest.spyOn(clock, 'monotonic');
+  const woken: string[] = [];
+  installPushWake(async (type) => {
+    woken.push(`${clock.monotonic() / 1000} ${type}`);
+    throw new Error('The work failed');
+  });
+  const arrivals: [seconds: number, type: unknown][] = [
+    [0, 'heartbeat_check'],
+    [1, 'worker_feedback'],
+    [2, 5],
+    [3, 'announcement'],
+    [10, 'heartbeat_check'],
+    [31, 'heartbeat_check'],
+  ];
+  for (const [seconds, type] of arrivals) {
+    now.mockReturnValue(seconds * 1000);
+    receive({ identifier: 'push', content: { title: '', body: '', data: { type } }, deliveredAt: null });
+  }
+  expect(woken).toEqual(['0 heartbeat_check', '1 worker_feedback', '31 heartbeat_check']);
+});
+
+test('the server is told of this phone once for each worker, session and address', async () => {
+  phone.permissions.set('notifications', 'granted');
+  const runMutation = jest.fn();
+  const register = (workerId: string, sessionToken: string) =>
+    ensurePushRegistration({ workerId, sessionToken, runMutation });
+
+  runMutation.mockRejectedValueOnce(new Error('offline'));
+  expect(await register('ion', 's1')).toBe(false);
+  expect(await register('ion', 's1')).toBe(true);
+  expect(await register('ion', 's1')).toBe(true);
+  expect(runMutation.mock.calls).toEqual(
+    Array(2).fill([
+      'pushNotifications:registerPushTokenForSession',
+      { sessionToken: 's1', token: 'ExponentPushToken[simulated-phone]', platform: 'android' },
+    ]),
+  );
+  await register('ion', 's2');
+  jest.spyOn(getNotifications()!, 'pushToken').mockResolvedValueOnce('another address');
+  await register('ion', 's2');
+  expect(runMutation).toHaveBeenCalledTimes(4);
+
+  jest.spyOn(getNotifications()!, 'permission').mockResolvedValueOnce('denied');
+  jest.spyOn(getNotifications()!, 'requestPermission').mockResolvedValueOnce('denied');
+  expect(await register('ana', 's3')).toBe(false);
+  expect(runMutation).toHaveBeenCalledTimes(4);
+});

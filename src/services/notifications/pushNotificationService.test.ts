@@ -1,0 +1,95 @@
+import { phone } from '@simulator/testing/phone';
+import { backgroundTasks } from '#platform/backgroundTasks';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { ATTENDANCE_WAKE_TASK, registerMobileAgentWake } from './attendanceWakeHandler';
+import { PushNotificationService } from './pushNotificationService';
+
+const settle = () => new Promise((done) => setTimeout(done, 20));
+const service = new PushNotificationService();
+const steps: unknown[] = [];
+
+beforeEach(() => {
+  steps.length = 0;
+  jest.spyOn(console, 'log').mockImplementation();
+  jest.spyOn(attendanceCoreModule, 'forceRecoveryScan').mockImplementation(async () => {
+    steps.push('recovery scan');
+    throw new Error('core busy');
+  });
+  jest.spyOn(attendanceCoreModule, 'refreshProviderRuntime').mockImplementation(async ({ reason }) => {
+    steps.push(`refresh for ${reason}`);
+    return {};
+  });
+  jest.spyOn(offlineSyncService, 'initialize').mockImplementation(async () => {
+    steps.push('start of the engine');
+  });
+  jest.spyOn(offlineSyncService, 'forceSync').mockImplementation(async () => {
+    steps.push('sync');
+    throw new Error('offline');
+  });
+  registerMobileAgentWake(async ({ reason }) => {
+    steps.push(reason);
+  });
+  phone.application.setState('active');
+  phone.permissions.set('notifications', 'granted');
+});
+afterEach(() => {
+  service.destroy();
+  jest.restoreAllMocks();
+});
+
+const WAKE = ['recovery scan', 'refresh for attendance_wake', 'start of the engine', 'sync'];
+const wake = { type: 'attendance_wake' };
+
+test.each([
+  ['a bare message', wake, WAKE],
+  ['a wrapped one', { data: { notification: { data: wake } } }, WAKE],
+  ['one that the phone would have shown', { notification: { data: wake } }, WAKE],
+  ['data written as text', { notification: null, data: { dataString: JSON.stringify(wake) } }, WAKE],
+  ['a command of the office', { data: { type: 'mobile_command_available' } }, ['mobile_command_available']],
+  ['a heartbeat', { type: 'heartbeat_check' }, []],
+  ['a message without data', {}, []],
+])('in the background, %s does its work in order, whatever fails', async (_name, payload, expected) => {
+  const registered = jest.spyOn(backgroundTasks, 'registerForPush');
+  await service.initialize(async () => steps.push('heartbeat'));
+  const [name, run] = registered.mock.calls[0]!;
+  expect(name).toBe(ATTENDANCE_WAKE_TASK);
+  await run(payload);
+  expect(steps).toEqual(expected);
+});
+
+test('the phone hands a push message over while the application is closed to the worker', async () => {
+  await service.initialize(async () => undefined);
+  phone.application.setState('background');
+  await phone.notifications.push({ data: wake });
+  expect(steps).toEqual(WAKE);
+});
+
+test('in the foreground each message is handled once, however often the service was started', async () => {
+  jest.spyOn(backgroundTasks, 'registerForPush').mockRejectedValue(new Error('no tasks here'));
+  const warn = jest.spyOn(console, 'warn').mockImplementation();
+  const error = jest.spyOn(console, 'error').mockImplementation();
+  await service.initialize(async () => steps.push('earlier heartbeat'));
+  await service.initialize(async () => {
+    steps.push('heartbeat');
+    throw new Error('failed');
+  });
+  expect(warn).toHaveBeenCalledWith('[PushService] Background wake task unavailable:', expect.any(Error));
+
+  const before = phone.notifications.state().shown.length;
+  const send = async (type: string) => {
+    await phone.notifications.push({ title: type, data: { type } });
+    await settle();
+  };
+  await send('heartbeat_check');
+  expect(steps).toEqual(['heartbeat']);
+  expect(error).toHaveBeenCalledWith('[PushService] Silent push handler error:', expect.any(Error));
+  expect(phone.notifications.state().shown).toHaveLength(before);
+  await send('worker_feedback');
+  expect(steps).toEqual(['heartbeat']);
+  expect(phone.notifications.state().shown).toHaveLength(before + 1);
+
+  service.destroy();
+  await send('heartbeat_check');
+  expect(steps).toEqual(['heartbeat']);
+});

@@ -1,0 +1,44 @@
+import { crypto } from '#platform/crypto';
+import { device } from '#platform/device';
+import { keyValue } from '#platform/keyValue';
+import type { BackendClient } from '@/services/foundation/convex';
+import { getNotifications } from '@/utils/notifications';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
+
+/** The last registration that the server accepted. It names the session without giving it away. */
+const STAMP_KEY = '@push_registration_v1';
+
+interface PushRegistration {
+  workerId: string;
+  sessionToken: string;
+  runMutation: BackendClient['mutation'];
+}
+
+/** Tells the server how its messages reach this phone, unless it knows. Answers whether it does; never rejects. */
+export async function ensurePushRegistration(registration: PushRegistration): Promise<boolean> {
+  try {
+    return await register(registration);
+  } catch {
+    return false;
+  }
+}
+
+async function register({ workerId, sessionToken, runMutation }: PushRegistration): Promise<boolean> {
+  const service = getNotifications();
+  if (!service) return false;
+  const isGranted = (await service.permission()) === 'granted' || (await service.requestPermission()) === 'granted';
+  const token = isGranted ? await service.pushToken(pushProjectId()) : null;
+  if (!token) return false;
+
+  const stamp = `${workerId}:${token}:${await crypto.sha256(sessionToken)}`;
+  if ((await keyValue.getItem(STAMP_KEY)) === stamp) return true;
+  await runMutation('pushNotifications:registerPushTokenForSession', { sessionToken, token, platform: 'android' });
+  await keyValue.setItem(STAMP_KEY, stamp);
+  return true;
+}
+
+/** The build service writes it into the configuration. */
+function pushProjectId(): string | undefined {
+  const ids = device.configurationExtras().map(({ eas }) => (isRecord(eas) ? trimmedOrNull(eas.projectId) : null));
+  return ids.find((id) => id !== null) ?? undefined;
+}

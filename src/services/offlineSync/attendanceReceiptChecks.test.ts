@@ -1,0 +1,72 @@
+import { capturedReceiptOperation, checkedRestoreReceipts } from './attendanceReceiptChecks';
+import type { AttendanceReceiptResult } from './receiptWire';
+
+const OWNER = { companyId: 'firma', workerId: 'ana' };
+const NINE = Date.parse('2026-06-15T06:00:00Z');
+
+function row(changes: object = {}, payload: object = {}) {
+  return {
+    outbox_id: 'outbox',
+    operation_id: 'op',
+    idempotency_key: 'key',
+    company_id: 'firma',
+    worker_id: 'ana',
+    project_id: 'bloc',
+    entry_id: 'entry',
+    session_id: 'session',
+    session_generation: null,
+    event_type: 'checkin_create',
+    payload_json: JSON.stringify({ check_in: NINE, project_id: 'bloc', ...payload }),
+    payload_hash: null,
+    created_at: NINE,
+    updated_at: NINE + 5,
+    ...changes,
+  };
+}
+
+const capture = (...args: Parameters<typeof row>) => capturedReceiptOperation(row(...args), OWNER);
+
+test.each<[string, object, object]>([
+  ['another worker’s row', { worker_id: 'ion' }, {}],
+  ['a payload of another company', {}, { company_id: 'alta' }],
+  ['a payload of another entry', {}, { entryId: 'other' }],
+  ['a payload of another sign-in', { session_generation: 4 }, { sessionGeneration: 3 }],
+  ['a check-in without its time', {}, { check_in: 0 }],
+  ['a check-out without its time', { event_type: 'checkout_update' }, {}],
+  ['a payload for another site', {}, { project_id: 'other', projectId: 'other' }],
+  ['an event that is no attendance', { event_type: 'note' }, {}],
+  ['more than can be sent', {}, { notes: 'x'.repeat(1_048_576) }],
+])('%s is not taken for an operation that was sent', (_name, changes, payload) => {
+  expect(() => capture(changes, payload)).toThrow('recovery_restore_operation_identity');
+});
+
+test('an operation is rebuilt from what was captured, whenever it is asked for', () => {
+  const operation = capture({}, { company_id: null, sessionGeneration: 3 });
+  expect(operation).toMatchObject({ operationId: 'op', mobileSegmentId: 'entry', sessionGeneration: 3 });
+  expect(capture({ updated_at: 1, retry_count: 9 }, { company_id: null, sessionGeneration: 3 })).toEqual(operation);
+  expect(capture({ payload_hash: ' kept ' }).payloadHash).toBe('kept');
+});
+
+const operation = capture();
+const { operationId, idempotencyKey, eventType, payloadHash } = operation;
+const receipt = { operationId, idempotencyKey, eventType, payloadHash, status: 'retry_later' };
+const applied = { ...receipt, status: 'applied', receiptId: 'r', serverEntryId: 'e', acceptedAt: 1 };
+
+test.each<[string, AttendanceReceiptResult[]]>([
+  ['none', []],
+  ['two for one operation', [receipt, receipt]],
+  ['one for another operation', [{ ...receipt, operationId: 'other' }]],
+  ['one for another content', [{ ...receipt, payloadHash: 'other' }]],
+  ['an unknown word', [{ ...receipt, status: 'perhaps' }]],
+  ['an acceptance without an entry', [{ ...applied, serverEntryId: 'pending_reconciliation' }]],
+  ['an acceptance without a time', [{ ...applied, acceptedAt: 0 }]],
+])('an answer with %s is refused whole', (_name, results) => {
+  expect(() => checkedRestoreReceipts([operation], { results })).toThrow('recovery_restore_receipt_mismatch');
+});
+
+test('what an answer does not say stays unknown', () => {
+  expect(checkedRestoreReceipts([operation], { results: [receipt] })).toEqual([
+    { ...receipt, receiptId: null, serverEntryId: null, acceptedAt: null, errorCode: null },
+  ]);
+  expect(checkedRestoreReceipts([operation], { results: [applied] })).toMatchObject([{ serverEntryId: 'e' }]);
+});

@@ -1,0 +1,162 @@
+import type { OutboxRowV2 } from '@/database/offlineV2';
+import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
+import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { applyCaptureSkewToPayload } from './captureSkew';
+import {
+  type AttendanceReceiptOperation,
+  type AttendanceReceiptResult,
+  buildAttendanceMobileReceiptOperation,
+  buildOutboundAttendanceReceiptPayload,
+  resolvePayloadHash,
+} from './receiptWire';
+
+interface Owner {
+  companyId: string;
+  workerId: string;
+}
+
+const MAX_ID_LENGTH = 256;
+const MAX_OPERATION_BYTES = 1_048_576;
+const IDENTITY = 'recovery_restore_operation_identity';
+const MISMATCH = 'recovery_restore_receipt_mismatch';
+
+const EVENT_TIMES: Record<string, string | undefined> = {
+  checkin_create: 'check_in',
+  checkout_update: 'check_out',
+  session_interrupted: 'interruptedAt',
+};
+const REQUIRED_IDS = ['outbox_id', 'operation_id', 'idempotency_key', 'entry_id', 'session_id', 'project_id'];
+const STATUSES: unknown[] = ['applied', 'duplicate', 'retry_later', 'needs_review', 'rejected_permanent'];
+const NO_SERVER_ENTRY: unknown[] = ['duplicate', 'skipped', 'unknown', 'needs_review', 'pending_reconciliation'];
+
+function isId(value: unknown): value is string {
+  return typeof value === 'string' && value !== '' && value.length <= MAX_ID_LENGTH;
+}
+
+function isWhole(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}
+
+function require(condition: unknown, code: string): asserts condition {
+  if (!condition) throw new Error(code);
+}
+
+/**
+ * The operation that the backend was sent for a stored outbox row, built only from what was captured. Throws for a row
+ * that is not the owner's or contradicts itself.
+ */
+export function capturedReceiptOperation(row: StoredRow, owner: Owner): AttendanceReceiptOperation {
+  const { session_generation: storedGeneration, created_at: createdAt, payload_json: text, payload_hash: hash } = row;
+  require(row.company_id === owner.companyId && row.worker_id === owner.workerId, IDENTITY);
+  require(REQUIRED_IDS.every((column) => isId(row[column])), IDENTITY);
+  require((storedGeneration === null || isWhole(storedGeneration)) && isWhole(createdAt) && createdAt > 0, IDENTITY);
+  require(typeof text === 'string' && (hash === null || (isId(hash) && hash.trim() !== '')), IDENTITY);
+  const payload: unknown = JSON.parse(text);
+  require(isRecord(payload) && isPayloadOf(row, payload, owner), IDENTITY);
+
+  const generations = [storedGeneration, payload.sessionGeneration, payload.session_generation].filter(
+    (generation) => (generation ?? null) !== null,
+  );
+  const [sessionGeneration = null] = generations;
+  require(generations.every((generation) => isWhole(generation) && generation === sessionGeneration), IDENTITY);
+
+  // Not the row's own update time: it changes with every attempt to send.
+  const item = { ...toItem(row, owner), createdAt, updatedAt: createdAt };
+  applyCaptureSkewToPayload(payload);
+  const outbound = buildOutboundAttendanceReceiptPayload(item, payload);
+  require(outbound.projectId === row.project_id, IDENTITY);
+  const effectiveOwner = { effectiveWorkerId: owner.workerId, effectiveCompanyId: owner.companyId };
+  const payloadHash = resolvePayloadHash(item, effectiveOwner, outbound, sessionGeneration as number | null);
+  const operation = buildAttendanceMobileReceiptOperation({
+    item,
+    payload: outbound.payload,
+    ...effectiveOwner,
+    payloadHash,
+  });
+  require(new TextEncoder().encode(JSON.stringify([operation])).length <= MAX_OPERATION_BYTES, IDENTITY);
+  return operation;
+}
+
+/** Whatever the payload says of its own identity is what the row says. */
+function isPayloadOf(row: StoredRow, payload: PlainRecord, { companyId, workerId }: Owner): boolean {
+  const identity = [
+    [row.operation_id, payload.operationId, payload.operation_id],
+    [row.idempotency_key, payload.idempotencyKey],
+    [row.entry_id, payload.entryId, payload.entry_id],
+    [row.session_id, payload.sessionId, payload.session_id],
+    [companyId, payload.companyId, payload.company_id],
+    [workerId, payload.workerId, payload.worker_id],
+  ];
+  const eventTime = payload[EVENT_TIMES[String(row.event_type)] ?? ''];
+  return (
+    identity.every(([expected, ...named]) => named.every((name) => (name ?? expected) === expected)) &&
+    typeof eventTime === 'number' &&
+    Number.isFinite(eventTime) &&
+    eventTime > 0
+  );
+}
+
+function toItem(row: StoredRow, owner: Owner): OutboxRowV2 {
+  return {
+    ...owner,
+    outboxId: row.outbox_id,
+    operationId: row.operation_id,
+    idempotencyKey: row.idempotency_key,
+    projectId: row.project_id,
+    entryId: row.entry_id,
+    sessionId: row.session_id,
+    sessionGeneration: row.session_generation,
+    eventType: row.event_type,
+    payloadJson: row.payload_json,
+    payloadHash: trimmedOrNull(row.payload_hash),
+  } as OutboxRowV2;
+}
+
+/** The results of a receipt lookup in the order of the operations. An answer that does not pair up is refused whole. */
+export function checkedRestoreReceipts(
+  operations: AttendanceReceiptOperation[],
+  answer: unknown,
+): AttendanceReceiptResult[] {
+  const results: unknown = isRecord(answer) ? answer.results : null;
+  require(Array.isArray(results) && results.length === operations.length, MISMATCH);
+  return operations.map((operation) => {
+    const own = results.filter((result) => isRecord(result) && result.operationId === operation.operationId);
+    require(own.length === 1 && isReceiptOf(operation, own[0]), MISMATCH);
+    return toEvidence(own[0]);
+  });
+}
+
+function isReceiptOf(operation: AttendanceReceiptOperation, result: AttendanceReceiptResult): boolean {
+  const { status, receiptId, serverEntryId, acceptedAt, reviewResolutionV1: resolution } = result;
+  const isAbout =
+    result.idempotencyKey === operation.idempotencyKey &&
+    result.eventType === operation.eventType &&
+    result.payloadHash === operation.payloadHash;
+  if (!isAbout || !STATUSES.includes(status)) return false;
+  if (status === 'applied' || status === 'duplicate') {
+    const hasEntry = isId(serverEntryId) && !NO_SERVER_ENTRY.includes(serverEntryId);
+    if (!isId(receiptId) || !hasEntry || !isWhole(acceptedAt) || acceptedAt === 0) return false;
+  }
+  if (!resolution) return true;
+  const isExact = isExactAttendanceReviewResolution(resolution, result.operationFingerprint ?? '');
+  return status === 'needs_review' && isId(receiptId) && isExact;
+}
+
+function toEvidence(result: AttendanceReceiptResult): AttendanceReceiptResult {
+  const { operationId, idempotencyKey, eventType, payloadHash, status, operationFingerprint, reviewResolutionV1 } =
+    result;
+  return {
+    operationId,
+    idempotencyKey,
+    eventType,
+    payloadHash,
+    status,
+    receiptId: isId(result.receiptId) ? result.receiptId : null,
+    serverEntryId: isId(result.serverEntryId) ? result.serverEntryId : null,
+    acceptedAt: isWhole(result.acceptedAt) ? result.acceptedAt : null,
+    errorCode: isId(result.errorCode) ? result.errorCode : null,
+    ...(operationFingerprint && { operationFingerprint }),
+    ...(reviewResolutionV1 && { reviewResolutionV1 }),
+  };
+}

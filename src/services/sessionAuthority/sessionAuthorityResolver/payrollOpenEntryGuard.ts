@@ -1,0 +1,21 @@
+import type { OpenCanonicalSession } from '@/database/offlineV2';
+import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+
+/** How long after its check-in an open visit of this phone counts for more than what the server says. */
+export const PAYROLL_LOCAL_OPEN_ENTRY_HARD_WINDOW_MS = 57_600_000;
+/** Check-ins of one visit never differ by more. */
+export const CHECKIN_TOLERANCE_MS = 1000;
+
+/** True while an open visit of this phone contradicts the server's: paid hours hang on it. */
+export function shouldHardProtectLocalOpenEntries(
+  openEntries: readonly Pick<OpenCanonicalSession, 'projectId' | 'checkInTs'>[],
+  serverSession: Pick<ActiveSession, 'projectId' | 'checkInTime'>,
+  now: number,
+  { hardWindowMs = PAYROLL_LOCAL_OPEN_ENTRY_HARD_WINDOW_MS, toleranceMs = CHECKIN_TOLERANCE_MS } = {},
+): boolean {
+  return openEntries.some(({ projectId, checkInTs }) => {
+    const checkIn = Number(checkInTs ?? Number.NaN);
+    if (!Number.isFinite(checkIn) || now - checkIn > hardWindowMs) return false;
+    return projectId !== serverSession.projectId || Math.abs(checkIn - serverSession.checkInTime) > toleranceMs;
+  });
+}

@@ -1,0 +1,64 @@
+import { clock } from '#platform/clock';
+import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import { errorText } from '@/utils/errorText';
+import { trimmedOrNull } from '@/utils/plainData';
+import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
+import { CHECKIN_TOLERANCE_MS, shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
+import { mapServerEntryToActiveSession, type ServerOpenEntry } from './sessions';
+
+/** Whether what this phone knows contradicts the server's open visit. Fails when the ledger cannot be read. */
+export async function shouldBlockServerBootstrap(
+  workerId: string | null,
+  serverSession: ActiveSession | null,
+): Promise<boolean> {
+  if (!workerId || !serverSession) return false;
+  // The server may have the visit under a check-in time that was set right on the way.
+  const isOther = ({ serverEntryId }: { serverEntryId: string | null }) => serverEntryId !== serverSession.localEntryId;
+  const openEntries = await listOfflineV2OpenEntries(workerId);
+  if (!openEntries) throw new Error('offline_v2_open_entries_unreadable');
+  if (openEntries.length === 0) return false;
+  if (shouldHardProtectLocalOpenEntries(openEntries.filter(isOther), serverSession, clock.now())) return true;
+
+  const recent = await getRecentLocalActivity(workerId);
+  if (!recent || recent.checkOutTs !== null || !isOther(recent)) return false;
+  const { projectId, checkInTs } = recent;
+  return (
+    projectId !== serverSession.projectId || Math.abs(checkInTs - serverSession.checkInTime) > CHECKIN_TOLERANCE_MS
+  );
+}
+
+/** Takes the server's open visit over into the ledger: the worker checked in elsewhere, or this phone was emptied. */
+export async function bootstrapCanonicalFromServer(
+  serverEntry: ServerOpenEntry | null | undefined,
+): Promise<ActiveSession | null> {
+  const store = findOfflineV2Store();
+  const session = mapServerEntryToActiveSession(serverEntry);
+  const serverEntryId = trimmedOrNull(serverEntry?._id);
+  const { companyId } = getAuthScopeForWorker(session?.workerId);
+  if (!store || !session || !serverEntryId || !companyId) return null;
+
+  const { workerId, projectId, projectName, checkInTime, date } = session;
+  const operationId = `server_bootstrap_${serverEntryId}`;
+  try {
+    const { entryId, sessionId } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
+      store.mirrorServerCheckIn({
+        companyId,
+        workerId,
+        projectId,
+        projectName,
+        serverEntryId,
+        checkInTs: checkInTime,
+        dateKey: date,
+        operationId,
+        idempotencyKey: operationId,
+      }),
+    );
+    return { ...session, localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
+  } catch (error) {
+    // The phone knows the end of this visit, and the server will.
+    if (errorText(error).includes('offline_v2_mirror_visit_not_active')) return null;
+    throw error;
+  }
+}

@@ -1,0 +1,26 @@
+import { getCurrentCompanyId, offlineDb } from '@/database/asyncStorageDb';
+import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import type { ActiveWorkSession } from './snapshot';
+
+const SAME_CHECK_IN_MS = 1000;
+
+async function findInLedger({ workerId, projectId }: ActiveWorkSession, checkInTs: number, toleranceMs: number) {
+  const store = findOfflineV2Store();
+  const companyId = getCurrentCompanyId();
+  if (!store || !companyId) return [];
+  const query = { companyId, workerId, projectId, checkInTs, toleranceMs, requireOpen: false };
+  return (await store.resolveEntryLinkage(query)).candidates;
+}
+
+/** Whether the ledger still holds the visit open, and so will close it itself. */
+export async function isOpenInLedger(session: ActiveWorkSession): Promise<boolean> {
+  const visits = await findInLedger(session, session.checkInTime, SAME_CHECK_IN_MS);
+  return visits.some(({ checkOutTs }) => checkOutTs === null);
+}
+
+/** Whether an entry of this worker and project with the very same check-in is there already. */
+export async function isEntryKnown(session: ActiveWorkSession, checkIn: number): Promise<boolean> {
+  if (findOfflineV2Store()) return (await findInLedger(session, checkIn, 0)).length > 0;
+  const entries = await offlineDb.getTimeEntriesByWorker(session.workerId);
+  return entries.some((entry) => entry.project_id === session.projectId && entry.check_in === checkIn);
+}

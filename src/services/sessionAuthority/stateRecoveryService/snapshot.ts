@@ -1,0 +1,116 @@
+import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+
+/** Under which the native core records before it knows whose phone it is on. */
+const SYNTHETIC_WORKER = 'native_attendance_core';
+
+const OPTIONAL_TEXTS = [
+  'projectName',
+  'localEntryId',
+  'offlineV2SessionId',
+  'offlineV2EntryId',
+  'runtimeCandidateKey',
+  'runtimeSiteName',
+  'candidateId',
+  'candidateRole',
+  'automationLifecycleKind',
+  'boundaryPhase',
+] as const;
+
+const STATUSES = ['active', 'completed', 'recovered'] as const;
+
+/** The open work session as it is stored, so that a killed process can take it up again. Times are epoch milliseconds. */
+export interface ActiveWorkSession extends Partial<Record<(typeof OPTIONAL_TEXTS)[number], string>> {
+  workerId: string;
+  projectId: string;
+  /** Romania day of the check-in, "YYYY-MM-DD". */
+  date: string;
+  checkInTime: number;
+  /** The last moment at which the session was known to be alive. */
+  lastKnownTime: number;
+  /** Degrees; 0 when unknown. */
+  lastLatitude: number;
+  lastLongitude: number;
+  cumulativeSteps: number;
+  status: (typeof STATUSES)[number];
+}
+
+export type SessionTexts = Pick<ActiveWorkSession, (typeof OPTIONAL_TEXTS)[number]>;
+
+/** The texts that are given; the others do not appear, and so replace nothing. */
+export function givenTexts(source: object): SessionTexts {
+  const fields = source as PlainRecord;
+  const given = OPTIONAL_TEXTS.filter((field) => typeof fields[field] === 'string' && fields[field] !== '');
+  return Object.fromEntries(given.map((field) => [field, fields[field]]));
+}
+
+export function isLatitude(value: unknown): value is number {
+  return typeof value === 'number' && Math.abs(value) <= 90;
+}
+
+export function isLongitude(value: unknown): value is number {
+  return typeof value === 'number' && Math.abs(value) <= 180;
+}
+
+function lastPosition(
+  latitude: unknown,
+  longitude: unknown,
+): Pick<ActiveWorkSession, 'lastLatitude' | 'lastLongitude'> {
+  return {
+    lastLatitude: isLatitude(latitude) ? latitude : 0,
+    lastLongitude: isLongitude(longitude) ? longitude : 0,
+  };
+}
+
+function toNumber(value: unknown): number | null {
+  return finiteOrNull(trimmedOrNull(value) === null ? value : Number(value));
+}
+
+export function isRealWorker(workerId: unknown, currentWorker: string | null): boolean {
+  const worker = trimmedOrNull(workerId);
+  return worker !== null && worker !== SYNTHETIC_WORKER && (currentWorker === null || worker === currentWorker);
+}
+
+/** Null for anything that is no whole snapshot of this worker. */
+export function parseSnapshot(text: string, currentWorker: string | null): ActiveWorkSession | null {
+  const stored: unknown = JSON.parse(text);
+  if (!isRecord(stored) || !isRealWorker(stored.workerId, currentWorker)) return null;
+  const [workerId, projectId, date] = [stored.workerId, stored.projectId, stored.date].map(trimmedOrNull);
+  const [checkInTime, lastKnownTime] = [stored.checkInTime, stored.lastKnownTime].map(toNumber);
+  const status = STATUSES.find((known) => known === stored.status);
+  if (!workerId || !projectId || !date || checkInTime === null || lastKnownTime === null || !status) return null;
+  const [latitude, longitude] = [toNumber(stored.lastLatitude), toNumber(stored.lastLongitude)];
+  return {
+    ...givenTexts(stored),
+    workerId,
+    projectId,
+    date,
+    checkInTime,
+    lastKnownTime,
+    ...lastPosition(latitude, longitude),
+    cumulativeSteps: toNumber(stored.cumulativeSteps) ?? 0,
+    status,
+  };
+}
+
+export function localEntryIdOf(checkInTime: number): string {
+  return `local-${Math.round(checkInTime)}`;
+}
+
+/** A session that another record of the phone knows; nothing is known of it since its check-in. */
+export function fromActiveSession(session: ActiveSession): ActiveWorkSession {
+  const { workerId, projectId, checkInTime, checkInLocation } = session;
+  return {
+    localEntryId: localEntryIdOf(checkInTime),
+    ...givenTexts(session),
+    workerId,
+    projectId,
+    date: session.date || toRomaniaDateKey(checkInTime),
+    checkInTime,
+    lastKnownTime: checkInTime,
+    ...lastPosition(checkInLocation?.latitude, checkInLocation?.longitude),
+    cumulativeSteps: 0,
+    status: 'active',
+  };
+}

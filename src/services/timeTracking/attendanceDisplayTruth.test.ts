@@ -1,0 +1,212 @@
+import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
+import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import {
+  type AttendanceDisplayInput,
+  deriveAttendanceDisplayTruth,
+  type LocalAttendanceDisplaySnapshot,
+  resolveNativeProjectionDisplaySession,
+} from './attendanceDisplayTruth';
+
+const HOUR = 3_600_000;
+/** Three in the afternoon in Romania. */
+const NOW = Date.parse('2026-06-15T12:00:00Z');
+const OWNER = { companyId: 'firma', workerId: 'ana' };
+
+function row(id: string, changes: Partial<AttendanceHistoryRow> = {}): AttendanceHistoryRow {
+  const checkIn = changes.checkIn ?? NOW - 7 * HOUR;
+  const isOpen = changes.operationalState === 'active';
+  return {
+    ...OWNER,
+    _id: id,
+    localEntryId: id,
+    projectId: 'bloc',
+    date: toRomaniaDateKey(checkIn),
+    checkIn,
+    checkOut: isOpen ? null : checkIn + 6 * HOUR,
+    hoursWorked: isOpen ? null : 6,
+    operationalState: 'closed',
+    ...changes,
+  } as AttendanceHistoryRow;
+}
+
+function openEntry(changes: Partial<OpenCanonicalSession> = {}): OpenCanonicalSession {
+  return {
+    ...OWNER,
+    entryId: 'open',
+    sessionId: 'session',
+    projectId: 'bloc',
+    projectName: 'Bloc',
+    checkInTs: NOW - 2 * HOUR,
+    checkOutTs: null,
+    operationalState: 'active',
+    ...changes,
+  } as OpenCanonicalSession;
+}
+
+function ledger(changes: Partial<LocalAttendanceDisplaySnapshot> = {}): LocalAttendanceDisplaySnapshot {
+  const { rows = [], latestEntry = rows[0] ?? null } = changes;
+  return { readState: 'ready', activeEntry: null, coverage: 'complete', ...changes, rows, latestEntry };
+}
+
+function core(session: Partial<NativeActiveSession> | null, changes: Partial<AttendanceCoreUiProjection> = {}) {
+  const visit = { ...OWNER, projectId: 'bloc', projectName: 'Bloc', checkInTs: NOW - 2 * HOUR };
+  return { activeSession: session && { ...visit, ...session }, ...changes };
+}
+
+function truth(input: AttendanceDisplayInput) {
+  const owner = { currentCompanyId: OWNER.companyId, currentWorkerId: OWNER.workerId };
+  return deriveAttendanceDisplayTruth({ now: NOW, ...owner, ...input });
+}
+
+type Expected = Partial<ReturnType<typeof truth>>;
+const pendingCheckIn = { siteId: 'bloc' };
+const pendingCheckOut = { siteId: 'bloc' };
+const served = { isCheckedIn: true, todayHours: 7 };
+
+test.each<[string, AttendanceDisplayInput, Expected]>([
+  [
+    'nothing is said before the ledger was read, whatever the others say',
+    {
+      canonical: ledger({ readState: 'loading', rows: [row('a')], activeEntry: openEntry() }),
+      nativeProjection: core({}, { pendingCheckIn, pendingCheckOut }),
+      server: served,
+    },
+    {
+      source: 'server',
+      activeSession: null,
+      isCheckedIn: false,
+      todayHours: 0,
+      hoursCompleteness: 'partial',
+      pendingCheckIn: null,
+      pendingCheckOut: null,
+    },
+  ],
+  [
+    'a running visit adds to the closed ones, and not to the higher figure of the server',
+    { canonical: ledger({ rows: [row('a')], activeEntry: openEntry() }), server: served },
+    { source: 'local', isCheckedIn: true, todayHours: 8, hoursCompleteness: 'complete' },
+  ],
+  [
+    'a visit that the ledger has closed is over, also while the core still shows it',
+    {
+      canonical: ledger({ rows: [row('open')], activeEntry: openEntry() }),
+      nativeProjection: core({ offlineV2EntryId: 'open' }),
+    },
+    { source: 'none', isCheckedIn: false, todayHours: 6 },
+  ],
+  [
+    'the core is the first to know of a new visit',
+    {
+      canonical: ledger({ rows: [row('a')] }),
+      nativeProjection: core({ localEntryId: 'new' }, { pendingCheckIn, pendingCheckOut }),
+    },
+    { source: 'native', isCheckedIn: true, todayHours: 8, pendingCheckIn: null, pendingCheckOut },
+  ],
+  [
+    'a visit without ids is told by its place and time',
+    {
+      canonical: ledger({ rows: [row('a', { checkIn: NOW - 2 * HOUR, hoursWorked: 1 })] }),
+      nativeProjection: core({}),
+    },
+    { isCheckedIn: false, todayHours: 1 },
+  ],
+  [
+    'a stale projection counts for nothing',
+    { canonical: ledger(), nativeProjection: core({}, { pendingCheckIn }), nativeProjectionStale: true },
+    { source: 'none', isCheckedIn: false, pendingCheckIn: null },
+  ],
+  [
+    'nor does one of a phone without a core',
+    { nativeProjection: core({}, { pendingCheckIn, blockingReasonCode: 'attendance_core_unavailable' }) },
+    { source: 'none', isCheckedIn: false, pendingCheckIn: null },
+  ],
+  [
+    'an arrival that is being decided shows while nobody is checked in',
+    { canonical: ledger(), nativeProjection: core(null, { pendingCheckIn }) },
+    { isCheckedIn: false, pendingCheckIn },
+  ],
+  [
+    'an interrupted visit leaves the hours open, and the server does not fill them',
+    {
+      canonical: ledger({ rows: [row('a'), row('b', { operationalState: 'interrupted', hoursWorked: 3 })] }),
+      server: served,
+    },
+    { todayHours: 6, hoursCompleteness: 'partial', unknownDepartureToday: true },
+  ],
+  [
+    'the server says who is checked in only to a phone that knows nothing of him',
+    { canonical: ledger(), server: served },
+    { source: 'server', isCheckedIn: true, todayHours: 7 },
+  ],
+  [
+    'and not to one that knows yesterday',
+    { canonical: ledger({ rows: [row('a', { checkIn: NOW - 30 * HOUR })] }), server: served },
+    { source: 'server', isCheckedIn: false, todayHours: 7 },
+  ],
+  [
+    'another worker of the same phone is nobody',
+    {
+      canonical: ledger({ rows: [row('a', { workerId: 'ion' })], activeEntry: openEntry({ workerId: 'ion' }) }),
+      nativeProjection: core({ workerId: 'ion' }),
+    },
+    { source: 'none', isCheckedIn: false, todayHours: 0 },
+  ],
+  [
+    'without a ledger the held session counts',
+    {
+      localActiveSession: {
+        workerId: 'ana',
+        projectId: 'bloc',
+        projectName: 'Bloc',
+        checkInTime: NOW - HOUR,
+        date: '2026-06-15',
+      },
+    },
+    { source: 'local', isCheckedIn: true, todayHours: 1 },
+  ],
+  [
+    'a phone whose clock went back shows no negative hours',
+    { canonical: ledger({ activeEntry: openEntry({ checkInTs: NOW + HOUR }) }) },
+    { isCheckedIn: true, todayHours: 0 },
+  ],
+])('%s', (_name, input, expected) => {
+  expect(truth(input)).toMatchObject(expected);
+});
+
+test.each([
+  ['an ordinary night', '2026-06-15T20:59:00Z', '2026-06-15T21:01:00Z', '2026-06-16'],
+  ['the night in which an hour is skipped', '2026-03-28T21:59:00Z', '2026-03-28T22:01:00Z', '2026-03-29'],
+  ['the night in which an hour comes twice', '2026-10-24T20:59:00Z', '2026-10-24T21:01:00Z', '2026-10-25'],
+])('%s: hours are counted in real time, and a new day begins at midnight in Romania', (_name, evening, night, day) => {
+  const [before, after] = [Date.parse(evening), Date.parse(night)];
+  const closed = ledger({ rows: [row('a', { checkIn: before - 7 * HOUR })] });
+  expect(truth({ now: before, canonical: closed }).todayHours).toBe(6);
+  expect(truth({ now: after, canonical: closed }).todayHours).toBe(0);
+
+  const running = ledger({ activeEntry: openEntry({ checkInTs: after }) });
+  const shown = truth({ now: after + 8 * HOUR, canonical: running });
+  expect(shown).toMatchObject({ todayHours: 8, activeSession: { date: day } });
+});
+
+test.each<[string, Partial<NativeActiveSession>, boolean]>([
+  ['one without a company', { companyId: null }, true],
+  ['one that names only its site', { projectName: ' ', siteName: 'Poarta 2' }, true],
+  ['one of another company', { companyId: 'alta' }, false],
+  ['one that was checked out', { checkOutTs: NOW }, false],
+  ['an interrupted one', { operationalState: 'interrupted' }, false],
+  ['one that is being closed', { state: 'checkout_committed' }, false],
+  ['one that a stop interrupted', { transitionSemantics: 'session_interrupted' }, false],
+  ['one without a beginning', { checkInTs: Number.NaN }, false],
+  ['one without a place', { projectId: '' }, false],
+])('of the core’s visits, %s', (_name, session, isShown) => {
+  const { activeSession } = core(session);
+  const ids = { currentWorkerId: OWNER.workerId, currentCompanyId: OWNER.companyId };
+  expect(resolveNativeProjectionDisplaySession({ activeSession, ...ids }) !== null).toBe(isShown);
+});
+
+test('a visit of the core belongs to the Romania day on which it began', () => {
+  const checkInTs = Date.parse('2026-06-14T21:30:00Z');
+  const { activeSession } = core({ checkInTs, dateKey: '2026-06-14' });
+  expect(resolveNativeProjectionDisplaySession({ activeSession })?.date).toBe('2026-06-15');
+});

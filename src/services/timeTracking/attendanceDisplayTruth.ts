@@ -1,0 +1,184 @@
+import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
+import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { mapOfflineV2EntryToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { HoursCompleteness } from '@/utils/workerWeekStats';
+
+/** What the phone's own ledger says of the signed-in worker. */
+export interface LocalAttendanceDisplaySnapshot {
+  readState?: 'loading' | 'ready' | 'error';
+  /** Of any day. */
+  latestEntry: AttendanceHistoryRow | null;
+  activeEntry: OpenCanonicalSession | null;
+  rows: readonly AttendanceHistoryRow[];
+  coverage: HoursCompleteness;
+}
+
+export interface AttendanceDisplayInput {
+  now?: number;
+  currentCompanyId?: string | null;
+  currentWorkerId?: string | null;
+  canonical?: LocalAttendanceDisplaySnapshot | null;
+  /** The time tracking service's; counts only on a phone without the ledger. */
+  localActiveSession?: ActiveSession | null;
+  nativeProjection?: AttendanceCoreUiProjection | null;
+  nativeProjectionStale?: boolean;
+  server?: { isCheckedIn?: boolean; todayHours?: number } | null;
+}
+
+export interface AttendanceDisplayTruth {
+  source: 'local' | 'native' | 'server' | 'none';
+  activeSession: ActiveSession | null;
+  isCheckedIn: boolean;
+  /** The running visit included. */
+  todayHours: number;
+  hoursCompleteness: HoursCompleteness;
+  /** Nobody knows when one of today's visits ended. */
+  unknownDepartureToday: boolean;
+  pendingCheckIn: NonNullable<AttendanceCoreUiProjection['pendingCheckIn']> | null;
+  pendingCheckOut: NonNullable<AttendanceCoreUiProjection['pendingCheckOut']> | null;
+}
+
+const HOUR_MS = 3_600_000;
+const ENDED_NATIVE_STATES: unknown[] = ['session_interrupted', 'interrupted', 'closed', 'checkout_committed'];
+
+/** What a screen shows as the worker's attendance at this moment: the ledger first, then the native core, then the server. */
+export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): AttendanceDisplayTruth {
+  const { canonical, server, nativeProjection, currentCompanyId, currentWorkerId } = input;
+  const now = finiteOrNull(input.now) ?? clock.now();
+  const isReady = !canonical?.readState || canonical.readState === 'ready';
+  const ledger = readLedger(input);
+  const today = readDay(ledger.rows, toRomaniaDateKey(now));
+
+  const isBlocked = nativeProjection?.blockingReasonCode === 'attendance_core_unavailable';
+  const projection = input.nativeProjectionStale === true || isBlocked ? null : (nativeProjection ?? null);
+  const shownByCore = resolveNativeProjectionDisplaySession({
+    activeSession: projection?.activeSession,
+    currentWorkerId,
+    currentCompanyId,
+  });
+  const isOverInLedger = (session: ActiveSession) => ledger.rows.some((row) => !isOpen(row) && isVisit(row, session));
+  const native = isReady && shownByCore && !isOverInLedger(shownByCore) ? shownByCore : null;
+
+  const held = canonical ? ledger.open && mapOfflineV2EntryToActiveSession(ledger.open) : input.localActiveSession;
+  const local = (isReady && held) || null;
+  const activeSession = local ?? native;
+
+  const serverHours = today.hasUnknownDeparture ? 0 : knownHours(server?.todayHours);
+  const baseHours = isReady ? Math.max(today.closedHours, serverHours) : 0;
+  const elapsedHours = Math.max(0, (now - (finiteOrNull(activeSession?.checkInTime) ?? now)) / HOUR_MS);
+  const isPartial = !isReady || today.hasUnknownDeparture || canonical?.coverage === 'partial';
+  const isShownByCore =
+    native !== null &&
+    activeSession?.workerId === native.workerId &&
+    activeSession.projectId === native.projectId &&
+    activeSession.checkInTime === native.checkInTime;
+
+  return {
+    source: (local && 'local') ?? (native && 'native') ?? (server ? 'server' : 'none'),
+    activeSession,
+    isCheckedIn: activeSession !== null || (isReady && ledger.isEmpty && server?.isCheckedIn === true),
+    todayHours: activeSession ? Math.max(baseHours, today.closedHours + elapsedHours) : baseHours,
+    hoursCompleteness: isPartial ? 'partial' : 'complete',
+    unknownDepartureToday: today.hasUnknownDeparture,
+    pendingCheckIn: (isReady && !activeSession && projection?.pendingCheckIn) || null,
+    pendingCheckOut: (isShownByCore && projection?.pendingCheckOut) || null,
+  };
+}
+
+/** What the ledger holds of the signed-in worker, and of nobody else. */
+function readLedger({ canonical, currentCompanyId, currentWorkerId }: AttendanceDisplayInput) {
+  const isOwn = <Record extends { companyId: string; workerId: string }>(
+    record: Record | null | undefined,
+  ): record is Record => record?.companyId === currentCompanyId && record?.workerId === currentWorkerId;
+
+  const latest = isOwn(canonical?.latestEntry) ? canonical.latestEntry : null;
+  const byEntry = new Map<string, AttendanceHistoryRow>();
+  for (const row of [...(canonical?.rows ?? []), latest]) if (isOwn(row)) byEntry.set(row.localEntryId, row);
+
+  const entry = canonical?.activeEntry;
+  const row = entry && byEntry.get(entry.entryId);
+  const isActive = isOwn(entry) && isAttendanceOperationallyActive(entry.checkOutTs, entry.operationalState);
+  // The two are read side by side: a row that has ended since is the newer one.
+  const open = isActive && (!row || isOpen(row)) ? entry : null;
+  return { rows: [...byEntry.values()], open, isEmpty: !latest && !open };
+}
+
+function readDay(rows: AttendanceHistoryRow[], dayKey: string) {
+  const ofDay = rows.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
+  const closed = ofDay.filter(({ checkOut, operationalState }) => checkOut && operationalState !== 'interrupted');
+  return {
+    hasUnknownDeparture: ofDay.some(({ operationalState }) => operationalState === 'interrupted'),
+    closedHours: closed.reduce((sum, { hoursWorked }) => sum + knownHours(hoursWorked), 0),
+  };
+}
+
+function knownHours(value: unknown): number {
+  return Math.max(0, finiteOrNull(value) ?? 0);
+}
+
+function isOpen({ checkOut, operationalState }: AttendanceHistoryRow): boolean {
+  return isAttendanceOperationallyActive(checkOut, operationalState);
+}
+
+function isVisit(row: AttendanceHistoryRow, session: ActiveSession): boolean {
+  const entryId = session.offlineV2EntryId ?? session.localEntryId;
+  return entryId
+    ? row.localEntryId === entryId
+    : row.projectId === session.projectId && row.checkIn === session.checkInTime;
+}
+
+/** The native core's open visit, fit to be shown to this worker; null when it is over, somebody else's or incomplete. */
+export function resolveNativeProjectionDisplaySession({
+  activeSession: session,
+  currentWorkerId,
+  currentCompanyId,
+  staleNativeProjection = false,
+  projectionCleared = false,
+}: {
+  activeSession: NativeActiveSession | null | undefined;
+  currentWorkerId?: string | null;
+  currentCompanyId?: string | null;
+  staleNativeProjection?: boolean;
+  projectionCleared?: boolean;
+}): ActiveSession | null {
+  if (!session || staleNativeProjection || projectionCleared || hasEnded(session)) return null;
+
+  const text = (value: unknown) => trimmedOrNull(value) ?? undefined;
+  const workerId = text(session.workerId);
+  const isOthers = (text(currentWorkerId) ?? workerId) !== workerId;
+  const [companyId, company] = [text(session.companyId), text(currentCompanyId)];
+  if (!workerId || isOthers || (companyId && company && companyId !== company)) return null;
+
+  const siteName = text(session.siteName);
+  const projectId = text(session.projectId);
+  const projectName = text(session.projectName) ?? siteName;
+  const checkInTime = finiteOrNull(session.checkInTs) ?? finiteOrNull(session.startedAt);
+  if (!projectId || !projectName || checkInTime === null) return null;
+  return dropUndefined<ActiveSession>({
+    workerId,
+    projectId,
+    projectName,
+    runtimeCandidateKey: text(session.runtimeCandidateKey) ?? text(session.siteId),
+    runtimeSiteName: text(session.runtimeSiteName) ?? siteName ?? projectName,
+    candidateId: text(session.candidateId),
+    candidateRole: text(session.candidateRole),
+    checkInTime,
+    date: toRomaniaDateKey(checkInTime),
+    localEntryId: text(session.localEntryId),
+    offlineV2SessionId: text(session.offlineV2SessionId),
+    offlineV2EntryId: text(session.offlineV2EntryId),
+  });
+}
+
+function hasEnded({ checkOutTs, operationalState, state, transitionSemantics }: NativeActiveSession): boolean {
+  return (
+    !isAttendanceOperationallyActive(checkOutTs, trimmedOrNull(operationalState)) ||
+    ENDED_NATIVE_STATES.includes(trimmedOrNull(state)) ||
+    trimmedOrNull(transitionSemantics) === 'session_interrupted'
+  );
+}

@@ -1,0 +1,98 @@
+import { clock } from '#platform/clock';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { contextOf } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { type ActiveWorkSession, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+import { dropUndefined } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { watchKeptCheckOuts } from './checkOutReview';
+import { holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
+import type { TimeTrackingService } from './index';
+import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
+import { finishRecordedCheckOut } from './queuedCheckOut';
+import type { ActiveSession } from './types';
+
+const MAX_SESSION_AGE_MS = 16 * 3_600_000;
+
+/** Takes up the visit that an earlier process left open. Listeners are told however it ends. */
+export async function initialize(service: TimeTrackingService): Promise<void> {
+  try {
+    if (!isOfflineV2Enabled()) watchKeptCheckOuts();
+    await takeUpSession(service);
+  } finally {
+    service.notifyListeners();
+  }
+}
+
+async function takeUpSession(service: TimeTrackingService): Promise<void> {
+  if (!isOfflineV2Enabled()) await forgetEndedVisit().catch(() => undefined);
+  const { recovered, session, startupDisposition = 'resolved_none' } = await stateRecoveryService.initialize();
+  if (startupDisposition === 'resolved_none' && !recovered && !session) {
+    await forgetEarlierDay().catch(() => undefined);
+  }
+  const snapshot = session?.status === 'active' ? session : null;
+  if (!snapshot) await service.loadActiveSession();
+  const found = snapshot ?? service.activeSession;
+  if (!found) return;
+  if (clock.now() - found.checkInTime > MAX_SESSION_AGE_MS) {
+    await service.forceReset(true);
+    return;
+  }
+  if (snapshot) await takeUpSnapshot(service, snapshot, startupDisposition === 'unresolved_preserve');
+  void service.ensureTrackingRuntimeForSession(service.activeSession);
+}
+
+/** The process died between a check-out and the removal of its pointer. */
+async function forgetEndedVisit(): Promise<void> {
+  const { session } = await activeSessionPointer.read();
+  if (!session || !(await finishRecordedCheckOut(session))) return;
+  await stateRecoveryService.discardRecovery();
+  await activeSessionPointer.remove();
+}
+
+/** A pointer of another day, to a visit that nothing else knows of. */
+async function forgetEarlierDay(): Promise<void> {
+  const { session } = await activeSessionPointer.read();
+  if (!session || session.date === toRomaniaDateKey(clock.now())) return;
+  if (hasWorkerIdentityMismatch(session.workerId, resolveAuthenticatedWorkerId())) return;
+  await activeSessionPointer.remove();
+  await stateRecoveryService.discardRecovery();
+}
+
+async function takeUpSnapshot(
+  service: TimeTrackingService,
+  snapshot: ActiveWorkSession,
+  isPreserved: boolean,
+): Promise<void> {
+  if (!isOfflineV2Enabled()) {
+    service.recordLocalAuthoritySource('legacy');
+    holdSession(service, fromSnapshot(snapshot));
+    await service.syncCanonicalSessionMirrors(service.activeSession);
+    return;
+  }
+  const resolution = await resolveSession(service, { ...RELOAD, workerId: snapshot.workerId });
+  service.recordAuthorityResolution(resolution);
+  if (resolution.canonicalSession || !isPreserved) {
+    await holdCanonicalSession(service, resolution);
+    if (!resolution.canonicalSession) await service.loadActiveSession();
+    return;
+  }
+  holdSession(service, fromSnapshot(snapshot));
+  await service.saveActiveSession();
+}
+
+function fromSnapshot(snapshot: ActiveWorkSession): ActiveSession {
+  const { workerId, projectId, projectName, checkInTime, date, lastLatitude, lastLongitude } = snapshot;
+  return dropUndefined<ActiveSession>({
+    workerId,
+    projectId,
+    projectName: projectName ?? '',
+    checkInTime,
+    date,
+    ...contextOf(snapshot),
+    checkInLocation: lastLatitude ? { latitude: lastLatitude, longitude: lastLongitude } : undefined,
+    localEntryId: snapshot.localEntryId ?? `local-${checkInTime}`,
+    offlineV2SessionId: snapshot.offlineV2SessionId,
+    offlineV2EntryId: snapshot.offlineV2EntryId,
+  });
+}

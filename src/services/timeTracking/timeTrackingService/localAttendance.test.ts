@@ -1,0 +1,314 @@
+import '@simulator/testing/buildSettings';
+import { HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
+import { phone } from '@simulator/testing/phone';
+import { keyValue } from '#platform/keyValue';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { visitsInLedger } from '@/services/offlineSync/nativeRoad/testing';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+import { useAuthStore } from '@/store/authStore';
+import { TimeTrackingService } from '.';
+import { registerTimeTrackingPartners } from './partners';
+import { Sensors } from './testing';
+import type { CheckInOptions } from './types';
+
+jest.mock('#platform/attendanceCore', () => ({ attendanceCore: { module: () => null } }));
+
+const { companyId, workerId } = WORKER;
+/** 23:30 in Bucharest. */
+const LATE = MORNING - 6.5 * HOUR;
+
+const WALKING = {
+  activity: 'walking',
+  confidence: 0.9,
+  metrics: { magnitude: 1, variance: 1, frequency: 2, isRepetitive: true },
+  fusedData: {
+    accel: { verticalMovement: 1 },
+    gyro: { rotationRate: 1, rollVariance: 1, pitchVariance: 1, yawVariance: 1 },
+    baro: { altitudeChange: 0 },
+  },
+};
+
+let now: number;
+let service: TimeTrackingService;
+let sensors: Sensors;
+
+beforeAll(sessionStoreStarted);
+beforeEach(async () => {
+  now = MORNING + HOUR;
+  jest.spyOn(Date, 'now').mockImplementation(() => now);
+  signIn();
+  await offlineV2Store.clearAllData();
+  await keyValue.multiRemove(await keyValue.getAllKeys());
+  await pontajModeService.setConfig({
+    privacyPolicy: publishedPolicy([{ from: LATE - HOUR, to: MORNING + 12 * HOUR }]),
+    privacyDutyStop: null,
+  });
+  phone.permissions.set('locationForeground', 'granted');
+  phone.position.place({ latitude: 44.43, longitude: 26.1 });
+  sensors = new Sensors();
+  registerTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
+  service = new TimeTrackingService();
+});
+afterEach(async () => {
+  await settled();
+  await stateRecoveryService.discardRecovery();
+  jest.restoreAllMocks();
+});
+afterAll(() => offlineV2SqliteClient.destroy());
+
+/** What was started beside a check-in or check-out has ended. */
+const settled = () => new Promise((done) => setTimeout(done, 50));
+
+const checkIn = (options: CheckInOptions = {}, site = SITE_A) =>
+  service.checkIn(site.id, site.name, workerId, undefined, options);
+
+test('a visit is recorded whole, and its sensing ends before its check-out is', async () => {
+  expect(await checkIn()).toMatchObject({
+    success: true,
+    replicationStatus: 'queued_for_sync',
+    entry: { projectId: SITE_A.id, checkIn: new Date(now).toISOString(), location: { latitude: 44.43 } },
+  });
+  await settled();
+  expect(sensors.sensingAt).toBe(SITE_A.id);
+  expect((await activeSessionPointer.read()).session).toMatchObject({ projectId: SITE_A.id, checkInTime: now });
+
+  now += 30 * MINUTE;
+  expect(await service.checkOut('gata')).toMatchObject({ success: true, hoursWorked: 0.5, entry: { notes: 'gata' } });
+  expect(sensors.sensingAt).toBeNull();
+  await settled();
+  expect((await activeSessionPointer.read()).session).toBeNull();
+  expect(stateRecoveryService.hasActiveSession()).toBe(false);
+  const checkOut = now;
+  expect(await visitsInLedger()).toMatchObject([
+    { checkIn: checkOut - 30 * MINUTE, checkOut, state: 'closed', operations: 'checkin_create,checkout_update' },
+  ]);
+});
+
+test('a check-in decided before midnight belongs to that day', async () => {
+  now = LATE + HOUR;
+  const { entry } = await checkIn({ decisionTimestampMs: LATE + 0.4 });
+  expect(entry).toMatchObject({ date: '2026-06-14', checkIn: new Date(LATE).toISOString() });
+  expect(await service.refreshActiveSessionFromStorage()).toMatchObject({ date: '2026-06-14', checkInTime: LATE });
+});
+
+test('taps that overlap make one visit and one check-out', async () => {
+  const answers = await Promise.all([checkIn(), checkIn(), service.checkOut()]);
+  expect(answers.map(({ success, error }) => error ?? success)).toEqual([
+    true,
+    'Check-in în curs de procesare',
+    'Checkout în curs...',
+  ]);
+  expect(await checkIn()).toMatchObject({ error: 'Ești deja pontat. Fă check-out mai întâi.' });
+  const ends = await Promise.all([service.checkOut(), service.checkOut()]);
+  expect(ends.map(({ success }) => success)).toEqual([true, false]);
+  expect(await visitsInLedger()).toHaveLength(1);
+});
+
+test('a reload that began before the check-in does not take it back', async () => {
+  const list = offlineV2Store.listOpenCanonicalSessions;
+  jest.spyOn(offlineV2Store, 'listOpenCanonicalSessions').mockImplementationOnce(async (...args) => {
+    const before = await list(...args);
+    await checkIn();
+    return before;
+  });
+  expect(await service.refreshActiveSessionFromStorage()).toMatchObject({ projectId: SITE_A.id });
+  expect((await activeSessionPointer.read()).session).not.toBeNull();
+});
+
+const storageFull = () => Object.assign(new Error('full'), { code: 'not_saved_storage_full' });
+
+test.each<[string, () => unknown, object]>([
+  ['without a worker', () => service.checkIn(SITE_A.id, 'A', ''), { error: 'Worker ID lipsă' }],
+  [
+    'for a colleague',
+    () => service.checkIn(SITE_A.id, 'A', 'dan'),
+    { error: expect.stringContaining('nu corespunde pontajului local') },
+  ],
+  [
+    'at a site of another kind of id',
+    () => service.checkIn('17', 'A', workerId),
+    { error: 'Format ID proiect invalid: "17". Se așteaptă un ID Convex valid.' },
+  ],
+  ['at a site without a name', () => service.checkIn('p-a', ' ', workerId), { error: 'Numele proiectului lipsește' }],
+  [
+    'with an application that is too old',
+    () => {
+      useAuthStore.setState({ upgradeRequired: true, minimumVersion: '9.0' });
+      return checkIn().finally(() => useAuthStore.setState({ upgradeRequired: false }));
+    },
+    { error: expect.stringContaining('9.0') },
+  ],
+  [
+    'while storage is protected',
+    () => {
+      jest.spyOn(offlineDb, 'getReadOnlyMode').mockReturnValue(true);
+      return checkIn();
+    },
+    { error: expect.stringContaining('mod protejat'), replicationStatus: 'local_saved_not_replicated' },
+  ],
+  [
+    'on a full phone',
+    () => {
+      jest.spyOn(offlineV2Store, 'commitCheckIn').mockRejectedValue(storageFull());
+      return checkIn();
+    },
+    { error: expect.stringContaining('spațiul de stocare este plin'), errorCode: 'not_saved_storage_full' },
+  ],
+])('a check-in %s is refused and leaves nothing', async (_, attempt, refusal) => {
+  expect(await attempt()).toMatchObject({ success: false, ...refusal });
+  expect(service.isCheckedIn()).toBe(false);
+  expect(await visitsInLedger()).toEqual([]);
+});
+
+test('what the motion sensors see keeps the crash record alive, only while the worker may be sensed', async () => {
+  await checkIn();
+  await settled();
+  const stepsAfter = async (intensity: 'medium' | 'high') => {
+    now += MINUTE;
+    service.onSensorClassification({ ...WALKING, intensity });
+    await settled();
+    const { cumulativeSteps, lastKnownTime } = stateRecoveryService.getCurrentSession()!;
+    return [cumulativeSteps, lastKnownTime === now];
+  };
+  expect(await stepsAfter('high')).toEqual([1, true]);
+  expect(await stepsAfter('medium')).toEqual([0, true]);
+  useAuthStore.setState({ trackingConsentAccepted: false });
+  expect(await stepsAfter('high')).toEqual([0, false]);
+});
+
+test.each([
+  ['by the phone', true, SITE_A.id],
+  ['by hand', false, null],
+])('a check-out %s that could not be saved can be tried again', async (_, automatic, sensingAt) => {
+  await checkIn();
+  await settled();
+  jest.spyOn(offlineV2Store, 'commitCheckOut').mockRejectedValueOnce(storageFull());
+  expect(await service.checkOut(null, { automatic })).toMatchObject({ errorCode: 'not_saved_storage_full' });
+  expect(service.isCheckedIn()).toBe(true);
+  expect(sensors.sensingAt).toBe(sensingAt);
+  expect(await service.checkOut(null, { automatic })).toMatchObject({ success: true });
+});
+
+test('a check-in by hand without GPS goes to the supervisor without a place', async () => {
+  const commit = jest.spyOn(offlineV2Store, 'commitCheckIn');
+  await checkIn({ manualSource: 'manual_no_gps' });
+  expect(commit.mock.calls[0]![0].payload).toMatchObject({
+    company_id: companyId,
+    source: 'manual_no_gps',
+    location: null,
+    missing_gps: true,
+    manual_override: true,
+    supervisor_review_required: true,
+    location_unavailable_reason: 'gps_accuracy_too_low',
+  });
+});
+
+describe('a change of site', () => {
+  const move = () => service.transitionToProject(SITE_B.id, SITE_B.name, workerId);
+  const refuseCheckIns = (times: number) => {
+    const commit = jest.spyOn(offlineV2Store, 'commitCheckIn');
+    for (let time = 0; time < times; time += 1) commit.mockRejectedValueOnce(new Error('busy'));
+  };
+  beforeEach(async () => {
+    await checkIn();
+    await settled();
+    now += HOUR;
+  });
+
+  test('closes one visit and opens the next', async () => {
+    const answers = await Promise.all([move(), move()]);
+    expect(answers).toMatchObject([
+      { success: true },
+      { success: false, error: 'Tranziție în curs. Reîncearcă în câteva secunde.' },
+    ]);
+    expect(await move()).toMatchObject({ error: 'Ești deja pontat pe acest punct de lucru.' });
+    await settled();
+    expect(sensors.sensingAt).toBe(SITE_B.id);
+    expect(await visitsInLedger()).toMatchObject([
+      { projectId: SITE_A.id, checkOut: now },
+      { projectId: SITE_B.id, checkIn: now, checkOut: null },
+    ]);
+  });
+
+  test('that the new site refuses leaves the worker checked in where he was', async () => {
+    refuseCheckIns(1);
+    expect(await move()).toMatchObject({
+      success: false,
+      fallbackReason: 'transition_compensated_to_previous_site',
+    });
+    expect(service.getActiveSession()).toMatchObject({ projectId: SITE_A.id, checkInTime: now });
+  });
+
+  test('that fails altogether says so, and holds no visit that is closed', async () => {
+    refuseCheckIns(2);
+    expect(await move()).toMatchObject({ success: false, fallbackReason: 'transition_compensation_failed' });
+    expect(service.isCheckedIn()).toBe(false);
+  });
+});
+
+describe('the server reports', () => {
+  const entry = { _id: 'server-1', workerId, projectId: SITE_B.id, projectName: SITE_B.name, checkIn: MORNING };
+
+  test('an open visit, which a phone that knows of none takes over', async () => {
+    await service.reconcileWithServer(entry);
+    expect(service.getActiveSession()).toMatchObject({ projectId: SITE_B.id, checkInTime: MORNING });
+    expect(service.getAuthoritySnapshot()).toMatchObject({ source: 'server_bootstrap', bootstrappedFromServer: true });
+  });
+
+  test('a finished visit, which nobody takes over', async () => {
+    await service.reconcileWithServer({ ...entry, checkOut: now });
+    expect(service.isCheckedIn()).toBe(false);
+  });
+
+  test('none, which does not end a visit that the ledger has open', async () => {
+    await checkIn();
+    await service.reconcileWithServer(null);
+    expect(service.isCheckedIn()).toBe(true);
+  });
+});
+
+describe('the next start of the application', () => {
+  const restart = async () => {
+    stateRecoveryService.destroy();
+    service = new TimeTrackingService();
+    await service.initialize();
+    return service.getActiveSession();
+  };
+  beforeEach(async () => {
+    registerStateRecoveryPartners({ offlineSyncService });
+    await checkIn();
+    await settled();
+  });
+
+  test('takes the open visit up again, sensing included', async () => {
+    now += HOUR;
+    sensors.collecting = null;
+    expect(await restart()).toMatchObject({ projectId: SITE_A.id, checkInTime: now - HOUR });
+    expect(sensors.sensingAt).toBe(SITE_A.id);
+  });
+
+  test.each([
+    [16 * HOUR, true],
+    [16 * HOUR + 1, false],
+  ])('after %d ms holds the visit: %p', async (age, isHeld) => {
+    now += age;
+    expect((await restart()) !== null).toBe(isHeld);
+    // Nobody has checked the worker out.
+    expect(await service.refreshActiveSessionFromStorage()).toMatchObject({ projectId: SITE_A.id });
+  });
+
+  test('keeps the visit of which only the crash record knows, until the ledger was asked again', async () => {
+    const snapshot = await keyValue.getItem('@active_work_session');
+    await offlineV2Store.clearAllData();
+    await stateRecoveryService.discardRecovery();
+    await activeSessionPointer.remove();
+    await keyValue.setItem('@active_work_session', snapshot!);
+    expect(await restart()).toMatchObject({ projectId: SITE_A.id });
+    expect(service.getAuthoritySnapshot().source).toBe('none');
+  });
+});

@@ -1,0 +1,258 @@
+import { clock } from '#platform/clock';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
+import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { activityPlacementService } from '../activityPlacementService';
+import { getManualSelfCheckPolicy, selfCheckRefusal } from './checkIn';
+import type { CheckInEvidence, QueuedCheckIn, QueuedResult } from './failSafeQueue';
+import { holdSession } from './heldSession';
+import type { TimeTrackingService } from './index';
+import {
+  createIdempotencyKey,
+  FOREIGN_SESSION,
+  isStorageFull,
+  MISSING_COMPANY,
+  versionRefusal,
+} from './localRecording';
+import { toLocationText } from './location';
+import { startCrashRecord } from './mirrors';
+import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
+import { syncEngine } from './partners';
+import { canSenseForSession, startTrackingRuntime } from './sensing';
+import { startSidecar } from './sidecars';
+import type { ActiveSession, CheckInOptions, CheckInResult, ServerOpenEntry, TimeEntry } from './types';
+
+interface Wish {
+  projectId: string;
+  projectName: string;
+  workerId: string;
+  serverEntry?: ServerOpenEntry | null;
+  options: CheckInOptions;
+}
+
+type Refusal = Omit<CheckInResult, 'success'> & { error: string };
+
+const refuse = (refusal: Refusal): CheckInResult => ({ success: false, ...refusal });
+
+/** The first that applies is what the worker is told. */
+const REFUSALS: readonly ((wish: Wish) => Refusal | string | null)[] = [
+  ({ workerId }) => (workerId ? null : 'Worker ID lipsă'),
+  versionRefusal,
+  ({ workerId }) => (hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), workerId) ? FOREIGN_SESSION : null),
+  ({ projectId }) =>
+    typeof projectId === 'string' && projectId !== '' && !/^\d+$/.test(projectId)
+      ? null
+      : `Format ID proiect invalid: "${projectId}". Se așteaptă un ID Convex valid.`,
+  ({ projectName }) => (trimmedOrNull(projectName) ? null : 'Numele proiectului lipsește'),
+  () => selfCheckRefusal(getManualSelfCheckPolicy()),
+  () =>
+    offlineDb.getReadOnlyMode()
+      ? {
+          error: 'Stocarea locală este în mod protejat. Reporniți aplicația și verificați spațiul de stocare.',
+          replicationStatus: 'local_saved_not_replicated',
+        }
+      : null,
+];
+
+/** Records a check-in where no native core decides attendance. */
+export async function legacyCheckIn(
+  service: TimeTrackingService,
+  projectId: string,
+  projectName: string,
+  workerId: string,
+  serverEntry?: ServerOpenEntry | null,
+  options: CheckInOptions = {},
+): Promise<CheckInResult> {
+  const isBusy = service.isCheckingIn || service.isCheckingOut;
+  if (isBusy || (service.isTransitioning && !options.allowDuringTransition)) {
+    return refuse({ error: 'Check-in în curs de procesare' });
+  }
+  service.isCheckingIn = true;
+  const release = await service.acquireOperationMutex();
+  try {
+    return await record(service, { projectId, projectName, workerId, serverEntry, options });
+  } catch (error) {
+    reportFailure(error, 'checkin_error');
+    return refuse({ error: `Eroare la pontare: ${messageOf(error)}` });
+  } finally {
+    service.isCheckingIn = false;
+    release();
+  }
+}
+
+async function record(service: TimeTrackingService, wish: Wish): Promise<CheckInResult> {
+  const { projectId, projectName, workerId, serverEntry, options } = wish;
+  for (const findRefusal of REFUSALS) {
+    const refusal = findRefusal(wish);
+    if (refusal) return refuse(typeof refusal === 'string' ? { error: refusal } : refusal);
+  }
+  if (service.activeSession) {
+    if (serverEntry !== null || hasPendingSync()) {
+      return refuse({ error: 'Ești deja pontat. Fă check-out mai întâi.' });
+    }
+    await service.forceReset(false);
+  }
+
+  const fix = await service.getCurrentLocation({ workerId, projectId });
+  const checkInTime = Math.round(finiteOrNull(options.decisionTimestampMs) ?? clock.now());
+  const { companyId, sessionGeneration } = resolveCriticalTelemetryContext();
+  if (!companyId) return refuse({ error: MISSING_COMPANY });
+  const evidence = toEvidence(options);
+  const session = dropUndefined<ActiveSession>({
+    workerId,
+    projectId,
+    projectName,
+    checkInTime,
+    checkInLocation: (!evidence.missing_gps && fix) || undefined,
+    date: toRomaniaDateKey(checkInTime),
+    sessionGeneration,
+    localEntryId: `local-${checkInTime}`,
+    declaredPlacement: await activityPlacementService.getDeclaredPlacement(),
+  });
+  const checkIn: QueuedCheckIn = {
+    localEntryId: `local-${checkInTime}`,
+    companyId,
+    workerId,
+    projectId,
+    checkInTs: checkInTime,
+    dateKey: session.date,
+    location: toLocationText(session.checkInLocation),
+    idempotencyKey: createIdempotencyKey('checkin', workerId, checkInTime),
+    evidence,
+  };
+
+  // Before the pointer: that alone would show a visit of which the server never hears.
+  const hasLedger = isOfflineV2Enabled();
+  const recorded = await (hasLedger
+    ? commit(session, checkIn)
+    : service.queueCheckInWithFailSafe(checkIn).catch(notQueued));
+  if (hasLedger && 'error' in recorded) return refuse(recorded);
+  service.transitions += 1;
+  holdSession(service, session);
+  await service
+    .saveActiveSession()
+    .catch((error) => reportFailure(error, 'post_commit_checkin_active_session_save_failed'));
+  startSidecar('post_commit_checkin_mirror_sync_timeout', () => sessionAuthorityResolver.syncLocalMirrors(session));
+  service.recordLocalAuthoritySource(hasLedger ? 'offline_v2' : 'legacy');
+
+  if (!options.automatic) await service.clearExplicitDutyStop(companyId, workerId);
+  startSidecar('post_save_checkin_recovery_start_timeout', () => startCrashRecord(session));
+  startSidecar('post_commit_checkin_tracking_sidecar_timeout', async () => {
+    if (canSenseForSession(session)) await startTrackingRuntime(service, session);
+  });
+  service.notifyListeners();
+
+  const entry: TimeEntry = {
+    id: checkIn.localEntryId,
+    workerId,
+    projectId,
+    projectName,
+    date: session.date,
+    checkIn: new Date(checkInTime).toISOString(),
+    hoursWorked: 0,
+    status: 'pending',
+    ...(session.checkInLocation && { location: session.checkInLocation }),
+    isDirty: true,
+  };
+  return 'error' in recorded
+    ? refuse({ entry, ...recorded })
+    : { success: true, entry, replicationStatus: 'queued_for_sync', ...recorded };
+}
+
+/** Writes the ids that the ledger gives the visit into the session. */
+async function commit(
+  session: ActiveSession,
+  { companyId, workerId, projectId, checkInTs, dateKey, location, idempotencyKey, evidence }: QueuedCheckIn,
+): Promise<QueuedResult | Refusal> {
+  const store = findOfflineV2Store();
+  if (!store) {
+    return {
+      error: 'OfflineV2 este activ dar indisponibil local. Reporniți aplicația pentru a reinițializa baza locală.',
+      replicationStatus: 'local_saved_not_replicated',
+    };
+  }
+  const operationId = generateOperationId('checkin');
+  const sessionGeneration = session.sessionGeneration ?? null;
+  const clockOffset = serverTimeOffsetService.currentOffsetMs();
+  try {
+    const { sessionId, entryId } = await store.commitCheckIn({
+      companyId,
+      workerId,
+      projectId,
+      projectName: session.projectName,
+      checkInTs,
+      dateKey,
+      operationId,
+      idempotencyKey,
+      sessionGeneration,
+      fallbackStep: 'A',
+      payload: {
+        companyId,
+        company_id: companyId,
+        worker_id: workerId,
+        project_id: projectId,
+        check_in: checkInTs,
+        ...(clockOffset !== null && { device_clock_offset_ms: clockOffset }),
+        date: dateKey,
+        location,
+        sessionGeneration,
+        session_generation: sessionGeneration,
+        ...evidence,
+      },
+    });
+    session.offlineV2SessionId = sessionId;
+    session.offlineV2EntryId = entryId;
+    return { fallbackStep: 'A', needsReview: false, operationId };
+  } catch (error) {
+    reportFailure(error, 'offline_v2_checkin_commit_failed');
+    return isStorageFull(error)
+      ? {
+          error: 'Pontajul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
+          errorCode: 'not_saved_storage_full',
+        }
+      : {
+          error: 'Pontajul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
+          errorCode: 'local_storage_write_failed',
+        };
+  }
+}
+
+function notQueued(error: unknown): Refusal {
+  reportFailure(error, 'checkin_queue_failure', { fallbackStep: 'D' });
+  return {
+    error: 'Pontaj local salvat, dar nu a putut fi pus în coada de sincronizare.',
+    replicationStatus: 'local_saved_not_replicated',
+    fallbackStep: 'D',
+    needsReview: false,
+    fallbackReason: 'all_checkin_fallback_steps_failed',
+  };
+}
+
+function hasPendingSync(): boolean {
+  const { isSyncing, pendingCount, criticalPendingCount } = syncEngine().getStatus();
+  return isSyncing || pendingCount > 0 || criticalPendingCount > 0;
+}
+
+function toEvidence(options: CheckInOptions): CheckInEvidence {
+  const isWithoutGps = options.manualSource === 'manual_no_gps';
+  const { policyBehavior } = options;
+  return {
+    source: isWithoutGps ? 'manual_no_gps' : 'mobile',
+    policy_flag: trimmedOrNull(options.policyFlag),
+    policy_behavior: policyBehavior === 'block' || policyBehavior === 'flag_not_block' ? policyBehavior : null,
+    supervisor_review_required: isWithoutGps || options.supervisorReviewRequired === true,
+    manual_override: isWithoutGps || options.manualOverride === true,
+    manual_photo_uri: trimmedOrNull(options.manualPhotoUri),
+    gps_accuracy_at_checkin: finiteOrNull(options.gpsAccuracyAtCheckin),
+    missing_gps: isWithoutGps || options.missingGps === true,
+    location_unavailable_reason:
+      trimmedOrNull(options.locationUnavailableReason) ?? (isWithoutGps ? 'gps_accuracy_too_low' : null),
+  };
+}

@@ -1,0 +1,273 @@
+import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
+import { clock } from '#platform/clock';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { CAME, DAN, goTo, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+import { TimeTrackingService } from '.';
+import { registerTimeTrackingPartners } from './partners';
+import { Sensors } from './testing';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
+  },
+}));
+
+const setTimer = clock.setTimeout;
+const current = withNativeAttendance();
+const { workerId } = WORKER;
+
+let service: TimeTrackingService;
+let sensors: Sensors;
+
+beforeEach(async () => {
+  Object.assign(offlineSyncService, { updatePendingCounts: async () => undefined });
+  // Neither a silent core nor a slow sensor is waited for.
+  const isLimit = (delayMs: number) => delayMs === 12_000 || delayMs === 3000;
+  jest
+    .spyOn(clock, 'setTimeout')
+    .mockImplementation((run, delayMs) => setTimer(run, isLimit(delayMs) ? 100 : delayMs <= 250 ? 0 : delayMs));
+  await pontajModeService.setConfig({
+    privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]),
+    privacyDutyStop: null,
+    canSelfClock: true,
+  });
+  sensors = new Sensors();
+  registerTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
+  service = new TimeTrackingService();
+  current.phone.passUntil(CAME);
+});
+
+afterEach(() => stateRecoveryService.discardRecovery());
+
+/** What the automatic tracking does every few seconds. */
+async function lookAtCore(): Promise<void> {
+  await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+  const { activeSession } = await attendanceCoreModule.getUiProjection();
+  if (activeSession) await service.refreshActiveSessionFromStorage();
+  else await service.reconcileAfterNativeAuthorityCheckout({ workerId, nativeProjectionCleared: true });
+  // Nobody waits for the sensors.
+  await new Promise(setImmediate);
+}
+
+const checkIn = ({ id, name } = SITE_A) => service.checkIn(id, name, workerId);
+const states = async () => (await visitsInLedger()).map(({ projectId, state }) => [projectId, state]);
+
+async function atWork(): Promise<void> {
+  await checkIn();
+  await lookAtCore();
+  expect(service.getActiveSession()).toMatchObject({ workerId, projectId: SITE_A.id, checkInTime: CAME });
+  expect(sensors.sensingAt).toBe(SITE_A.id);
+}
+
+const OPEN_OUTCOME = { success: true, fallbackReason: expect.stringContaining('progress_unknown:') };
+
+test('a check-in is held once the ledger has it, and a check-out ends the visit and its sensing', async () => {
+  const held: (string | undefined)[] = [];
+  service.subscribe((session) => held.push(session?.projectId));
+  expect(await checkIn()).toMatchObject({ success: true, replicationStatus: 'queued_for_sync' });
+  expect(service.isCheckedIn()).toBe(false);
+  expect(held).toStrictEqual([undefined]);
+  await lookAtCore();
+  expect(held).toEqual([undefined, SITE_A.id]);
+
+  current.phone.pass(90 * MINUTE);
+  expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 1.5 });
+  expect(service.isCheckedIn()).toBe(false);
+  await Promise.resolve();
+  expect(sensors.sensingAt).toBeNull();
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
+  expect(await states()).toEqual([[SITE_A.id, 'closed']]);
+});
+
+test('a check-out that comes late counts from when it was due', async () => {
+  await checkIn();
+  await lookAtCore();
+  current.phone.pass(6 * HOUR);
+  const due = CAME + 2 * HOUR;
+  const result = await service.checkOut(undefined, { automatic: true, decisionTimestampMs: due });
+  expect(result).toMatchObject({ success: true, hoursWorked: 2 });
+  await lookAtCore();
+  expect(await visitsInLedger()).toMatchObject([{ checkIn: CAME, checkOut: due, state: 'closed' }]);
+});
+
+describe('one tap is one visit', () => {
+  const silence = (isSilent: boolean) =>
+    current.phone.core.misbehave('submitManualFallback', isSilent ? { silent: true } : null);
+
+  test.each<[string, () => Promise<unknown>]>([
+    [
+      'the core never answers',
+      async () => {
+        silence(true);
+        expect(await checkIn()).toMatchObject(OPEN_OUTCOME);
+      },
+    ],
+    [
+      'the worker taps again after no answer came',
+      async () => {
+        silence(true);
+        await checkIn();
+        silence(false);
+        expect(await checkIn()).toMatchObject({ success: true });
+      },
+    ],
+    [
+      'two taps at once',
+      async () => {
+        expect(await Promise.all([checkIn(), checkIn()])).toMatchObject([{ success: true }, { success: true }]);
+      },
+    ],
+    [
+      'the core dies after it has recorded',
+      async () => {
+        silence(true);
+        await checkIn();
+        silence(false);
+        current.phone.killCore();
+      },
+    ],
+  ])('when %s', async (_, tap) => {
+    await tap();
+    await lookAtCore();
+    expect(await states()).toEqual([[SITE_A.id, null]]);
+    expect(service.getActiveSession()).toMatchObject({ projectId: SITE_A.id, checkInTime: CAME });
+  });
+
+  test('and a check-out that the core answers late still ends the held visit', async () => {
+    await atWork();
+    current.phone.core.misbehave('submitManualFallback', { delayMs: 20_000 });
+    expect(await service.checkOut()).toMatchObject(OPEN_OUTCOME);
+    expect(service.isCheckedIn()).toBe(true);
+    current.phone.pass(MINUTE);
+    await new Promise(setImmediate);
+    expect(service.isCheckedIn()).toBe(false);
+    expect(sensors.sensingAt).toBeNull();
+  });
+});
+
+test('a refused check-out leaves the visit held', async () => {
+  await atWork();
+  current.phone.core.misbehave('submitManualFallback', { answers: { accepted: false, reason: '' } });
+  const answer = await service.checkOut(null, { automatic: true });
+  expect(answer).toMatchObject({ success: false, error: 'native_authority_checkout_rejected' });
+  expect(service.isCheckedIn()).toBe(true);
+  expect(sensors.sensingAt).toBe(SITE_A.id);
+});
+
+test.each<[string, () => unknown]>([
+  [
+    'a check-out',
+    () => attendanceCoreModule.submitManualFallback({ action: 'checkout', workerId, projectId: SITE_A.id }),
+  ],
+  ['an interruption', () => current.phone.pass(20 * HOUR)],
+])('a look at the ledger before it has %s does not open the visit again', async (_, end) => {
+  await atWork();
+  await end();
+  await service.refreshActiveSessionFromStorage();
+  expect((await attendanceCoreModule.getUiProjection()).activeSession ?? null).toBeNull();
+  expect(await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, workerId)).toHaveLength(1);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
+});
+
+test('whoever may not clock himself is refused, also by the phone', async () => {
+  await pontajModeService.setConfig({ canSelfClock: false });
+  const error = 'Acest muncitor poate fi pontat doar din kiosk sau de pe dispozitivul supervizorului';
+  expect(await service.checkIn(SITE_A.id, SITE_A.name, workerId, null, { automatic: true })).toEqual({
+    success: false,
+    error,
+  });
+});
+
+test('a check-out that the core decides ends sensing too', async () => {
+  goTo(current.phone, SITE_A, CAME + HOUR);
+  await lookAtCore();
+  expect(sensors.sensingAt).toBe(SITE_A.id);
+  goTo(current.phone, FAR_AWAY, CAME + 2 * HOUR);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
+  expect(sensors.sensingAt).toBeNull();
+});
+
+test('a sensor that comes up after the check-out goes down again', async () => {
+  let comeUp: () => void = () => undefined;
+  const { sensorFusionService } = sensors.services;
+  sensorFusionService.start = () =>
+    new Promise((up) => {
+      comeUp = () => {
+        sensors.isFusing = true;
+        up(undefined);
+      };
+    });
+  await checkIn();
+  await lookAtCore();
+  await service.checkOut();
+  comeUp();
+  await new Promise(setImmediate);
+  expect(sensors.sensingAt).toBeNull();
+});
+
+describe('a native check-out', () => {
+  const about = (changes: object = {}) =>
+    service.reconcileAfterNativeAuthorityCheckoutDetailed({ workerId, projectId: SITE_A.id, ...changes });
+
+  test('of another site leaves the open visit held', async () => {
+    await atWork();
+    expect(await about({ projectId: SITE_B.id })).toMatchObject({ outcome: 'stale_callback_ignored', cleared: false });
+    expect(service.getActiveSession()).toMatchObject({ projectId: SITE_A.id });
+  });
+
+  test('that the core only announced leaves the visit open', async () => {
+    await atWork();
+    expect(await about()).toMatchObject({ outcome: 'canonical_session_still_open', cleared: false });
+    expect(sensors.sensingAt).toBe(SITE_A.id);
+  });
+
+  test('that the ledger has lets the visit go', async () => {
+    await atWork();
+    const { projectId, projectName } = service.getActiveSession()!;
+    current.phone.pass(HOUR);
+    await attendanceCoreModule.submitManualFallback({ action: 'checkout', workerId, projectId, projectName });
+    expect(await about({ nativeProjectionCleared: true })).toMatchObject({
+      outcome: 'checkout_committed',
+      cleared: true,
+      canonicalSession: null,
+    });
+    expect(service.getAuthoritySnapshot().source).toBe('none');
+  });
+
+  test('with nothing held and nothing named touches no open visit', async () => {
+    await checkIn();
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+    expect(await about({ projectId: null })).toMatchObject({ outcome: 'no_session_context', cleared: true });
+    expect(await service.refreshActiveSessionFromStorage()).toMatchObject({ projectId: SITE_A.id });
+    service.activeSession = null;
+    expect(await about()).toMatchObject({ outcome: 'canonical_session_still_open' });
+  });
+});
+
+test('leaving after the planned hours ends that duty and no later one', async () => {
+  await atWork();
+  current.phone.passUntil(MORNING + 12 * HOUR + MINUTE);
+  await service.checkOut();
+  const { privacyDutyStop } = pontajModeService.getConfig();
+  expect(privacyDutyStop).toMatchObject({ ...{ companyId: WORKER.companyId, workerId }, dutyId: 'duty-0' });
+
+  await service.clearExplicitDutyStop(WORKER.companyId, DAN.workerId);
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+  await checkIn();
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+});
+
+test('the next worker on the phone does not see the last one’s visit', async () => {
+  await atWork();
+  const { timeTrackingService } = jest.requireActual<typeof import('.')>('.');
+  timeTrackingService.activeSession = service.activeSession;
+  signIn(DAN);
+  expect(timeTrackingService.isCheckedIn()).toBe(false);
+});

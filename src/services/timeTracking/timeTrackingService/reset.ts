@@ -1,0 +1,70 @@
+import { offlineDb } from '@/database/asyncStorageDb';
+import { reportFailure } from '@/services/offlineSync/reporting';
+import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+import type { TimeTrackingService } from './index';
+import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
+import { syncEngine } from './partners';
+import { getRecognitionSessionId } from './sensing';
+import { forgetServerNulls } from './serverReconciliation';
+
+/**
+ * Lets go of the held session and of everything that repeats it. No attendance record is changed and no check-out is
+ * recorded: a visit that the ledger still has open comes back with the next reload.
+ */
+export async function forceReset(service: TimeTrackingService, recovery = false): Promise<void> {
+  const session = service.activeSession;
+  if (recovery && !hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), session?.workerId)) {
+    await Promise.resolve()
+      .then(() => syncEngine().tryServerCheckOut())
+      .catch(() => undefined);
+  }
+  service.stopTrackingRuntime(session);
+  await stateRecoveryService.discardRecovery();
+  service.activeSession = null;
+  forgetServerNulls(service);
+  await service
+    .saveActiveSession()
+    .catch(() => service.saveActiveSession())
+    .catch((error) => reportFailure(error, 'force_reset_storage_failure'));
+  await sessionAuthorityResolver.clearStaleNativeProjection(recovery ? 'force_reset_recovery' : 'force_reset', session);
+  service.recordLocalAuthoritySource('none');
+  service.notifyListeners();
+}
+
+/** Whether anything of the held session still waits to be sent by the older queue. Never rejects. */
+export async function hasPendingSyncForActiveSession({ activeSession }: TimeTrackingService): Promise<boolean> {
+  const entryId = getRecognitionSessionId(activeSession);
+  if (!entryId) return false;
+  const entry = await offlineDb.getTimeEntryById(entryId).catch(() => null);
+  if (entry?.synced === 0) return true;
+  const queue = await syncEngine()
+    .debugGetQueue()
+    .catch(() => []);
+  // Whatever its status: a row that was sent is gone.
+  const isQueued = queue.some(({ table_name, record_id }) => table_name === 'time_entries' && record_id === entryId);
+  return isQueued || syncEngine().getStatus().isSyncing;
+}
+
+/** Closes the visit that a killed process left open, at the time that the worker named. */
+export async function recoverSession(service: TimeTrackingService, checkOutTime: number): Promise<void> {
+  const recorded = stateRecoveryService.getCurrentSession();
+  try {
+    if (recorded) await stateRecoveryService.manualRecoverSession(recorded, checkOutTime);
+  } finally {
+    await letGo(service);
+  }
+}
+
+export async function discardRecovery(service: TimeTrackingService): Promise<void> {
+  await stateRecoveryService.discardRecovery();
+  await letGo(service);
+}
+
+async function letGo(service: TimeTrackingService): Promise<void> {
+  service.stopTrackingRuntime(service.activeSession);
+  service.activeSession = null;
+  await service.saveActiveSession();
+  service.recordLocalAuthoritySource('none');
+  service.notifyListeners();
+}

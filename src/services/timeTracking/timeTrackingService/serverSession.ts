@@ -1,0 +1,53 @@
+import { clock } from '#platform/clock';
+import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import { reportFailure } from '@/services/offlineSync/reporting';
+import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { holdSession } from './heldSession';
+import type { TimeTrackingService } from './index';
+import type { ActiveSession, ServerCheckIn } from './types';
+
+/** Takes over a visit that the server has open, in place of whatever is held. */
+export async function setActiveSessionFromServer(
+  service: TimeTrackingService,
+  projectId: string,
+  projectName: string,
+  workerId: string,
+  { serverEntryId, checkInTs, operationId }: ServerCheckIn,
+): Promise<void> {
+  const entryId = trimmedOrNull(serverEntryId);
+  const checkInTime = finiteOrNull(checkInTs) ?? clock.now();
+  const checkInLocation = await service.getCurrentLocation({ workerId, projectId });
+  const session = dropUndefined<ActiveSession>({
+    workerId,
+    projectId,
+    projectName,
+    checkInTime,
+    checkInLocation: checkInLocation ?? undefined,
+    date: toRomaniaDateKey(checkInTime),
+    localEntryId: entryId ?? `server-${checkInTime}`,
+  });
+  if (entryId) await mirrorToLedger(session, entryId, operationId);
+  const source = session.offlineV2EntryId ? 'server_bootstrap' : 'legacy';
+  service.transitions += 1;
+  holdSession(service, session);
+  await service.syncCanonicalSessionMirrors(session);
+  service.recordLocalAuthoritySource(source);
+  service.notifyListeners();
+}
+
+async function mirrorToLedger(session: ActiveSession, serverEntryId: string, operationId?: string): Promise<void> {
+  const store = findOfflineV2Store();
+  const { companyId } = resolveCriticalTelemetryContext();
+  if (!store || !companyId) return;
+  const { workerId, projectId, projectName, checkInTime: checkInTs, date: dateKey } = session;
+  try {
+    const visit = { companyId, workerId, projectId, projectName, serverEntryId, checkInTs, dateKey, operationId };
+    const { sessionId, entryId } = await store.mirrorServerCheckIn(visit);
+    session.offlineV2SessionId = sessionId;
+    session.offlineV2EntryId = entryId;
+  } catch (error) {
+    reportFailure(error, 'offline_v2_mirror_server_checkin_failed');
+  }
+}

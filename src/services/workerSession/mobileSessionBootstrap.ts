@@ -1,0 +1,120 @@
+import type { BackendArguments } from '@/services/foundation/convex';
+import type { AuthUser } from '@/store/authStore';
+import type { WorkerSchedule } from '@/utils/workerSchedule';
+import type { HoursCompleteness, ServerDailyHours } from '@/utils/workerWeekStats';
+import type { MobileSessionBootstrapV2 } from './mobileSessionBootstrapCache';
+
+interface ServerRecord {
+  _id: string;
+  [field: string]: unknown;
+}
+
+export interface BootstrapWorker extends ServerRecord {
+  companyId: string;
+}
+
+export interface BootstrapSession {
+  sessionId: string;
+  companyId: string;
+  workerId: string;
+  expiresAt: number;
+}
+
+export interface DashboardStats {
+  todayHours?: number;
+  weekHours?: number;
+  weekDailyHours?: ServerDailyHours[];
+  /** The server sees an open shift. */
+  isCheckedIn?: boolean;
+  hoursCompleteness?: HoursCompleteness;
+  [field: string]: unknown;
+}
+
+export interface ServerTimeEntry extends ServerRecord {
+  projectId?: string;
+  projectName?: string;
+  checkIn?: number;
+  checkOut?: number;
+  hoursWorked?: number;
+}
+
+export interface BootstrapProject extends ServerRecord {
+  companyId: string;
+  name: string;
+  clientName?: string;
+  address?: string;
+  status?: string;
+  progress?: number;
+  budget?: number;
+  spent?: number;
+  geofenceEnabled?: boolean;
+  /** "all", "none" or "specific": whose attendance here is automatic. */
+  autoCheckInMode?: string;
+  allowedWorkerIds?: string[];
+  location?: {
+    lat: number;
+    lng: number;
+    radius?: number;
+    geofenceType?: string;
+    polygon?: { lat: number; lng: number }[];
+    wakeCircle?: { lat: number; lng: number; radius: number };
+  };
+}
+
+/** The worker's picture of the day, every section whole. */
+export interface MobileSessionBootstrap extends MobileSessionBootstrapV2 {
+  /** Why the phone could not use an answer. */
+  errorCode?: string;
+  generatedAt?: number;
+  worker?: BootstrapWorker;
+  session?: BootstrapSession;
+  dashboardStats?: DashboardStats | null;
+  todayEntry?: ServerTimeEntry | null;
+  recentEntries?: { rows?: ServerTimeEntry[] } | null;
+  projects?: {
+    rows?: BootstrapProject[];
+    source?: string;
+    inventoryKind?: string;
+    hasMore?: boolean;
+    authoritative?: boolean;
+    authoritativeForScope?: boolean;
+    authoritativeForPrune?: boolean;
+  } | null;
+  tasks?: { topRows?: ServerRecord[] } | null;
+  schedule?: WorkerSchedule | null;
+  config?: { autoMockLocationGateEnabled?: boolean; [field: string]: unknown } | null;
+  consent?: Record<string, unknown> | null;
+  payroll?: { days?: unknown[]; [field: string]: unknown } | null;
+}
+
+export type BootstrapTask = ServerRecord;
+export type BootstrapOwner = BootstrapWorker | AuthUser | null;
+
+export const BOOTSTRAP_QUERY = 'mobileSessionBootstrap:getMobileSessionBootstrapV2';
+
+type Question = readonly [name: string, args: BackendArguments | null];
+type AskedSection = 'dashboardStats' | 'todayEntry' | 'projects' | 'tasks' | 'recentEntries';
+
+/** What to ask a backend that does not serve the whole picture at once; without arguments, nothing. */
+export function sectionQuestions(
+  sessionToken: string | null,
+  workerId: string | null,
+  limit: number,
+): Record<AskedSection, Question> {
+  if (!sessionToken) {
+    return {
+      dashboardStats: ['secureTimeEntries:getStatsByWorkerId', { workerId }],
+      todayEntry: ['secureTimeEntries:getMyTodayEntry', {}],
+      projects: ['secureTimeEntries:getMyProjects', {}],
+      tasks: ['tasks:getTasksByWorkerId', { workerId }],
+      recentEntries: ['secureTimeEntries:getMyTimeEntries', { limit }],
+    };
+  }
+  return {
+    dashboardStats: ['secureTimeEntries:getStatsByWorkerId', workerId ? { workerId, sessionToken } : null],
+    todayEntry: ['secureTimeEntries:getMyTodayEntryForSession', { sessionToken }],
+    projects: ['secureTimeEntries:getMyProjectsForSession', { sessionToken }],
+    tasks: ['tasks:getTasksByWorkerIdForSession', { sessionToken }],
+    recentEntries: ['secureTimeEntries:getMyTimeEntriesForSession', { sessionToken, limit }],
+  };
+}

@@ -1,0 +1,83 @@
+import '@/services/offlineSync/testing/backendAddress';
+import { clock } from '#platform/clock';
+import { convex } from '@/services/foundation/convex';
+import { createOfficialAttendanceMirror } from '@/services/hours/officialAttendance';
+import {
+  createEngine,
+  HOUR,
+  ION,
+  OTHER_SITE,
+  outboxRows,
+  recordVisit,
+  withSyncEngine,
+} from '@/services/offlineSync/testing';
+import { useAuthStore } from '@/store/authStore';
+import { connectAttendanceRecords } from './attendanceRecords';
+
+const { backend } = withSyncEngine();
+beforeAll(connectAttendanceRecords);
+
+async function signIn(): Promise<string> {
+  const link = backend().controls.createSignInLink({ workerId: ION });
+  expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
+  return useAuthStore.getState().sessionToken!;
+}
+
+/** What a screen shows of the official entries. */
+async function shownEntries(sessionToken: string) {
+  const { companyId, workerId } = useAuthStore.getState().user!;
+  const list = createOfficialAttendanceMirror();
+  const stop = list.follow('own', { companyId, workerId, sessionToken });
+  while (list.stateOf('own').loading) await new Promise((resolve) => setTimeout(resolve, 5));
+  stop();
+  const { page, error } = list.stateOf('own');
+  expect(error).toBeNull();
+  return page;
+}
+
+test('the phone keeps the official entries up to date, across sign-ins and after a correction by the office', async () => {
+  const engine = createEngine();
+  const first = await signIn();
+  expect(await shownEntries(first)).toMatchObject({ rows: [], complete: false });
+  const pulled = await engine.pullOfficialAttendanceChanges(first);
+  expect(pulled.complete).toBe(true);
+  expect(pulled.rows).toBeGreaterThan(0);
+  const before = await shownEntries(first);
+  expect(before).toMatchObject({ complete: true });
+
+  const second = await signIn();
+  expect((await shownEntries(second)).rows).toEqual([]);
+  const entry = before.rows[0]!;
+  backend().controls.correctEntry({ entryId: entry._id, checkOut: Number(entry.checkIn) + HOUR });
+  expect(await engine.pullOfficialAttendanceChanges(second)).toMatchObject({ pages: 1, rows: 1, complete: true });
+  const after = await shownEntries(second);
+  expect(after.rows).toHaveLength(before.rows.length);
+  expect(after.rows.find(({ _id }) => _id === entry._id)).toMatchObject({ hoursWorked: 1 });
+});
+
+test('what a person decides of a visit settles it on the phone', async () => {
+  const sessionToken = await signIn();
+  const operationId = 'op_checkin_1750000000000_elsewhere';
+  await convex.mutation('timeEntries:checkIn', {
+    workerId: ION,
+    projectId: OTHER_SITE,
+    sessionToken,
+    source: 'manual',
+    operationId,
+    idempotencyKey: operationId,
+  });
+  await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
+  const engine = createEngine();
+  await engine.pushOfflineV2Outbox();
+  const row = async () => (await outboxRows()).map(({ state, errorCode }) => `${state} ${errorCode}`);
+  expect(await row()).toEqual(['dead_letter open_entry_conflict']);
+
+  const look = () => engine.pullAttendanceReviewResolutions(sessionToken, 'session');
+  expect(await look()).toBe(0);
+  expect(await look()).toBe(0);
+  const [review] = backend().controls.listReviews();
+  backend().controls.resolveReview({ receiptId: review!._id, decision: 'adopt_phone' });
+  expect(await look()).toBe(1);
+  expect(await row()).toEqual(['resolved_by_review open_entry_conflict']);
+  expect(await look()).toBe(0);
+});

@@ -1,0 +1,22 @@
+import {
+  commitAttendanceReviewRecoveryPage,
+  readAttendanceReviewRecoveryPage,
+} from '@/database/offlineV2/attendanceReviewRecovery';
+import { setCaptureReceiptOperation } from '@/database/offlineV2/store/reviewSettlement';
+import { officialAttendanceSessionHash, pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
+import { capturedReceiptOperation, checkedRestoreReceipts } from '@/services/offlineSync/attendanceReceiptChecks';
+import { registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
+
+/** Lets a synchronisation bring what the company holds as official, and what its people decided of doubtful visits. */
+export function connectAttendanceRecords(): void {
+  setCaptureReceiptOperation(capturedReceiptOperation);
+  registerOfflineSyncPartners({
+    officialAttendanceMirror: { officialAttendanceSessionHash, pullOfficialAttendanceChanges },
+    attendanceReviewRecovery: {
+      readAttendanceReviewRecoveryPage,
+      commitAttendanceReviewRecoveryPage,
+      capturedReceiptOperation,
+      checkedRestoreReceipts,
+    },
+  });
+}
