@@ -55,23 +55,10 @@ export class DisplayLanguage {
   }
 }
 
-/** The native attendance core shows notifications of its own. */
-async function passToAttendanceCore(language: Language): Promise<void> {
-  try {
-    // Loaded here, since the bridge is far larger than the texts that every module needs.
-    const bridge: typeof import('@/services/attendanceCore') = require('@/services/attendanceCore');
-    await bridge.attendanceCoreModule.setDisplayLanguage(language);
-  } catch (error) {
-    console.warn('[i18n] Native notification language could not be updated', error);
-  }
-}
-
 export const displayLanguage = new DisplayLanguage({
   store: keyValue,
   languages: () => device.languages(),
 });
-
-displayLanguage.subscribe(passToAttendanceCore);
 
 /** Background work that shows texts waits for this; screens are drawn again when it settles. */
 export const mobileLanguageReady: Promise<void> = displayLanguage.start();

@@ -1,10 +1,12 @@
 import { offlineDb, registerOfflineDbPartners } from '@/database/asyncStorageDb';
+import { findOfflineV2Store } from '@/database/findLedger';
+import { keepCoreInDisplayLanguage } from '@/services/attendanceCore/displayLanguage';
+import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService, registerPontajModePartners } from '@/services/attendanceMode/pontajModeService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { notificationFeed } from '@/services/notifications';
 import { offlineSyncService, registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 import { registerStateRecoveryPartners } from '@/services/sessionAuthority/stateRecoveryService';
@@ -44,6 +46,8 @@ export function connectServices(): void {
     sessionAuthorityResolver,
     startupIntegrityScannerService,
   });
+  registerAttendanceCorePartners({ loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery') });
+  keepCoreInDisplayLanguage();
   connectAttendanceRecords();
   registerOfflineDbPartners({ sendStorageFailureNotification });
   registerPontajModePartners({ offlineSyncService });

@@ -15,7 +15,6 @@ export type {
 } from './auth/partners';
 export type * from './auth/types';
 export { getSessionVersionGateMessage, type SessionVersionGateState } from './auth/versionGate';
-export { hasTrackingConsentAccepted } from './trackingConsent';
 
 const session = createAuthStore();
 

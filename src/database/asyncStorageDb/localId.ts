@@ -16,3 +16,9 @@ function suffixOf(counter: number): string {
     return counter.toString(36) + Math.floor(clock.monotonic() * 1000).toString(36);
   }
 }
+
+/** No id is given twice, whatever of the queue and its counter could be read. */
+export function raiseSyncQueueCounter(db: OfflineDatabase, stored = 0): void {
+  const beyondQueue = db.syncQueueCache.reduce((highest, { id }) => Math.max(highest, id + 1), 0);
+  db.syncQueueIdCounter = Math.max(db.syncQueueIdCounter, stored, beyondQueue);
+}

@@ -4,9 +4,10 @@ import { errorText } from '@/utils/errorText';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { dualWriteStorage } from '../dualWriteStorage';
 import type { OfflineDatabase } from './index';
+import { raiseSyncQueueCounter } from './localId';
 import { enterReadOnlyMode, leaveReadOnlyMode } from './readOnlyMode';
 import { loadTable } from './storedTables';
-import { raiseSyncQueueCounter, readSyncQueueCounter } from './syncQueue';
+import { readSyncQueueCounter } from './syncQueue';
 import { emptyTable, rowsOf, TABLE_NAMES, TABLES } from './tables';
 
 const STORAGE_VERSION_KEY = '@storage_version';

@@ -2,9 +2,9 @@ import { recordsOf } from '@/utils/plainData';
 import { StorageTimeoutError, withStorage } from '../limitedStorage';
 import { chooseCopy } from './chooseCopy';
 import type { OfflineDatabase } from './index';
+import { raiseSyncQueueCounter } from './localId';
 import { copiesById, mergeRows } from './mergeRows';
 import { harmonizeRetiredSamples } from './samples/retirement';
-import { raiseSyncQueueCounter } from './syncQueue';
 import {
   companionsOf,
   putRow,

@@ -10,12 +10,6 @@ import type { SyncQueueCount, SyncQueueItem } from './types';
 const COUNTER_KEY = '@sync_queue_id_counter';
 const STUCK_AFTER_MS = 300_000;
 
-/** No id is given twice, whatever of the queue and its counter could be read. */
-export function raiseSyncQueueCounter(db: OfflineDatabase, stored = 0): void {
-  const beyondQueue = db.syncQueueCache.reduce((highest, { id }) => Math.max(highest, id + 1), 0);
-  db.syncQueueIdCounter = Math.max(db.syncQueueIdCounter, stored, beyondQueue);
-}
-
 export async function readSyncQueueCounter(): Promise<number> {
   const stored = await keyValue.getItem(COUNTER_KEY).catch(() => null);
   return Number.parseInt(stored ?? '', 10) || 0;

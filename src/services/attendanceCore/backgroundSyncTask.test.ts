@@ -1,7 +1,7 @@
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { withNativeAttendance, work } from '@/services/offlineSync/nativeRoad/testing';
 import { type NativeMaterializationResult, offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { runAttendanceCoreSyncHeadlessTask } from '.';
+import { runAttendanceCoreSyncHeadlessTask } from './backgroundSyncTask';
 import * as siteRefresh from './headlessSiteRefresh';
 import { onBoard } from './testing';
 

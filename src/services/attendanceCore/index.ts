@@ -1,3 +1,2 @@
-export * from './backgroundSyncTask';
 export * from './module';
 export * from './workSites';

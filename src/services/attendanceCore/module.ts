@@ -32,6 +32,7 @@ import { BLOCKED_HEALTH_SNAPSHOT, BLOCKED_PROJECTION } from './blockedState';
 import { evidenceQueues, queueCursorVersions } from './evidenceQueues';
 import { needsIOSLocalRecoveryHandling } from './iosLocalRecovery/selection';
 import { askCore, askCoreNow, resolveAttendanceCore } from './nativeModule';
+import { attendanceCorePartner } from './partners';
 import { getNativeAttendanceSchemaVersion } from './platformPolicy';
 import { recoveryBridge } from './recoveryBridge';
 
@@ -74,13 +75,15 @@ export const attendanceCoreModule = {
       { configured: false, reason: CORE_UNAVAILABLE },
     );
     if (!needsIOSLocalRecoveryHandling(resolveAttendanceCore())) return answer;
-    return (await import('./iosLocalRecovery')).qualifyIOSLocalRecoveryAfterConfiguration(answer);
+    return (await attendanceCorePartner('loadIOSLocalRecovery')()).qualifyIOSLocalRecoveryAfterConfiguration(answer);
   },
   enableAuto: () => askCore((core) => core.enableAuto(), BLOCKED_PROJECTION),
   async disableAuto(): Promise<AttendanceCoreUiProjection> {
     const projection = await askCore((core) => core.disableAuto(), BLOCKED_PROJECTION);
     if (needsIOSLocalRecoveryHandling(resolveAttendanceCore())) {
-      await (await import('./iosLocalRecovery')).invalidateIOSLocalRecoveryForLifecycle('check_failed');
+      await (await attendanceCorePartner('loadIOSLocalRecovery')()).invalidateIOSLocalRecoveryForLifecycle(
+        'check_failed',
+      );
     }
     return projection;
   },

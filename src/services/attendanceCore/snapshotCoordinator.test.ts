@@ -1,3 +1,4 @@
+import { registerAttendanceCorePartners } from './partners';
 import '@simulator/testing/buildSettings';
 import { HOUR, MORNING, type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
@@ -15,12 +16,7 @@ jest.mock('#platform/attendanceCore', () => ({
   },
 }));
 
-let mockModeService: ModeServiceInMemory;
-jest.mock('@/services/attendanceMode/pontajModeService', () => ({
-  get pontajModeService() {
-    return mockModeService;
-  },
-}));
+let modeService: ModeServiceInMemory;
 
 let phone: PhoneWithCore;
 const coordinator = attendanceCoreSnapshotCoordinator;
@@ -29,8 +25,9 @@ const cached = () => coordinator.getCachedProjection(readAttendanceDisplayScope(
 beforeAll(sessionStoreStarted);
 beforeEach(async () => {
   signIn();
-  mockModeService = new ModeServiceInMemory();
-  await mockModeService.setConfig({ privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]) });
+  modeService = new ModeServiceInMemory();
+  registerAttendanceCorePartners({ pontajModeService: modeService });
+  await modeService.setConfig({ privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]) });
   phone = await workingPhone();
   onBoard.phone = phone;
   onBoard.replaced = {};
@@ -88,7 +85,7 @@ describe('the projection for display', () => {
   it.each<[string, () => unknown]>([
     ['consent is missing', () => useAuthStore.setState({ trackingConsentAccepted: null })],
     ['the sign-in is not counted', () => useAuthStore.setState({ sessionGeneration: 0 })],
-    ['there is no policy', () => mockModeService.setConfig({ privacyPolicy: null })],
+    ['there is no policy', () => modeService.setConfig({ privacyPolicy: null })],
     [
       'the core served another worker',
       () => {
@@ -119,7 +116,7 @@ describe('the projection for display', () => {
     await arrange();
     expect((await coordinator.requestRefresh('test')).projection).not.toBeNull();
     signIn();
-    await mockModeService.setConfig({ privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]) });
+    await modeService.setConfig({ privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]) });
     expect(cached()).toBeNull();
   });
 });

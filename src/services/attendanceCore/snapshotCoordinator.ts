@@ -1,11 +1,11 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { clock, type TimerHandle } from '#platform/clock';
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
+import { attendanceCorePartner } from './partners';
 import { acceptAttendanceSensingPermission } from './sensingPrivacy';
 import { isPermissionOfSession } from './sensingPrivacy/nativePermission';
 
@@ -57,7 +57,7 @@ export function readAttendanceDisplayScope(): AttendanceDisplayScope {
     companyId: user?.companyId ?? null,
     workerId: workerId || user?.workerId || user?.id || null,
     sessionGeneration,
-    policyRevision: pontajModeService.getConfig().privacyPolicy?.revision ?? null,
+    policyRevision: attendanceCorePartner('pontajModeService').getConfig().privacyPolicy?.revision ?? null,
     consent: trackingConsentAccepted === true,
   };
 }

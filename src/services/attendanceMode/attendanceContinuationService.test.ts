@@ -1,3 +1,4 @@
+import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import '@simulator/testing/buildSettings';
 import {
   HOUR,
@@ -85,6 +86,7 @@ beforeEach(async () => {
   signIn();
   onBoard.replaced = {};
   mockModeService = new ModeServiceInMemory();
+  registerAttendanceCorePartners({ pontajModeService: mockModeService });
   await mockModeService.setConfig({ privacyPolicy: POLICY });
   backend.mockReset().mockImplementation(async (name, sent) => granted(name, sent) as never);
   phone = new PhoneWithCore();

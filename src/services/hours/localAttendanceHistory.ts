@@ -1,6 +1,7 @@
 import { appState } from '#platform/appState';
 import { clock, type TimerHandle } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { AttendanceHistoryRow, AttendanceHistoryScope, OpenCanonicalSession } from '@/database/offlineV2';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import {
@@ -9,7 +10,6 @@ import {
 } from '@/services/attendanceCore/snapshotCoordinator';
 import { PagedList } from '@/services/foundation/pagedList';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { onDayChange, romaniaToday } from '@/utils/dayChange';
 import { addDaysToKey } from '@/utils/romaniaDay';

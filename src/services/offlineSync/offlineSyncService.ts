@@ -1,4 +1,5 @@
 import type { TimerHandle } from '#platform/clock';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { ComplianceAlert, OfflineV2Store } from '@/database/offlineV2';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { onSessionOwnerChange } from '@/store/authStore';
@@ -30,7 +31,6 @@ import { pushPreparedOfflineV2ReceiptBatch } from './outboxDrain/batchPush';
 import { prepareOfflineV2ReceiptItem } from './outboxDrain/preparation';
 import { refreshSessionTokenForReceiptRetry, sendAttendanceReceiptOperations } from './outboxDrain/receiptSend';
 import { pushOfflineV2Item, pushOfflineV2ItemViaReceipt } from './outboxDrain/singlePush';
-import { findOfflineV2Store } from './partners';
 import { sync } from './pass';
 import { updatePendingCounts } from './pendingCounts';
 import { pullData } from './pull';

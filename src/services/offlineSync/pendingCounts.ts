@@ -11,6 +11,7 @@ import { isWaiting } from './legacyQueue/ownership';
 import { getOldestSyncQueueCreatedAt, isCriticalRow } from './legacyQueue/rows';
 import { isForeign } from './nativeRoad/rowSettlement';
 import type { OfflineSyncService } from './offlineSyncService';
+import { getOutboxActiveCount } from './outboxCounts';
 import { offlineSyncPartner } from './partners';
 import type { OfflineCapacityBudget, SyncStatus } from './status';
 
@@ -29,12 +30,6 @@ export function getEmptyOfflineV2OutboxHealth(): OutboxHealth {
     maxRetryCount: 0,
     highRetryCount: 0,
   };
-}
-
-/** The rows that are still on their way. */
-export function getOutboxActiveCount(counts: OutboxCounts | null | undefined): number {
-  if (!counts) return 0;
-  return counts.pending + counts.retrying + counts.blockedAuth + counts.processing;
 }
 
 export async function recount(engine: OfflineSyncService): Promise<void> {

@@ -7,8 +7,8 @@ import {
   isSampleSqliteRootEnabled,
   type SampleDbRoot,
 } from '@/config/featureFlags';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { errorText } from '@/utils/errorText';
+import { findOfflineV2Store } from '../../findLedger';
 import type { OfflineV2Store, SampleStoreHealth } from '../../offlineV2';
 import type { OfflineDatabase } from '../index';
 import { companionsOf, replaceRows, SAMPLES_KEY } from '../tables';

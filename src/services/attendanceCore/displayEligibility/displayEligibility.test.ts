@@ -1,3 +1,4 @@
+import { registerAttendanceCorePartners } from '../partners';
 import '@simulator/testing/buildSettings';
 import {
   HOUR,
@@ -31,12 +32,7 @@ jest.mock('#platform/attendanceCore', () => ({
   },
 }));
 
-let mockModeService: ModeServiceInMemory;
-jest.mock('@/services/attendanceMode/pontajModeService', () => ({
-  get pontajModeService() {
-    return mockModeService;
-  },
-}));
+let modeService: ModeServiceInMemory;
 
 const HOURS = [{ from: MORNING, to: MORNING + 12 * HOUR }];
 const NOW = MORNING + HOUR;
@@ -147,8 +143,9 @@ describe('on a phone with a core', () => {
   beforeEach(async () => {
     jest.useFakeTimers({ now: MORNING, doNotFake: ['setImmediate', 'nextTick'] });
     signIn();
-    mockModeService = new ModeServiceInMemory();
-    await mockModeService.setConfig({ privacyPolicy: policy });
+    modeService = new ModeServiceInMemory();
+    registerAttendanceCorePartners({ pontajModeService: modeService });
+    await modeService.setConfig({ privacyPolicy: policy });
     phone = await workingPhone(HOURS);
     onBoard.phone = phone;
     phone.place = SITE_A;

@@ -1,7 +1,7 @@
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { attempt } from '@/utils/attempt';
 import { isAttendanceCoreNativeAvailable } from '../module';
+import { attendanceCorePartner } from '../partners';
 import {
   getAttendancePrivacyNow,
   getAttendanceSensingEligibility,
@@ -55,7 +55,7 @@ export function createNativeDisplayInput(filter: NativeDisplayFilter): NativeDis
         owner: { companyId, workerId },
         sessionGeneration,
         consent: consent && isMatch,
-        config: pontajModeService.getConfig(),
+        config: attendanceCorePartner('pontajModeService').getConfig(),
         now: getAttendancePrivacyNow(),
       };
     },

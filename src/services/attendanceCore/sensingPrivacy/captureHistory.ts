@@ -1,5 +1,5 @@
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { attendanceCorePartner } from '../partners';
 import { type AttendanceCaptureRequest, getAttendanceCaptureEligibility } from './eligibility';
 import { getAttendancePrivacyNow } from './privacyClock';
 
@@ -47,7 +47,7 @@ export async function ensureAttendanceCaptureHistory(requests: readonly Attendan
       if (fetchedWorkers.isRecent(worker, now)) return;
       fetchedDays.record(`${worker}:${day}`, now);
       fetchedWorkers.record(worker, now);
-      await pontajModeService.ensureCapturePrivacyDay(day);
+      await attendanceCorePartner('pontajModeService').ensureCapturePrivacyDay(day);
       return;
     }
   } catch {

@@ -1,6 +1,6 @@
 import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { attendanceCorePartner } from '../partners';
 import { retainAttendancePrivacyHistory } from '../privacyPolicy';
 import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
 import { getAttendanceSensingEligibility } from './eligibility';
@@ -11,7 +11,7 @@ import { getAttendancePrivacyNow } from './privacyClock';
  * forbid every later one too.
  */
 function latestDutyId({ companyId, workerId }: SignedInWorker): string | null {
-  const { privacyPolicy, privacyPolicyHistory } = pontajModeService.getConfig();
+  const { privacyPolicy, privacyPolicyHistory } = attendanceCorePartner('pontajModeService').getConfig();
   const now = getAttendancePrivacyNow() || clock.now();
   const [latest] = retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
     .filter((policy) => policy.companyId === companyId && policy.workerId === workerId)

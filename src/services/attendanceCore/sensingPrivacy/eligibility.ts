@@ -1,8 +1,9 @@
 import type { PrivacySensingPermission } from '#platform/attendanceCore';
-import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
 import { useAuthStore } from '@/store/authStore';
 import { trimmedOrNull } from '@/utils/plainData';
+import { attendanceCorePartner } from '../partners';
 import {
   type AttendancePrivacyEligibility,
   type AttendancePrivacyReason,
@@ -55,7 +56,7 @@ function answer(scope: AttendancePrivacyScope, needsConsent: boolean, resolve: R
       return refuse('owner_mismatch');
     }
     if (needsConsent && useAuthStore.getState().trackingConsentAccepted !== true) return refuse('consent_unavailable');
-    const config = pontajModeService.getConfig();
+    const config = attendanceCorePartner('pontajModeService').getConfig();
     return { ...resolve(config, owner), ...owner, revision: trimmedOrNull(config.privacyPolicy?.revision) };
   } catch {
     return refuse('policy_unavailable');

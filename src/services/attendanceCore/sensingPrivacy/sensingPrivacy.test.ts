@@ -1,3 +1,4 @@
+import { registerAttendanceCorePartners } from '../partners';
 import '@simulator/testing/buildSettings';
 import {
   HOUR,
@@ -31,12 +32,7 @@ jest.mock('#platform/attendanceCore', () => ({
   },
 }));
 
-let mockModeService: ModeServiceInMemory;
-jest.mock('@/services/attendanceMode/pontajModeService', () => ({
-  get pontajModeService() {
-    return mockModeService;
-  },
-}));
+let modeService: ModeServiceInMemory;
 
 const at = (hours: number) => MORNING + hours * HOUR;
 const WORKDAY = [{ from: at(1), to: at(9) }];
@@ -47,8 +43,9 @@ beforeAll(sessionStoreStarted);
 
 beforeEach(async () => {
   jest.useFakeTimers({ now: MORNING });
-  mockModeService = new ModeServiceInMemory();
-  await mockModeService.setConfig({ privacyPolicy: publishedPolicy(WORKDAY) });
+  modeService = new ModeServiceInMemory();
+  registerAttendanceCorePartners({ pontajModeService: modeService });
+  await modeService.setConfig({ privacyPolicy: publishedPolicy(WORKDAY) });
   signIn();
 });
 afterEach(() => jest.useRealTimers());
@@ -99,7 +96,7 @@ describe('without a native core', () => {
     [
       'the configuration can’t be read',
       () => {
-        mockModeService.getConfig = () => {
+        modeService.getConfig = () => {
           throw new Error('broken');
         };
       },
@@ -176,17 +173,17 @@ it('tells of everything that may change an answer, until it is stopped', async (
   phone.passUntil(at(9) + MINUTE);
   expect(heard()).toBe(1);
 
-  mockModeService.listeners.clear(); // As the mode service does at a sign-out.
+  modeService.listeners.clear(); // As the mode service does at a sign-out.
   signOut();
   expect(heard()).toBe(1);
-  await mockModeService.setConfig({ privacyPolicy: null });
+  await modeService.setConfig({ privacyPolicy: null });
   expect(heard()).toBe(1);
 
   stop();
   signIn();
-  await mockModeService.setConfig({ privacyPolicy: null });
+  await modeService.setConfig({ privacyPolicy: null });
   acceptAttendanceSensingPermission(null);
-  expect([heard(), mockModeService.listeners.size]).toEqual([0, 0]);
+  expect([heard(), modeService.listeners.size]).toEqual([0, 0]);
 });
 
 describe('a duty that goes on after its hours', () => {
@@ -203,7 +200,7 @@ describe('a duty that goes on after its hours', () => {
   const policy = { ...publishedPolicy(WORKDAY), continuationRules: [rule] };
 
   async function goOn(): Promise<PhoneWithCore> {
-    await mockModeService.setConfig({ privacyPolicy: policy });
+    await modeService.setConfig({ privacyPolicy: policy });
     const phone = await atWork(WORKDAY, { privacyPolicy: policy });
     phone.passUntil(at(8) + 30 * MINUTE);
     const { episodeId } = (await phone.module.getAttendanceContinuationState!())!;
@@ -236,9 +233,9 @@ describe('a duty that goes on after its hours', () => {
   it.each<[string, () => Promise<unknown>]>([
     [
       'the worker stops',
-      () => mockModeService.setConfig({ privacyDutyStop: { ...WORKER, dutyId: 'duty-0', stoppedAt: at(9) } }),
+      () => modeService.setConfig({ privacyDutyStop: { ...WORKER, dutyId: 'duty-0', stoppedAt: at(9) } }),
     ],
-    ['the company takes the rule back', () => mockModeService.setConfig({ privacyPolicy: publishedPolicy(WORKDAY) })],
+    ['the company takes the rule back', () => modeService.setConfig({ privacyPolicy: publishedPolicy(WORKDAY) })],
     [
       'the server published another confirmation for it',
       () => {
@@ -251,7 +248,7 @@ describe('a duty that goes on after its hours', () => {
           source: 'authorized_extension',
           continuationOperationId: 'op-2',
         };
-        return mockModeService.setConfig({
+        return modeService.setConfig({
           privacyPolicy: { ...policy, intervals: [...policy.intervals, published] },
         });
       },
@@ -284,7 +281,7 @@ describe('captured data', () => {
 
   it('may stay on the phone under a continuation that only the phone knows', async () => {
     const own = { ...publishedPolicy(WORKDAY), localOnly: true as const, intervals: [shift('own', 9, 11)] };
-    await mockModeService.setConfig({ privacyPolicyHistory: [own] });
+    await modeService.setConfig({ privacyPolicyHistory: [own] });
     expect(getAttendanceLocalCaptureEligibility({ at: at(10) }).allowed).toBe(true);
     expect(getAttendanceCaptureEligibility({ at: at(10) }).allowed).toBe(false);
   });
@@ -295,7 +292,7 @@ describe('captured data', () => {
     ['no known duty', undefined, undefined, 'capture_history_unavailable'],
   ])('is covered over two shifts of %s', async (_case, first, second, reason) => {
     const intervals = [shift('a', 1, 5, first), shift('b', 5, 9, second)];
-    await mockModeService.setConfig({ privacyPolicy: { ...publishedPolicy(WORKDAY), intervals } });
+    await modeService.setConfig({ privacyPolicy: { ...publishedPolicy(WORKDAY), intervals } });
     expect(range(3, 7)).toBe(reason);
   });
 
@@ -321,10 +318,10 @@ it('asks the server what was allowed on an earlier day, seldom', async () => {
   await ask(1, 2);
   phone.now += 20_000;
   await ask(1, 2);
-  mockModeService.ensureCapturePrivacyDay.mockRejectedValueOnce(new Error('offline'));
+  modeService.ensureCapturePrivacyDay.mockRejectedValueOnce(new Error('offline'));
   phone.now += 280_000;
   await ask(1);
-  expect(mockModeService.ensureCapturePrivacyDay.mock.calls).toEqual([['2026-06-14'], ['2026-06-13'], ['2026-06-14']]);
+  expect(modeService.ensureCapturePrivacyDay.mock.calls).toEqual([['2026-06-14'], ['2026-06-13'], ['2026-06-14']]);
 });
 
 it('lets nobody train models on workers', () => {

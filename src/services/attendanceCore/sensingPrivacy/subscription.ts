@@ -1,7 +1,7 @@
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '../module';
+import { attendanceCorePartner } from '../partners';
 import { nativeSensingPermission } from './nativePermission';
 
 let hearsNativeCore = false;
@@ -26,7 +26,7 @@ export function subscribeAttendanceSensingPrivacy(listener: () => void): () => v
   nativeSensingPermission.listeners.add(listener);
   attempt(hearNativeCore);
 
-  const followConfig = () => attempt(() => pontajModeService.onConfigChange(tell));
+  const followConfig = () => attempt(() => attendanceCorePartner('pontajModeService').onConfigChange(tell));
   let leaveConfig = followConfig();
   const leaveSession = attempt(() =>
     useAuthStore.subscribe(() => {

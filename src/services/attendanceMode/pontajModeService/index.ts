@@ -1,4 +1,5 @@
 import type { AttendanceContinuationRule, DutyContinuationConfirmation } from '#platform/attendanceCore';
+import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { createChain } from '@/utils/async';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { mobileConfigService } from '../mobileConfigService';
@@ -269,3 +270,5 @@ export class PontajModeService {
 }
 
 export const pontajModeService = new PontajModeService();
+
+registerAttendanceCorePartners({ pontajModeService });

@@ -1,5 +1,6 @@
 import { appState } from '#platform/appState';
 import { clock } from '#platform/clock';
+import { openOfflineV2Database } from '@/database/findLedger';
 import {
   listOfficialAttendanceMirror,
   type OfficialAttendanceCursor,
@@ -8,7 +9,6 @@ import {
 } from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { PagedList } from '@/services/foundation/pagedList';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { openOfflineV2Database } from '@/services/offlineSync/partners';
 import { officialAttendanceSessionHash } from './sessionHash';
 
 /** From thirty days ago until tomorrow, unless other times are given. */

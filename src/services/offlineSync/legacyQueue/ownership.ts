@@ -2,8 +2,8 @@ import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import type { PreservedWorkerBreakdown } from '@/store/authStore';
 import { finiteOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
+import { getOutboxActiveCount } from '../outboxCounts';
 import { offlineSyncPartner } from '../partners';
-import { getOutboxActiveCount } from '../pendingCounts';
 import { normalizeWorkerScopeId } from '../session';
 import {
   getOldestSyncQueueCreatedAt,

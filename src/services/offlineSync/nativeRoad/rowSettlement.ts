@@ -2,12 +2,12 @@ import type { NativeAttendanceOutboxRow, NativeOutboxClaim } from '#platform/att
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { redactSecretsInString } from '@/config/redaction';
+import { openOfflineV2Database } from '@/database/findLedger';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { type NativeAttendancePayload, normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { openOfflineV2Database } from '../partners';
 import { logRuntimeEvent } from '../reporting';
 import {
   classifyNativeMaterializationAckDisposition,

@@ -1,8 +1,9 @@
+import { openOfflineV2Database } from '@/database/findLedger';
 import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { findOfflineSyncPartner, openOfflineV2Database } from '../partners';
+import { findOfflineSyncPartner } from '../partners';
 
 type ConvergenceRun = Pick<AuthorityConvergenceRunRow, 'runId' | 'leaseOwner' | 'workerId'>;
 

@@ -1,9 +1,10 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { openOfflineV2Database } from '@/database/findLedger';
 import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
 import { convex } from '@/services/foundation/convex';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { offlineSyncPartner, openOfflineV2Database } from '../partners';
+import { offlineSyncPartner } from '../partners';
 import type { SyncResult } from '../syncResult';
 import { withTimeout } from '../timing';
 import { watchSession } from './scope';

@@ -1,10 +1,11 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { openOfflineV2Database } from '@/database/findLedger';
 import type { ReviewResolutionInput } from '@/database/offlineV2';
 import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
 import { convex } from '@/services/foundation/convex';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { offlineSyncPartner, openOfflineV2Database } from '../partners';
+import { offlineSyncPartner } from '../partners';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
 import { safeMessageOf } from '../reporting';
 import { withTimeout } from '../timing';

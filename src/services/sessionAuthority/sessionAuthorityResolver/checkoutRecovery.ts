@@ -1,10 +1,10 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { trimmedOrNull } from '@/utils/plainData';
 import { clearNativeProjectionInternal } from './nativeCommands';
 import {

@@ -1,8 +1,8 @@
 import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
+import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
 import type { OpenCanonicalSession } from '@/database/offlineV2';
-import { findOfflineV2Store, openOfflineV2Database } from '@/services/offlineSync/partners';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { PLACEHOLDER_WORKER_ID } from './sessions';

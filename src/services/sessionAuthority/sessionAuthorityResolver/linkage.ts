@@ -1,13 +1,13 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { EntryLinkageResolution, OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { withBoundedTimeout } from '@/services/offlineSync/timing';
 import { trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';

@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';

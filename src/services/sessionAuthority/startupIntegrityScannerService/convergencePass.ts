@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
 import {
   type ActiveSession,
@@ -8,7 +9,6 @@ import {
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { logRuntimeEvent } from '@/services/offlineSync/reporting';
 import { sleep } from '@/services/offlineSync/timing';
 import { errorText } from '@/utils/errorText';

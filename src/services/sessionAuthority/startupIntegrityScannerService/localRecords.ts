@@ -1,9 +1,9 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
+import { openOfflineV2Database } from '@/database/findLedger';
 import type { AttendanceRuntimeContext } from '@/database/offlineV2';
 import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
-import { openOfflineV2Database } from '@/services/offlineSync/partners';
 import { finiteOrNull } from '@/utils/plainData';
 
 /** An open visit of the attendance ledger, with the work site of its session. */

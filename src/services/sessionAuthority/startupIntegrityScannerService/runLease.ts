@@ -1,11 +1,11 @@
 import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type {
   AuthorityConvergenceRunAcquisition,
   AuthorityConvergenceRunRequest,
   AuthorityConvergenceRunRow,
 } from '@/database/offlineV2';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 
 /** After this silence the process of a run counts as dead. */
 export const STALE_AFTER_MS = 45_000;

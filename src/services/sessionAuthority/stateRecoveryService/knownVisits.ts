@@ -1,5 +1,5 @@
 import { getCurrentCompanyId, offlineDb } from '@/database/asyncStorageDb';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { ActiveWorkSession } from './snapshot';
 
 const SAME_CHECK_IN_MS = 1000;

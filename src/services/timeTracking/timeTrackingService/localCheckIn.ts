@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { findOfflineV2Store } from '@/database/findLedger';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';

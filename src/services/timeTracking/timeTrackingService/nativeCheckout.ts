@@ -1,7 +1,7 @@
 import type { NativeProviderState } from '#platform/attendanceCore';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { OpenCanonicalSession } from '@/database/offlineV2';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { type SessionAuthorityResolution, sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import {

@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { findOfflineV2Store } from '@/services/offlineSync/partners';
+import { findOfflineV2Store } from '@/database/findLedger';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';

@@ -7,7 +7,7 @@ import {
 } from '@/services/attendanceCore/sensingPrivacy';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { findActivitySensing } from '@/services/timeTracking/timeTrackingService/partners';
-import { hasTrackingConsentAccepted } from '@/store/authStore';
+import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { errorText } from '@/utils/errorText';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { type Call, ignoringFailure } from './call';
