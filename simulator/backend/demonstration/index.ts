@@ -1,24 +1,12 @@
-import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { closeEntry, openEntry } from './rules/entries';
-import { fingerprintOf } from './rules/fingerprint';
-import { shiftsOfDay } from './rules/schedule';
-import type { NoticeSection, Tables } from './schema';
-import type { Writer } from './store';
+import { fingerprintOf } from '../rules/fingerprint';
+import type { NoticeSection, Tables } from '../schema';
+import type { Writer } from '../store';
+import * as features from './features';
+import { DEMONSTRATION } from './ids';
 
-/** The ids of the demonstration company, its sites and its people. */
-export const DEMONSTRATION = {
-  company: 'company_casa_temeinica',
-  sites: { aviatiei: 'site_bloc_aviatiei', titan: 'site_scoala_titan' },
-  workers: {
-    ion: 'worker_ion_popescu',
-    andrei: 'worker_andrei_dumitru',
-    vasile: 'worker_vasile_munteanu',
-    elena: 'worker_elena_stanciu',
-  },
-} as const;
+export { DEMONSTRATION };
 
 const DAY = 86_400_000;
-const PAST_DAYS = 14;
 const { company, sites, workers } = DEMONSTRATION;
 const WORKDAYS = [1, 2, 3, 4, 5];
 
@@ -60,7 +48,7 @@ const places: Record<string, Omit<Tables['projects'], 'companyId'>> = {
     name: 'Bloc de locuințe Aviației',
     clientName: 'Rezidențial Nord SRL',
     address: 'Bulevardul Aerogării 12, București',
-    status: 'active',
+    status: 'in_executie',
     progress: 45,
     budget: 2_400_000,
     spent: 1_050_000,
@@ -72,7 +60,7 @@ const places: Record<string, Omit<Tables['projects'], 'companyId'>> = {
     name: 'Reabilitare școală Titan',
     clientName: 'Primăria Sectorului 3',
     address: 'Strada Liviu Rebreanu 8, București',
-    status: 'active',
+    status: 'in_executie',
     progress: 20,
     budget: 980_000,
     spent: 160_000,
@@ -156,64 +144,6 @@ export function seedDemonstration(db: Writer, now: number): void {
     textSha256: fingerprintOf([title, noticeSections]),
     inForceFrom: now - 30 * DAY,
   });
-  seedPastWork(db, now);
-  seedOfficePapers(db, now);
-}
-
-/** Two weeks of finished, approved visits, each a few minutes beside the schedule. */
-function seedPastWork(db: Writer, now: number): void {
-  const today = toRomaniaDateKey(now);
-  for (let daysAgo = PAST_DAYS; daysAgo > 0; daysAgo -= 1) {
-    for (const worker of db.all('workers')) {
-      for (const { assignment, startsAt, endsAt } of shiftsOfDay(db, worker._id, addDaysToKey(today, -daysAgo))) {
-        const project = db.get('projects', assignment.projectId)!;
-        const operationId = `past:${assignment._id}:${startsAt}`;
-        const minutesLate = (daysAgo * 7 + worker.name.length) % 11;
-        const entry = openEntry(db, {
-          worker,
-          project,
-          at: startsAt + (minutesLate - 6) * 60_000,
-          source: 'auto',
-          operationId,
-        });
-        closeEntry(db, entry, { at: endsAt + minutesLate * 60_000, operationId: `${operationId}:end` });
-        db.patch('timeEntries', entry._id, { payrollStatus: 'approved', approvedAt: endsAt });
-      }
-    }
-  }
-}
-
-function seedOfficePapers(db: Writer, now: number): void {
-  const ofIon = { companyId: company, workerId: workers.ion };
-  const projectId = sites.aviatiei;
-  db.insert('tasks', {
-    ...ofIon,
-    projectId,
-    title: 'Montează cofrajul la etajul 2',
-    status: 'in_progress',
-    dueDate: now + DAY,
-  });
-  db.insert('tasks', {
-    ...ofIon,
-    projectId,
-    title: 'Verifică schela de pe latura de nord',
-    status: 'pending',
-    dueDate: now + 2 * DAY,
-  });
-  db.insert('announcements', {
-    companyId: company,
-    title: 'Echipament de protecție nou',
-    body: 'Căștile și mănușile noi se ridică de la magazia șantierului, începând de luni.',
-  });
-  db.insert('materialRequests', {
-    ...ofIon,
-    status: 'approved',
-    items: [{ materialName: 'Ciment 42,5 R', quantity: 20, unit: 'sac' }],
-  });
-  db.insert('expiringDocuments', {
-    ...ofIon,
-    title: 'Instruire lucru la înălțime',
-    source: 'workerTraining',
-    status: 'expiring',
-  });
+  // In no certain order: each feature leans only on what stands above.
+  for (const seed of Object.values(features)) seed(db, now);
 }

@@ -1,18 +1,52 @@
-import { useMemo, useRef, useState } from 'react';
+import { type ComponentType, useMemo, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { NotificationsCard } from './NotificationsCard';
+import { NotificationsCard } from './cards/NotificationsCard';
+import * as officeCards from './cards/office';
+import { PhoneCard } from './cards/PhoneCard';
+import { PlaceCard } from './cards/PlaceCard';
+import * as phoneCards from './cards/phone';
+import { Road } from './cards/Road';
+import { TimeCard } from './cards/TimeCard';
+import { WorkerCard } from './cards/WorkerCard';
 import { Phone, Screen } from './Phone';
-import { PermissionsCard, PhoneCard } from './PhoneCard';
-import { PlaceCard } from './PlaceCard';
-import { Road } from './Road';
-import { type Act, readBackend, readPhone } from './readings';
-import { TimeCard } from './TimeCard';
-import { useReading } from './useReading';
-import { WorkerCard } from './WorkerCard';
+import { Choice, Select } from './pieces';
+import { type Act, type CardProps, readBackend, readPhone } from './readings';
+import { readAgain, useReading } from './useReading';
 
 const FIRST_WORKER = 'worker_ion_popescu';
 
+const PAGES = { day: 'The day', office: 'The office', phone: 'The phone' } as const;
+
+function DayPage({ onChoose, ...props }: CardProps & { onChoose(workerId: string): void }) {
+  return (
+    <>
+      <div className="controls">
+        <WorkerCard {...props} onChoose={onChoose} />
+        <PlaceCard {...props} />
+        <TimeCard {...props} />
+        <PhoneCard {...props} />
+        <NotificationsCard {...props} />
+      </div>
+      <Road {...props} />
+    </>
+  );
+}
+
+function Cards({ cards, ...props }: CardProps & { cards: Record<string, ComponentType<CardProps>> }) {
+  return (
+    <div className="controls">
+      {Object.keys(cards)
+        .sort()
+        .map((name) => {
+          const Card = cards[name]!;
+          return <Card key={`${name} ${props.workerId}`} {...props} />;
+        })}
+    </div>
+  );
+}
+
 function Panel() {
+  const [page, setPage] = useState<keyof typeof PAGES>('day');
   const [workerId, setWorkerId] = useState(FIRST_WORKER);
   const [failure, setFailure] = useState('');
   const frame = useRef<HTMLIFrameElement>(null);
@@ -26,31 +60,26 @@ function Panel() {
     } catch (error) {
       setFailure(error instanceof Error ? error.message : String(error));
     }
-    ofPhone.again();
-    ofBackend.again();
+    readAgain();
   };
 
   const reading = ofPhone.value;
   const backendReading = ofBackend.value;
   const problem = failure || ofPhone.error || ofBackend.error;
+  const props = reading && backendReading && { workerId, reading, backendReading, screen, act };
+  const names = Object.fromEntries(backendReading?.workers.map(({ _id, name }) => [_id, name]) ?? []);
   return (
     <>
       <Phone reading={reading} frame={frame} screen={screen} act={act} />
       <main>
+        <nav>
+          <Choice<keyof typeof PAGES> label="Page" value={page} options={PAGES} onChoose={setPage} />
+          {page === 'office' && <Select label="Worker" value={workerId} options={names} onChoose={setWorkerId} />}
+        </nav>
         {problem && <p role="alert">{problem}</p>}
-        {reading && backendReading && (
-          <>
-            <div className="controls">
-              <WorkerCard {...{ backendReading, workerId, screen, act }} onChoose={setWorkerId} />
-              <PlaceCard {...{ reading, backendReading, act }} />
-              <TimeCard {...{ reading, backendReading, act }} />
-              <PhoneCard {...{ reading, screen, act }} />
-              <PermissionsCard {...{ reading, act }} />
-              <NotificationsCard {...{ reading, screen, act }} />
-            </div>
-            <Road reading={reading} backendReading={backendReading} />
-          </>
-        )}
+        {props && page === 'day' && <DayPage {...props} onChoose={setWorkerId} />}
+        {props && page === 'office' && <Cards {...props} cards={officeCards} />}
+        {props && page === 'phone' && <Cards {...props} cards={phoneCards} />}
       </main>
     </>
   );

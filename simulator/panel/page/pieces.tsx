@@ -70,3 +70,34 @@ export function Switch({ label, isOn, onChange }: { label: string; isOn: boolean
 }
 
 export const Empty = ({ children }: { children: ReactNode }) => <p className="empty">{children}</p>;
+
+const SHOWN = 8;
+
+interface Line {
+  key: string;
+  title: string;
+  detail: ReactNode;
+  state: string;
+  isGood: boolean;
+  buttons?: ReactNode;
+}
+
+/** The first of some records, each with its state and with what can be done to it. */
+export function Lines({ title, lines, none }: { title: string; lines: Line[]; none: string }) {
+  return (
+    <>
+      <h3>{title}</h3>
+      {lines.length === 0 && <Empty>{none}</Empty>}
+      <ul className="lines">
+        {lines.slice(0, SHOWN).map(({ key, title: text, detail, state, isGood, buttons }) => (
+          <li key={key}>
+            <b>{text}</b>
+            <em className={isGood ? 'good' : 'waiting'}>{state}</em>
+            <span>{detail}</span>
+            {buttons && <div className="buttons">{buttons}</div>}
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}

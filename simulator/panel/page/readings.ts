@@ -1,4 +1,5 @@
 import { backend, phone, readLedger } from './links';
+import type { Screen } from './Phone';
 
 export async function readPhone() {
   const [now, time, position, network, permissions, settingsPage, notifications] = await Promise.all([
@@ -50,3 +51,13 @@ export type BackendReading = Awaited<ReturnType<typeof readBackend>>;
 
 /** Carries out what a button ordered, shows its failure, and reads everything again. */
 export type Act = (work: () => Promise<unknown>) => void;
+
+/** What every card of the office's and the phone's page is given. It reads the rest itself, with `useReading`. */
+export interface CardProps {
+  /** The worker chosen on the page. */
+  workerId: string;
+  reading: PhoneReading;
+  backendReading: BackendReading;
+  screen: Screen;
+  act: Act;
+}

@@ -1,14 +1,20 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 
 const PAUSE_MS = 700;
 
-/** Reads again and again, and at once when asked to. Null until the first reading is there. */
-export function useReading<Value>(read: () => Promise<Value>): { value: Value | null; error: string; again(): void } {
+const pausing = new Set<() => void>();
+
+/** Ends the pause of every reading on the page. */
+export function readAgain(): void {
+  for (const wake of [...pausing]) wake();
+}
+
+/** Reads again and again. Null until the first reading is there. */
+export function useReading<Value>(read: () => Promise<Value>): { value: Value | null; error: string } {
   const [value, setValue] = useState<Value | null>(null);
   const [error, setError] = useState('');
   const latest = useRef(read);
   latest.current = read;
-  const wake = useRef(() => {});
 
   useEffect(() => {
     let isOver = false;
@@ -21,19 +27,20 @@ export function useReading<Value>(read: () => Promise<Value>): { value: Value | 
           setError(problem instanceof Error ? problem.message : String(problem));
         }
         await new Promise<void>((go) => {
-          const pause = setTimeout(go, PAUSE_MS);
-          wake.current = () => {
+          const wake = () => {
             clearTimeout(pause);
+            pausing.delete(wake);
             go();
           };
+          const pause = setTimeout(wake, PAUSE_MS);
+          pausing.add(wake);
         });
       }
     };
     void follow();
     return () => {
       isOver = true;
-      wake.current();
     };
   }, []);
-  return { value, error, again: useCallback(() => wake.current(), []) };
+  return { value, error };
 }

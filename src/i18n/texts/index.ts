@@ -1,38 +1,12 @@
-import { attendanceTexts } from './attendance';
 import { countedTexts } from './counted';
-import { kitTexts } from './kit';
-import { notAvailableYetTexts } from './notAvailableYet';
-import { notificationTexts } from './notifications';
-import { phoneSetupTexts } from './phoneSetup';
 import { respelledTexts } from './respelled';
-import { scheduleTexts } from './schedule';
-import { sessionTexts } from './session';
-import { shellTexts } from './shell';
-import { signInTexts } from './signIn';
-import { syncStatusTexts } from './syncStatus';
-import { termsTexts } from './terms';
-import { trackingConsentTexts } from './trackingConsent';
-import { workerNewsTexts } from './workerNews';
+import * as tables from './tables';
 
 /** English shown for a Romanian source text. */
 export type Texts = Readonly<Record<string, string>>;
 
 /** One table a feature: whoever shows a text adds it, with its English, to the table of the feature. */
-export const featureTexts: Readonly<Record<string, Texts>> = {
-  attendanceTexts,
-  kitTexts,
-  notAvailableYetTexts,
-  notificationTexts,
-  phoneSetupTexts,
-  scheduleTexts,
-  sessionTexts,
-  shellTexts,
-  signInTexts,
-  syncStatusTexts,
-  termsTexts,
-  trackingConsentTexts,
-  workerNewsTexts,
-};
+export const featureTexts: Readonly<Record<string, Texts>> = { ...tables };
 
 /** Romanian texts are shown as they stand in the code, so only those that differ have an entry. */
 export const dictionaries: Readonly<Record<'ro' | 'en', ReadonlyMap<string, string>>> = {

@@ -1,8 +1,8 @@
-import { dayOf, timeOf } from './format';
-import { phone } from './links';
-import type { Screen } from './Phone';
-import { Card, Empty } from './pieces';
-import type { Act, PhoneReading } from './readings';
+import { dayOf, timeOf } from '../format';
+import { phone } from '../links';
+import type { Screen } from '../Phone';
+import { Card, Empty } from '../pieces';
+import type { Act, PhoneReading } from '../readings';
 
 export function NotificationsCard({ reading, screen, act }: { reading: PhoneReading; screen: Screen; act: Act }) {
   const { shown, scheduled, categories } = reading.notifications;

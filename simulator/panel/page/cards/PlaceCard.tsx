@@ -1,6 +1,6 @@
-import { phone } from './links';
-import { Card, Switch } from './pieces';
-import type { Act, BackendReading, PhoneReading } from './readings';
+import { phone } from '../links';
+import { Card, Switch } from '../pieces';
+import type { Act, BackendReading, PhoneReading } from '../readings';
 
 const METRES_A_DEGREE = 111_320;
 const AWAY_M = 2_000;

@@ -1,35 +1,6 @@
-import type { ReactNode } from 'react';
-import { duration, exactTimeOf, stretch, timeOf } from './format';
-import { Card, Empty } from './pieces';
-import type { BackendReading, PhoneReading } from './readings';
-
-const SHOWN = 8;
-
-interface Line {
-  key: string;
-  title: string;
-  detail: ReactNode;
-  state: string;
-  isGood: boolean;
-}
-
-function Lines({ title, lines, none }: { title: string; lines: Line[]; none: string }) {
-  return (
-    <>
-      <h3>{title}</h3>
-      {lines.length === 0 && <Empty>{none}</Empty>}
-      <ul className="lines">
-        {lines.slice(0, SHOWN).map(({ key, title: text, detail, state, isGood }) => (
-          <li key={key}>
-            <b>{text}</b>
-            <em className={isGood ? 'good' : 'waiting'}>{state}</em>
-            <span>{detail}</span>
-          </li>
-        ))}
-      </ul>
-    </>
-  );
-}
+import { duration, exactTimeOf, stretch, timeOf } from '../format';
+import { Card, Empty, Lines } from '../pieces';
+import type { BackendReading, PhoneReading } from '../readings';
 
 function decisionsOf({ projection, now }: PhoneReading): string[] {
   if (!projection) return ['This phone has no attendance core.'];

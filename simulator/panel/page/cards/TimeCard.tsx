@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { dayOf, exactTimeOf, timeOf } from './format';
-import { phone } from './links';
-import { Card, Select } from './pieces';
-import type { Act, BackendReading, PhoneReading } from './readings';
+import { dayOf, exactTimeOf, timeOf } from '../format';
+import { phone } from '../links';
+import { Card, Select } from '../pieces';
+import type { Act, BackendReading, PhoneReading } from '../readings';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -1,7 +1,7 @@
-import { backend } from './links';
-import type { Screen } from './Phone';
-import { Card, Choice } from './pieces';
-import type { Act, BackendReading } from './readings';
+import { backend } from '../links';
+import type { Screen } from '../Phone';
+import { Card, Choice } from '../pieces';
+import type { Act, BackendReading } from '../readings';
 
 const LINKS = {
   fresh: 'Open a sign-in link',

@@ -1,0 +1,36 @@
+import { createSignInLink, resetOfficePassword } from '../rules/accounts';
+import type { VersionGate } from '../schema';
+import type { Document } from '../store';
+import type { ControlParts } from './parts';
+
+const LINK_LIFE = 24 * 3_600_000;
+
+export function accountControls({ store, now }: ControlParts) {
+  const changeSession = (workerId: string, changes: Partial<Document<'sessions'>>) =>
+    store.transact((db) => {
+      const session = db.all('sessions', (one) => one.workerId === workerId).at(-1);
+      if (!session) throw new Error(`${workerId} has no session`);
+      db.patch('sessions', session._id, changes);
+    });
+
+  return {
+    createSignInLink: ({ workerId, livesMs = LINK_LIFE }: { workerId: string; livesMs?: number }) =>
+      store.transact((db) => {
+        if (!db.get('workers', workerId)) throw new Error(`There is no worker ${workerId}`);
+        return createSignInLink(db, workerId, now() + livesMs);
+      }),
+    /** Answers the new password. */
+    resetOfficePassword: ({ workerId, email }: { workerId: string; email: string }) =>
+      store.transact((db) => resetOfficePassword(db, workerId, email.toLowerCase())),
+
+    expireSession: ({ workerId }: { workerId: string }) => changeSession(workerId, { expiresAt: now() }),
+    revokeSession: ({ workerId }: { workerId: string }) => changeSession(workerId, { state: 'revoked' }),
+    supersedeSession: ({ workerId }: { workerId: string }) => changeSession(workerId, { state: 'superseded' }),
+    /** The next refresh answers a new token. */
+    rotateToken: ({ workerId }: { workerId: string }) => changeSession(workerId, { tokenIssuedAt: 0 }),
+    setWorkerActive: ({ workerId, isActive }: { workerId: string; isActive: boolean }) =>
+      store.transact((db) => void db.patch('workers', workerId, { isActive })),
+    setVersionGate: ({ companyId, gate }: { companyId: string; gate: VersionGate | null }) =>
+      store.transact((db) => void db.patch('companies', companyId, { versionGate: gate })),
+  };
+}

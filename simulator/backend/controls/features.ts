@@ -1,0 +1,3 @@
+export { accountControls } from './accounts';
+export { attendanceControls } from './attendance';
+export { connectionControls } from './connection';

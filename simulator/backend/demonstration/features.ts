@@ -1,0 +1,2 @@
+export { seedOfficePapers } from './officePapers';
+export { seedPastWork } from './pastWork';

@@ -1,0 +1,11 @@
+/** The ids of the demonstration company, its sites and its people. */
+export const DEMONSTRATION = {
+  company: 'company_casa_temeinica',
+  sites: { aviatiei: 'site_bloc_aviatiei', titan: 'site_scoala_titan' },
+  workers: {
+    ion: 'worker_ion_popescu',
+    andrei: 'worker_andrei_dumitru',
+    vasile: 'worker_vasile_munteanu',
+    elena: 'worker_elena_stanciu',
+  },
+} as const;

@@ -1,0 +1,13 @@
+export { attendanceTexts } from './attendance';
+export { kitTexts } from './kit';
+export { notAvailableYetTexts } from './notAvailableYet';
+export { notificationTexts } from './notifications';
+export { phoneSetupTexts } from './phoneSetup';
+export { scheduleTexts } from './schedule';
+export { sessionTexts } from './session';
+export { shellTexts } from './shell';
+export { signInTexts } from './signIn';
+export { syncStatusTexts } from './syncStatus';
+export { termsTexts } from './terms';
+export { trackingConsentTexts } from './trackingConsent';
+export { workerNewsTexts } from './workerNews';

@@ -1,0 +1,6 @@
+import { registerPontajModePartners } from '@/services/attendanceMode/pontajModeService';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+
+export function connectAttendanceMode(): void {
+  registerPontajModePartners({ offlineSyncService });
+}

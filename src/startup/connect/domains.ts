@@ -1,0 +1,7 @@
+export { connectAttendanceCore } from './attendanceCore';
+export { connectAttendanceMode } from './attendanceMode';
+export { connectOfflineDb } from './offlineDb';
+export { connectOfflineSync } from './offlineSync';
+export { connectSessionAuthority } from './sessionAuthority';
+export { connectTimeTracking } from './timeTracking';
+export { connectWorkerSession } from './workerSession';

@@ -1,0 +1,6 @@
+import { registerOfflineDbPartners } from '@/database/asyncStorageDb';
+import { sendStorageFailureNotification } from '@/utils/notifications';
+
+export function connectOfflineDb(): void {
+  registerOfflineDbPartners({ sendStorageFailureNotification });
+}

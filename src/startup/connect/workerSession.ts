@@ -1,0 +1,26 @@
+import { offlineDb } from '@/database/asyncStorageDb';
+import { findOfflineV2Store } from '@/database/findLedger';
+import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { notificationFeed } from '@/services/notifications';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { registerSessionPartners } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
+import { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning } from '@/utils/notifications';
+
+export function connectWorkerSession(): void {
+  registerSessionPartners({
+    offlineSyncService,
+    offlineDb,
+    offlineV2Store: findOfflineV2Store() ?? undefined,
+    masterTrackingService: { destroy: () => seamlessTracking.disable() },
+    mobileConfigService,
+    pontajModeService,
+    notificationFeed: {
+      clearAll: notificationFeed.clearAll,
+      refresh: () => useNotificationStore.getState().refresh(),
+    },
+    workerNotifications: { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning },
+  });
+}
