@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { LivePages, type LivePagesState } from '@/services/foundation/livePages';
 
-const NOT_ASKED = { rows: [], isLoading: false, isLoadingMore: false, hasMore: false };
+const NOT_ASKED = { rows: [], isLoading: false, isLoadingMore: false, hasMore: false, error: null };
 const ASKED = { ...NOT_ASKED, isLoading: true };
 
 /** Follows a list that the backend answers page by page; without arguments it is not asked for. */
@@ -10,8 +10,9 @@ export function useLivePages<Row>(
   name: string,
   args: BackendArguments | null,
   pageSize: number,
-): LivePagesState<Row> & { loadMore(): void } {
-  const question = args && JSON.stringify([name, args]);
+): LivePagesState<Row> & { loadMore(): void /** Begins anew with the first page. */; retry(): void } {
+  const [tries, setTries] = useState(0);
+  const question = args && JSON.stringify([name, args, tries]);
   const [latest, setLatest] = useState<{ question: string; state: LivePagesState<Row> } | null>(null);
   const pages = useRef<LivePages<Row> | null>(null);
 
@@ -28,7 +29,8 @@ export function useLivePages<Row>(
   }, [question, pageSize]);
 
   const loadMore = useCallback(() => pages.current?.loadMore(pageSize), [pageSize]);
+  const retry = useCallback(() => setTries((count) => count + 1), []);
   // Pages of an earlier question may be another worker's.
   const known = latest?.question === question ? latest.state : ASKED;
-  return { ...(question === null ? NOT_ASKED : known), loadMore };
+  return { ...(question === null ? NOT_ASKED : known), loadMore, retry };
 }

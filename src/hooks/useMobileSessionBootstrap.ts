@@ -43,6 +43,8 @@ export interface MobileSessionBootstrapResult {
   /** "ok", "loading", "legacy_clerk" for a worker without a session token, or why the server tells nothing. */
   status: string;
   bootstrap: MobileSessionBootstrap | undefined;
+  /** Why the latest run of the query failed; `bootstrap` may then still hold what the phone remembers. */
+  error: unknown;
   isBootstrapV2: boolean;
   /** The sections are asked for one by one. */
   isFallback: boolean;
@@ -88,7 +90,7 @@ export function useMobileSessionBootstrap({
 }: MobileSessionBootstrapOptions = {}): MobileSessionBootstrapResult {
   const session = useAuthStore(useShallow(sessionOf));
   const { user, sessionToken } = session;
-  const bootstrap = useResolvedAnswer(session, enabled, {
+  const { bootstrap, error } = useResolvedAnswer(session, enabled, {
     recentEntryLimit: Math.max(MOBILE_BOOTSTRAP_RECENT_LIMIT, recentEntryLimit),
     projectLimit: Math.max(MOBILE_BOOTSTRAP_PROJECT_LIMIT, projectLimit),
   });
@@ -115,6 +117,7 @@ export function useMobileSessionBootstrap({
   return {
     status: bootstrap?.status ?? (sessionToken ? 'loading' : 'legacy_clerk'),
     bootstrap,
+    error,
     isBootstrapV2: whole !== null,
     isFallback,
     isLoading: enabled && ((sessionToken !== null && !bootstrap) || sections.isLoading),
@@ -145,11 +148,11 @@ function useResolvedAnswer(
   session: Session,
   enabled: boolean,
   limits: { recentEntryLimit: number; projectLimit: number },
-): MobileSessionBootstrap | undefined {
+): Pick<MobileSessionBootstrapResult, 'bootstrap' | 'error'> {
   const { sessionToken } = session;
   const key = sessionToken && bootstrapCacheKey(sessionToken, session, limits.projectLimit, limits.recentEntryLimit);
   useSyncExternalStore(subscribeBootstrapCache, bootstrapCacheRevision, bootstrapCacheRevision);
-  const { answer } = useLiveQuery<MobileSessionBootstrap>(
+  const { answer, error } = useLiveQuery<MobileSessionBootstrap>(
     BOOTSTRAP_QUERY,
     enabled && key ? { sessionToken, ...limits, knownRevisions: getBootstrapKnownRevisions(key) } : null,
   );
@@ -168,8 +171,8 @@ function useResolvedAnswer(
     else clearBootstrapCache(key);
   }, [key, resolved]);
 
-  if (resolved || !key || !enabled) return resolved;
-  return getCachedBootstrapResponse(key) as MobileSessionBootstrap | undefined;
+  if (resolved || !key || !enabled) return { bootstrap: resolved, error };
+  return { bootstrap: getCachedBootstrapResponse(key) as MobileSessionBootstrap | undefined, error };
 }
 
 function useProjectScope(session: Session, enabled: boolean, bootstrap: MobileSessionBootstrap | undefined) {

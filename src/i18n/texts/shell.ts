@@ -2,6 +2,10 @@ export const shellTexts = {
   'Se deschide aplicația…': 'Opening the app…',
   'Încearcă din nou': 'Try again',
 
+  'Ecran intern': 'Internal screen',
+  'Acesta e o unealtă pentru echipa tehnică — nu ai nimic de făcut aici.':
+    'This is a tool for the technical team — there is nothing for you to do here.',
+
   'Pagina nu există': 'This page does not exist',
   'Linkul nu duce la nicio pagină din aplicație. Verifică-l sau cere altul.':
     'The link leads to no page of the app. Check it, or ask for another one.',

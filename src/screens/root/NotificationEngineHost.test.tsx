@@ -93,3 +93,12 @@ test('after any other failure the next session goes on, and hears what it missed
   act(() => signInAs(BOGDAN, 'three'));
   expect(await told()).toEqual(['announcement:a2#shown']);
 });
+
+test('a refused bootstrap tells of an ended session like any other watched query', async () => {
+  const markSessionInvalid = jest.fn();
+  useAuthStore.setState({ markSessionInvalid });
+  signInAs(BOGDAN, 'four');
+  render(<NotificationEngineHost />);
+  await answer({ ...lists, bootstrap: Object.assign(new Error('refused'), { data: { code: 'session_superseded' } }) });
+  expect(markSessionInvalid.mock.calls).toEqual([['notification_engine_session_superseded']]);
+});

@@ -73,7 +73,8 @@ function useNews(sessionToken: string | null): void {
   // Until then the worker's feed is closed.
   const needsReLogin = useAuthStore((session) => session.needsReLogin);
   const args = sessionToken === null ? null : { sessionToken };
-  const { status, bootstrap } = useMobileSessionBootstrap();
+  const { status, bootstrap, error } = useMobileSessionBootstrap();
+  if (error !== undefined) throw error;
   const disputes = useSource('disputes:listForSession', args);
   const materials = useSource('materialRequests:listForSession', args);
   const announcements = useSource('workerAnnouncements:listForSession', args);

@@ -4,6 +4,7 @@ import type { ConvexClient } from 'convex/browser';
 import { v } from 'convex/values';
 import { clock } from '#platform/clock';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { readCallFailure } from './callFailure';
 import { type BackendClient, connectToBackend, convex, createBackendClient } from './convex';
 
 let backend: Backend;
@@ -85,6 +86,33 @@ test('a watched query tells of every answer, and of its failure', async () => {
     else expect(() => watch.localQueryResult()).toThrow(expect.objectContaining({ data: expect.anything() }));
   }
   stop();
+});
+
+test('a failed call is read without the name of its function', async () => {
+  const failureOf = (name: string) => client.action(name).then(() => null, readCallFailure);
+  const data = { code: 'invalid_session', sessionCode: 'session_expired' };
+  expect(await failureOf('notes:send')).toMatchObject({ code: 'session_revoked' });
+  backend.controls.addFault({ target: 'notes:send', fault: { do: 'fail', data }, times: 1 });
+  expect(await failureOf('notes:send')).toMatchObject({ code: 'session_expired' });
+  backend.controls.addFault({ target: 'notes:send', fault: { do: 'fail', message: 'Busy' }, times: 1 });
+  expect(await failureOf('notes:send')).toEqual({ code: null, message: 'Busy' });
+});
+
+test('the client tells when it loses its connection and when it has it again', async () => {
+  await client.query('notes:get', { name: 'c' }).catch(() => undefined);
+  const until = (isConnected: boolean) =>
+    new Promise<void>((reached) => {
+      const stop = client.onConnectionChange(() => {
+        if (client.isConnected() !== isConnected) return;
+        stop();
+        reached();
+      });
+    });
+  expect(client.isConnected()).toBe(true);
+  const cut = until(false).then(() => until(true));
+  backend.controls.disconnect();
+  await cut;
+  expect(client.isConnected()).toBe(true);
 });
 
 test('what the client prints repeats no secret', async () => {

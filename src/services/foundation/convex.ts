@@ -14,12 +14,18 @@ export interface BackendWatch<Answer> {
   onUpdate(listener: () => void): () => void;
 }
 
-/** Functions are named "namespace:function". Calls reject with the backend's error, its `data` included. */
+/**
+ * Functions are named "namespace:function". Calls reject with the backend's error, its `data` included. Without a
+ * connection they do not reject: they wait and are sent later, also after a time limit of the caller has passed.
+ */
 export interface BackendClient {
   query<Answer = unknown>(name: string, args?: BackendArguments): Promise<Answer>;
   mutation<Answer = unknown>(name: string, args?: BackendArguments): Promise<Answer>;
   action<Answer = unknown>(name: string, args?: BackendArguments): Promise<Answer>;
   watchQuery<Answer = unknown>(name: string, args?: BackendArguments): BackendWatch<Answer>;
+  isConnected(): boolean;
+  /** Answers its stop. The listener may also hear of a change that leaves `isConnected` as it was. */
+  onConnectionChange(listener: () => void): () => void;
 }
 
 /** Connects at the first call, so that loading this module never fails for want of an address. */
@@ -38,6 +44,8 @@ export function createBackendClient(connect: () => ConvexClient): BackendClient 
         client().client.localQueryResult(name, args as Record<string, Value>) as Answer | undefined,
       onUpdate: (listener) => client().onUpdate(makeFunctionReference<'query'>(name), args, listener, listener),
     }),
+    isConnected: () => client().connectionState().isWebSocketConnected,
+    onConnectionChange: (listener) => client().subscribeToConnectionState(() => listener()),
   };
 }
 

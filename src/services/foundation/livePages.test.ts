@@ -11,7 +11,7 @@ import { LivePages, type LivePagesState } from './livePages';
 
 type Log = { notes: string };
 
-test('a list that comes page by page grows on request, follows changes, and ends where it is refused', async () => {
+test('a list that comes page by page grows on request, follows changes, and tells where it is refused', async () => {
   jest.spyOn(console, 'error').mockImplementation();
   const folder = mkdtempSync(join(tmpdir(), 'pages-backend-'));
   const backend = await createBackend({ folder, clock });
@@ -42,10 +42,10 @@ test('a list that comes page by page grows on request, follows changes, and ends
       }
       return { notes: shown.rows.map(({ notes }) => notes.slice(5)).join(' '), hasMore: shown.hasMore };
     };
-    return { list, settled };
+    return { list, settled, error: () => shown?.error };
   };
 
-  const { list, settled } = ask({ sessionToken, projectId });
+  const { list, settled, error } = ask({ sessionToken, projectId });
   expect(await settled(2)).toEqual({ notes: '5 4', hasMore: true });
   list.loadMore(2);
   list.loadMore(2);
@@ -55,8 +55,11 @@ test('a list that comes page by page grows on request, follows changes, and ends
   list.loadMore(2);
   expect(await settled(6)).toEqual({ notes: '6 5 4 3 2 1', hasMore: false });
 
+  expect(error()).toBeNull();
+
   const refused = ask({ sessionToken: 'nobody', projectId });
   expect(await refused.settled(0)).toEqual({ notes: '', hasMore: false });
+  expect(refused.error()).toMatchObject({ code: 'session_not_found' });
 
   list.stop();
   refused.list.stop();

@@ -1,5 +1,10 @@
-import { attempt } from '@/utils/attempt';
+import { type CallFailure, readCallFailure } from './callFailure';
 import { type BackendArguments, type BackendWatch, convex } from './convex';
+
+export interface PageFailure extends CallFailure {
+  /** As the client threw it. */
+  cause: unknown;
+}
 
 export interface LivePagesState<Row> {
   rows: Row[];
@@ -7,6 +12,8 @@ export interface LivePagesState<Row> {
   isLoading: boolean;
   isLoadingMore: boolean;
   hasMore: boolean;
+  /** A page was refused: `rows` holds those before it, and the list is neither complete nor empty. */
+  error: PageFailure | null;
 }
 
 interface ServerPage<Row> {
@@ -29,10 +36,11 @@ export class LivePages<Row> {
     private readonly listener: (state: LivePagesState<Row>) => void,
   ) {}
 
-  /** Asks for further rows. Does nothing while some are under way, and behind the last one. */
+  /** Asks for further rows. Does nothing while some are under way, and behind the last or a refused page. */
   readonly loadMore = (count: number): void => {
-    const last = this.pages.length > 0 ? this.answers().at(-1) : null;
-    if (last === undefined || last?.isDone) return;
+    const { answers, error } = this.read();
+    const last = this.pages.length > 0 ? answers.at(-1) : null;
+    if (error || last === undefined || last?.isDone) return;
     const paginationOpts = { numItems: count, cursor: last?.continueCursor ?? null };
     const page = convex.watchQuery<ServerPage<Row>>(this.name, { ...this.args, paginationOpts });
     this.pages.push(page);
@@ -44,23 +52,26 @@ export class LivePages<Row> {
     for (const stop of this.stops) stop();
   }
 
-  /** A page that was refused is the last one. */
-  private answers(): (ServerPage<Row> | undefined)[] {
-    const refused = { page: [], isDone: true, continueCursor: '' };
-    return this.pages.map((page) => {
-      const answer = attempt(() => ({ page: page.localQueryResult() }));
-      return answer ? answer.page : refused;
-    });
+  /** The pages up to the first that was refused. */
+  private read(): { answers: (ServerPage<Row> | undefined)[]; error: PageFailure | null } {
+    const answers = [];
+    try {
+      for (const page of this.pages) answers.push(page.localQueryResult());
+      return { answers, error: null };
+    } catch (cause) {
+      return { answers, error: { ...readCallFailure(cause), cause } };
+    }
   }
 
   private readonly tell = (): void => {
-    const answers = this.answers();
+    const { answers, error } = this.read();
     const last = answers.at(-1);
     this.listener({
       rows: answers.flatMap((answer) => answer?.page ?? []),
-      isLoading: answers[0] === undefined,
-      isLoadingMore: answers.length > 1 && last === undefined,
-      hasMore: last !== undefined && !last.isDone,
+      isLoading: !error && answers[0] === undefined,
+      isLoadingMore: !error && answers.length > 1 && last === undefined,
+      hasMore: !error && last !== undefined && !last.isDone,
+      error,
     });
   };
 }

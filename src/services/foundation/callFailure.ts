@@ -1,0 +1,23 @@
+import { errorText } from '@/utils/errorText';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
+
+export interface CallFailure {
+  /** Why the backend refused; of an ended session the exact reason. Null when the call failed in another way. */
+  code: string | null;
+  /**
+   * Without what the client puts around it. The client names the function, and most names hold "Session": a rule that
+   * looks for words in the raw message takes every refusal for an ended session.
+   */
+  message: string;
+}
+
+const CLIENT_PREFIX = /^\[CONVEX [^\]]*\]\s*/;
+const CLIENT_SUFFIX = /\s*Called by client\s*$/;
+
+export function readCallFailure(error: unknown): CallFailure {
+  const data = isRecord(error) && isRecord(error.data) ? error.data : {};
+  return {
+    code: trimmedOrNull(data.sessionCode) ?? trimmedOrNull(data.code),
+    message: errorText(error).replace(CLIENT_PREFIX, '').replace(CLIENT_SUFFIX, ''),
+  };
+}
