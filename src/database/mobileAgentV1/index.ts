@@ -1,0 +1,4 @@
+export * from './capabilityManifest';
+export * from './constants';
+export * from './typeLists';
+export type * from './types';
