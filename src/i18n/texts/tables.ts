@@ -1,4 +1,5 @@
 export { attendanceTexts } from './attendance';
+export { engagementTexts } from './engagement';
 export { kitTexts } from './kit';
 export { notAvailableYetTexts } from './notAvailableYet';
 export { notificationTexts } from './notifications';
