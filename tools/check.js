@@ -20,7 +20,8 @@ const LAST = { tests: { 'stories of disorder': ['jest', '--silent', '--selectPro
 
 /** What Jest counted, and otherwise only what went wrong. */
 const summaryOf = (output) => /^Tests: +(.*)$/m.exec(output)?.[1] ?? '';
-const complaintsOf = (output) => output.replace(/^PASS .*\n/gm, '').trim();
+/** SQLCipher reports each page that a test has damaged on purpose. */
+const complaintsOf = (output) => output.replace(/^(PASS |.* ERROR CORE sql).*\n/gm, '').trim();
 
 main(async () => {
   const groups = process.argv.slice(2);

@@ -2,14 +2,12 @@ import '@simulator/testing/buildSettings';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { notifications } from '#platform/notifications';
+import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { type PontajConfig, type PontajGeofenceEvent, PontajModeService, registerPontajModePartners } from '.';
 import { ClockDriftGuard } from './clockDriftGuard';
 
-/** The application's one service, as the rules of sensing see it; a restart puts a new one in its place. */
-let mockRunning: PontajModeService;
 jest.mock('#platform/attendanceCore', () => ({ attendanceCore: { module: () => null } }));
-jest.mock('.', () => Object.create(jest.requireActual('.'), { pontajModeService: { get: () => mockRunning } }));
 
 const { workerId } = WORKER;
 const siteA = { ...SITE_A, candidateId: SITE_A.id };
@@ -21,7 +19,9 @@ registerPontajModePartners({ offlineSyncService: timeEntries });
 let service: PontajModeService;
 
 function launch(): Promise<void> {
-  service = mockRunning = new PontajModeService();
+  service = new PontajModeService();
+  // The rules of sensing ask the application's one service; a restart puts a new one in its place.
+  registerAttendanceCorePartners({ pontajModeService: service });
   return service.initialize(workerId);
 }
 
