@@ -66,3 +66,14 @@ test('a session that ended before the tabs opened is told as soon as they are', 
   stop();
   expect(installed).toHaveBeenLastCalledWith(null);
 });
+
+test('the company’s alerts are taken from the engine for as long as the tabs are open', () => {
+  const alerts = [{ type: 'rest', severity: 'critical', title: 'Repaus', message: 'Prea scurt' }];
+  offlineSyncService.emitComplianceAlertsForUi(alerts);
+  stop = startWorkerServices('ion', shell);
+  offlineSyncService.emitComplianceAlertsForUi(alerts);
+  expect(offlineSyncService.pendingComplianceAlerts).toEqual([]);
+  stop();
+  offlineSyncService.emitComplianceAlertsForUi(alerts);
+  expect(offlineSyncService.pendingComplianceAlerts).toHaveLength(1);
+});

@@ -29,6 +29,9 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
     errorReportingService.captureException(error, { context: 'TabsLayout.initLight' });
   });
 
+  // The company's alerts are for the office, which has them from the ledger: none is kept waiting for a screen.
+  offlineSyncService.setOnComplianceAlerts(() => undefined);
+
   logStartupStage('tabs_attendance_helpers_deferred', { delayMs: HELPERS_DELAY_MS });
   const timer = clock.setTimeout(() => {
     const start = async () => {
@@ -45,6 +48,7 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
     hasStopped = true;
     clock.clearTimeout(timer);
     offlineSyncService.setOnSessionError(null);
+    offlineSyncService.setOnComplianceAlerts(null);
     void pontajModeService.destroy();
     watchdogService.stop();
     trackingHealthReminderService.stop();

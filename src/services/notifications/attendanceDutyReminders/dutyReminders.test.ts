@@ -169,3 +169,12 @@ test.each<[string, () => unknown]>([
   await pass(5_000);
   expect(planned().filter(([, dueAt]) => Number(dueAt) <= TO)).toEqual([]);
 });
+
+test('nothing of the last worker stays planned for the next one, who has made no choice yet', async () => {
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO });
+  expect(planned()).toHaveLength(2);
+  useAuthStore.setState({ trackingConsentAccepted: null });
+  useAuthStore.setState({ user: { ...useAuthStore.getState().user!, id: 'ion', workerId: 'ion' }, workerId: 'ion' });
+  await pass(5_000);
+  expect(planned()).toEqual([]);
+});

@@ -26,7 +26,10 @@ async function readPlan(): Promise<PlannedNotice[] | null> {
   const { isLoading, trackingConsentAccepted: isAccepted } = useAuthStore.getState();
   if (isLoading) return null;
   const { privacyDutyStop, runtimeConfigHydration } = pontajModeService.getConfig();
-  if (!readSignedInWorker() || isAccepted === false || privacyDutyStop || openSession === null) return [];
+  const worker = readSignedInWorker();
+  if (!worker || isAccepted === false || privacyDutyStop || openSession === null) return [];
+  // The core serves the last worker until the next one has made his choice.
+  if (openSession && openSession.workerId !== worker.workerId) return [];
   const policy = getPublishedAttendancePolicy();
   if (isAccepted === null || !openSession || (!policy && runtimeConfigHydration !== 'resolved')) return null;
   if (!policy) return [];
