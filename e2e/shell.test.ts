@@ -137,6 +137,28 @@ describe('a signed-in worker', () => {
     expect(logs(printed)).not.toContain('hush');
   });
 
+  test.each<[string, () => Promise<unknown>]>([
+    ['a link', () => phone.openLink('kestrane://privacy')],
+    [
+      'a button',
+      async () => {
+        await phone.openLink('kestrane://permissions-setup');
+        await phone.page.getByText('Cum sunt folosite datele tale').click();
+      },
+    ],
+  ])('whom %s leads to a tab from above comes back to the tabs that are there', async (_way, leadToTab) => {
+    const mounts = () => stages().filter((stage) => stage === 'tabs_layout_mounted').length;
+    const before = mounts();
+    await followLink('kestrane://ore', LINKS['kestrane://ore']);
+    await leadToTab();
+    await phone.page.waitForURL('**/privacy');
+    await phone.page.getByText(LINKS['kestrane://privacy']).filter({ visible: true }).first().waitFor();
+    expect(await phone.page.getByTestId('tab-home').count()).toBe(1);
+    await phone.page.getByTestId('tab-home').click();
+    await phone.page.waitForURL(({ pathname }) => pathname === '/');
+    expect(mounts()).toBe(before);
+  });
+
   test('whose session is withdrawn leaves nothing behind the sign-in, and still learns what is wrong with a link', async () => {
     await followLink('kestrane://ore', LINKS['kestrane://ore']);
     phone.office.revokeSession({ workerId: ion });

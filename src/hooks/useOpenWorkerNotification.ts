@@ -1,5 +1,5 @@
-import { router } from 'expo-router';
 import { useCallback } from 'react';
+import { openScreen } from '@/components/openScreen';
 import {
   isNotificationScopeCurrent,
   recordNotificationOpened,
@@ -22,7 +22,7 @@ export function useOpenWorkerNotification(): (item: WorkerNotification) => Promi
       await useNotificationStore.getState().markRead(item.id);
       if (!isNotificationScopeCurrent(scope)) return;
       void recordNotificationOpened(item.receiptTarget, scope.sessionToken);
-      router.push(destinationOf(item));
+      openScreen(destinationOf(item));
     },
     [scope],
   );

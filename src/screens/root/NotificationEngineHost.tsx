@@ -1,5 +1,6 @@
-import { router, useSegments } from 'expo-router';
+import { useSegments } from 'expo-router';
 import { Component, type ReactNode, useEffect } from 'react';
+import { openScreen } from '@/components/openScreen';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
@@ -61,7 +62,7 @@ function useOwnNoticesOnly(): void {
   );
 }
 
-const open = (pathname: string, params?: RouteParams) => router.push({ pathname, params });
+const open = (pathname: string, params?: RouteParams) => openScreen({ pathname, params });
 
 function useTappedNotices(sessionToken: string | null): void {
   // The first screen takes the place of whatever is open on top of the entry route.

@@ -6,6 +6,7 @@ import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon } from '@/components/Icon';
+import { openScreen } from '@/components/openScreen';
 import { FontScaleText } from '@/components/text';
 import { usePermissions } from '@/hooks/usePermissions';
 import { useMobileCopy } from '@/i18n';
@@ -184,7 +185,7 @@ function PermissionsSetupScreenContent() {
           <Button variant="secondary" label={copy('Verifică din nou')} onPress={() => phone.checkAllPermissions()} />
         </>
       )}
-      <Link text={copy('Cum sunt folosite datele tale')} onPress={() => router.push('/(tabs)/privacy')} />
+      <Link text={copy('Cum sunt folosite datele tale')} onPress={() => openScreen('/(tabs)/privacy')} />
     </ActionPage>
   );
 }

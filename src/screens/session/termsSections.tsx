@@ -1,7 +1,7 @@
-import { router } from 'expo-router';
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
+import { openScreen } from '@/components/openScreen';
 import { FontScaleText } from '@/components/text';
 import { supportEmail, supportPhone } from '@/config/supportContact';
 import { copy } from '@/i18n';
@@ -234,7 +234,7 @@ function PrivacyLink() {
     <Pressable
       accessibilityRole="link"
       accessibilityLabel={label}
-      onPress={() => router.push('/(tabs)/privacy')}
+      onPress={() => openScreen('/(tabs)/privacy')}
       style={({ pressed }) => [layout.row, styles.link, pressed && layout.pressed]}
     >
       <FontScaleText style={[type.strong, layout.grow]}>{label}</FontScaleText>

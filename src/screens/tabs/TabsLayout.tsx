@@ -13,6 +13,7 @@ import { startWorkerServices } from '@/startup/workerServices';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
 import { DeferredWorkerStartupServices, useIsTimeForWorkerServices } from './DeferredWorkerStartupServices';
+import { OneTabGroup } from './OneTabGroup';
 import { TabSwipe } from './TabSwipe';
 import { resolveBannerContentOffset, TopBannerOffsetContext } from './tabMetrics';
 import { UpgradeBanner } from './UpgradeBanner';
@@ -31,6 +32,14 @@ const screenOptions = {
 
 /** The worker's shell after sign-in. */
 export function TabsLayout() {
+  return (
+    <OneTabGroup>
+      <WorkerTabs />
+    </OneTabGroup>
+  );
+}
+
+function WorkerTabs() {
   const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
   const upgradeRequired = useAuthStore((session) => session.upgradeRequired);

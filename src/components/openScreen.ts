@@ -1,0 +1,27 @@
+import { type Href, router } from 'expo-router';
+
+interface TabGroup {
+  routes: readonly string[];
+  isOnTop(): boolean;
+}
+
+let tabGroup: TabGroup | null = null;
+
+/** For as long as the worker's tabs are open, on top or below other screens. Answers its end. */
+export function announceTabGroup(group: TabGroup): () => void {
+  tabGroup = group;
+  return () => {
+    if (tabGroup === group) tabGroup = null;
+  };
+}
+
+/**
+ * Opens a screen that is or may be a tab. There is one tab group, and the worker's services live as long as it does:
+ * from a screen above it, the way to a tab leads back to it, where the router by itself would open a second one.
+ */
+export function openScreen(screen: Href): void {
+  const path = typeof screen === 'string' ? screen : screen.pathname;
+  const route = /^(?:\/\(tabs\))?\/?([^?#]*)/.exec(path)![1] || 'index';
+  if (tabGroup?.routes.includes(route) && !tabGroup.isOnTop()) router.dismissTo(screen);
+  else router.push(screen);
+}
