@@ -92,7 +92,7 @@ export interface ReviewResolution {
   decision: ReviewDecision;
 }
 
-interface OfWorker {
+export interface OfWorker {
   companyId: string;
   workerId: string;
 }
@@ -206,9 +206,7 @@ export interface Tables {
     notes?: string;
   };
   tasks: OfWorker & { projectId: string; title: string; status: string; dueDate: number };
-  disputes: OfWorker & { type: string; status: string };
   materialRequests: OfWorker & { status: string; items: { materialName: string; quantity: number; unit: string }[] };
-  absences: OfWorker & { type: string; startDate: string; endDate: string; status: string; requestSource: string };
   announcements: { companyId: string; title: string; body: string };
   announcementReads: OfWorker & { announcementId: string };
   expiringDocuments: OfWorker & { title: string; source: string; status: 'expiring' | 'expired' };

@@ -1,3 +1,4 @@
 export { accountControls } from './accounts';
 export { attendanceControls } from './attendance';
 export { connectionControls } from './connection';
+export { workerRequestControls } from './workerRequests';

@@ -1,2 +1,3 @@
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';
+export { seedWorkerRequests } from './workerRequests';

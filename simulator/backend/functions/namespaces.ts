@@ -4,6 +4,7 @@ export * as attendancePresence from './attendancePresence';
 export * as consent from './consent';
 export * as dailyLogs from './dailyLogs';
 export * as disputes from './disputes';
+export * as leaveEntitlements from './leaveEntitlements';
 export * as materialRequests from './materialRequests';
 export * as mobileConfig from './mobileConfig';
 export * as mobileSessionBootstrap from './mobileSessionBootstrap';

@@ -13,6 +13,7 @@ import {
   resetBadge,
   synchronise,
 } from './serviceEffects';
+import { createSubmissionSync } from './submissionsEffects';
 
 export type { ShellView, StartupEffects } from './runner';
 
@@ -37,6 +38,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     wakeByPush,
     registerForPush,
     removeAlarmsOfOthers,
+    createSubmissionSync(),
     deepLinks.intake,
     markReady,
   ]);

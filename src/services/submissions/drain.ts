@@ -1,0 +1,9 @@
+import { pendingSubmissionsService } from './pendingSubmissionsService';
+import { isOfSignedInWorker, sendToOffice } from './sending';
+
+/** Sends what waits of the signed-in worker. Rejects only when the queue cannot be read. */
+export async function drainPendingSubmissions(): Promise<void> {
+  for (const type of ['dispute', 'leave_request', 'leave_withdrawal'] as const) {
+    await pendingSubmissionsService.drain(type, sendToOffice, isOfSignedInWorker);
+  }
+}

@@ -1,0 +1,108 @@
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { createChain } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
+import { type Identity, identifyLeaveRequest, identifyWithdrawal } from './leaveIdentity';
+import {
+  itemsOfType,
+  type LeavePeriod,
+  type PendingSubmission,
+  type SubmissionDrainResult,
+  type SubmissionPayloads,
+  SubmissionRefusedError,
+  type SubmissionType,
+} from './types';
+
+export const PENDING_SUBMISSIONS_KEY = '@pending_submissions_v1';
+
+/** What workers have asked of the office and the office has not yet confirmed. Signing out clears nothing of it. */
+export class PendingSubmissionsService {
+  private queue: readonly PendingSubmission[] | null = null;
+  private added = 0;
+  private readonly inTurn = createChain();
+  private readonly draining = new Set<SubmissionType>();
+  private readonly listeners = new Set<() => void>();
+
+  /** Answers the stored item; for a leave request or a withdrawal that already waits, that one. */
+  enqueue<Type extends SubmissionType>(
+    type: Type,
+    payload: SubmissionPayloads[Type],
+    owner: CompleteSessionOwner,
+    leavePeriod?: LeavePeriod,
+    id?: string,
+  ): Promise<PendingSubmission<Type>> {
+    return this.inTurn(async () => {
+      const queue = await this.read();
+      const createdAt = clock.now();
+      let identity: Identity = { id: `${type}-${createdAt}-${this.added + 1}` };
+      if (id !== undefined) identity = identifyLeaveRequest(queue, { id, type, payload, owner });
+      else if (type === 'leave_withdrawal') identity = identifyWithdrawal(queue, payload, owner);
+      if ('queued' in identity) return identity.queued as PendingSubmission<Type>;
+
+      this.added += 1;
+      const period = type === 'leave_withdrawal' && leavePeriod ? { leavePeriod } : {};
+      const item = { id: identity.id, type, createdAt, payload, owner, ...period };
+      await this.write([...queue, item]);
+      return item;
+    });
+  }
+
+  /** Of all owners, oldest first. */
+  list<Type extends SubmissionType>(type: Type): Promise<PendingSubmission<Type>[]> {
+    return this.inTurn(async () => itemsOfType(await this.read(), type));
+  }
+
+  acknowledge(id: string): Promise<void> {
+    return this.inTurn(async () => this.write((await this.read()).filter((item) => item.id !== id)));
+  }
+
+  subscribe(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  }
+
+  /** One pass over the items that wait now. The filter is asked for each when its turn comes. */
+  async drain<Type extends SubmissionType>(
+    type: Type,
+    send: (item: PendingSubmission<Type>) => Promise<void>,
+    filter: (item: PendingSubmission<Type>) => boolean = () => true,
+  ): Promise<SubmissionDrainResult> {
+    const outcome = async (sent: number) => ({ sent, remaining: (await this.list(type)).length });
+    if (this.draining.has(type)) return outcome(0);
+    this.draining.add(type);
+    let sent = 0;
+    try {
+      for (const item of await this.list(type)) {
+        if (!filter(item)) continue;
+        try {
+          await send(item);
+          await this.acknowledge(item.id);
+          sent += 1;
+        } catch (error) {
+          if (!(error instanceof SubmissionRefusedError)) break;
+        }
+      }
+    } finally {
+      this.draining.delete(type);
+    }
+    return outcome(sent);
+  }
+
+  private async read(): Promise<readonly PendingSubmission[]> {
+    if (!this.queue) {
+      const stored: unknown = JSON.parse((await keyValue.getItem(PENDING_SUBMISSIONS_KEY)) ?? '[]');
+      if (!Array.isArray(stored)) throw new Error('pending_submissions_unreadable');
+      this.queue = stored;
+    }
+    return this.queue;
+  }
+
+  private async write(queue: readonly PendingSubmission[]): Promise<void> {
+    await keyValue.setItem(PENDING_SUBMISSIONS_KEY, JSON.stringify(queue));
+    this.queue = queue;
+    for (const listener of [...this.listeners]) attempt(listener);
+  }
+}
+
+export const pendingSubmissionsService = new PendingSubmissionsService();

@@ -1,0 +1,50 @@
+import { readCallFailure } from '@/services/foundation/callFailure';
+import { convex } from '@/services/foundation/convex';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
+import { workerPrivateSessionKey } from '@/store/privateSession';
+import { isRecord } from '@/utils/plainData';
+import { pendingSubmissionsService } from './pendingSubmissionsService';
+import { type PendingSubmission, SubmissionRefusedError } from './types';
+
+const MUTATIONS = {
+  dispute: { name: 'disputes:createDisputeForSession', idField: 'submissionOperationId' },
+  leave_request: { name: 'absences:createForWorkerSession', idField: 'requestOperationId' },
+  leave_withdrawal: { name: 'absences:withdrawForWorkerSession', idField: 'withdrawalOperationId' },
+} as const;
+
+type OfficeSubmission = PendingSubmission<keyof typeof MUTATIONS>;
+
+export function isOfSignedInWorker({ owner }: PendingSubmission): boolean {
+  const session = useAuthStore.getState();
+  return workerPrivateSessionKey(session) !== null && isSameOwner(owner, consentOwner(session));
+}
+
+/** Resolves when the office has the item. Where the backend cannot be reached it may wait for long. */
+export async function sendToOffice(item: OfficeSubmission): Promise<void> {
+  // The client would keep the call and send it later, when another worker may hold the phone.
+  if (!(await phoneIsOnline())) throw new Error('offline');
+  if (!isOfSignedInWorker(item)) throw new Error('no_session');
+  const { name, idField } = MUTATIONS[item.type];
+  const { sessionToken } = useAuthStore.getState();
+  const answer = await convex.mutation(name, { ...item.payload, [idField]: item.id, sessionToken }).catch((error) => {
+    const { code } = readCallFailure(error);
+    throw code && !code.includes('session') ? new SubmissionRefusedError(code) : error;
+  });
+  // Only a dispute is promised a `success`.
+  const success = isRecord(answer) ? answer.success : undefined;
+  if (item.type === 'dispute' ? success !== true : success === false) {
+    throw new SubmissionRefusedError('submission_not_accepted');
+  }
+}
+
+/** For the screen that has just queued the item. Answers whether it has left the queue; if not, the drain sends it. */
+export async function sendAtOnce(item: OfficeSubmission): Promise<boolean> {
+  try {
+    await sendToOffice(item);
+    await pendingSubmissionsService.acknowledge(item.id);
+    return true;
+  } catch {
+    return false;
+  }
+}
