@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { InkGlow } from '@/components/InkGlow';
+import { layout } from '@/components/pageStyles';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
-import { layout } from './styles';
 
 /** A page this high, in texts of normal size, leaves enough to read above its buttons. */
 const LEAST_HEIGHT = 480;

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { INK_SURFACES } from '@/theme/ink';
-import { layout, type } from './styles';
 
 interface DisclosureProps {
   title: string;

@@ -1,13 +1,13 @@
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
 import { NoticeAcknowledgment } from './NoticeAcknowledgment';
 import { NoticeNotPublished } from './NoticeNotPublished';
-import { layout, type } from './styles';
 import { useWorkerNotice } from './useWorkerNotice';
 
 /** The firm's own notice on how attendance is recorded: read, answered and signed by the worker. */

@@ -1,11 +1,11 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useRef } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet } from 'react-native';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { TONES } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
-import { layout, type } from './styles';
 
 /** An invitation is a sign-in link that carries its token in the path. */
 export function InviteRedirectScreen() {

@@ -6,6 +6,7 @@ import { BrandRing } from '@/components/BrandRing';
 import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
 import { Icon } from '@/components/Icon';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -15,7 +16,6 @@ import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
 import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
-import { layout, TITLE_SCALE, type } from './styles';
 
 /** Workers come in by the link of their firm; only office accounts have a password. */
 export function LoginScreen() {

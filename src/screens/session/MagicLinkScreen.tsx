@@ -9,6 +9,7 @@ import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon, type IconName } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
@@ -17,7 +18,6 @@ import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
 import { signedInUser } from './signedInUser';
-import { layout, TITLE_SCALE, type } from './styles';
 
 const FADE_MS = 180;
 

@@ -6,6 +6,7 @@ import { haptics } from '#platform/haptics';
 import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
 import { FingerSignaturePad } from '@/components/FingerSignaturePad';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
@@ -20,7 +21,6 @@ import {
 import { useAuthStore, type WorkerNoticeChoice } from '@/store/authStore';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { formatDay } from './noticeTexts';
-import { layout, TITLE_SCALE, type } from './styles';
 import { WorkerNoticeSections } from './WorkerNoticeSections';
 
 const CHOICES = Object.keys(WORKER_NOTICE_CHOICE_LABELS) as WorkerNoticeChoice[];

@@ -7,6 +7,7 @@ import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { SavedSignature } from '@/components/FingerSignaturePad';
 import { Icon } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
@@ -15,7 +16,6 @@ import { useMobileCopy } from '@/i18n';
 import { type WorkerNoticeAnswer, workerNoticePlainText } from '@/services/workerSession/workerNoticeClient';
 import { GN_ACCENTS } from '@/theme/ink';
 import { confirmationLine } from './noticeTexts';
-import { layout, type } from './styles';
 import { useWorkerNotice } from './useWorkerNotice';
 import { WorkerNoticeSections } from './WorkerNoticeSections';
 

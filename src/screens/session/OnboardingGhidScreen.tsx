@@ -2,13 +2,13 @@ import { router } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon, type IconName } from '@/components/Icon';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { markGuideSeen } from '@/services/workerSession/guideSeen';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { ActionPage } from './ActionPage';
-import { layout, TITLE_SCALE, type } from './styles';
 
 const STEPS: readonly { icon: IconName; title: string; body: string }[] = [
   {

@@ -1,12 +1,12 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { PermissionSnapshot } from '@/services/workerSession/permissionState';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 import type { GroupState, PermissionGroup } from './permissionGroups';
-import { layout, type } from './styles';
 
 interface PermissionGroupRowProps {
   group: PermissionGroup;

@@ -7,6 +7,7 @@ import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { usePermissions } from '@/hooks/usePermissions';
 import { useMobileCopy } from '@/i18n';
@@ -18,7 +19,6 @@ import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
 import { PermissionGroupRow } from './PermissionGroupRow';
 import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
-import { layout, TITLE_SCALE, type } from './styles';
 import { usePermissionFlow } from './usePermissionFlow';
 import { useUnfinishedAttendance } from './useUnfinishedAttendance';
 

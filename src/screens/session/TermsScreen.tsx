@@ -6,13 +6,13 @@ import { CompanyName } from '@/components/CompanyName';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { goBack } from '@/components/goBack';
 import { Icon } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Disclosure } from './Disclosure';
-import { layout, type } from './styles';
 import { getSections } from './termsSections';
 
 /** What is collected is what most workers look for. */

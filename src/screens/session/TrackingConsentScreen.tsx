@@ -8,6 +8,7 @@ import { ChoiceRow } from '@/components/ChoiceRow';
 import { CompanyName } from '@/components/CompanyName';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon, type IconName } from '@/components/Icon';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
@@ -15,7 +16,6 @@ import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { Disclosure } from './Disclosure';
 import { FirmNoticeScreen } from './FirmNoticeScreen';
-import { layout, TITLE_SCALE, type } from './styles';
 import { useTrackingChoice } from './useTrackingChoice';
 
 /** Where the worker chooses between automatic and manual attendance; in the words of the firm, where it has its own. */

@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import type { WorkerNoticeDocument, WorkerNoticeSection } from '@/services/workerSession/workerNoticeClient';
 import { INK_SURFACES } from '@/theme/ink';
-import { layout, type } from './styles';
 
 /** The firm's own words: shown as they were published, in whatever language the application speaks. */
 export function WorkerNoticeSections({ document }: { document: WorkerNoticeDocument }) {

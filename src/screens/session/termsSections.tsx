@@ -2,11 +2,11 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { supportEmail, supportPhone } from '@/config/supportContact';
 import { copy } from '@/i18n';
 import { INK_SURFACES, TONES } from '@/theme/ink';
-import { layout, type } from './styles';
 
 interface TermsSection {
   icon: IconName;

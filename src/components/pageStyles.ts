@@ -4,7 +4,7 @@ import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
 
 const { text, textMuted, pageBg, surface, surfaceHair } = INK_SURFACES;
 
-/** The texts of the screens between signing in and the first tab. */
+/** The texts of pages and sheets. */
 export const type = StyleSheet.create({
   title: { fontFamily: FONTS.semibold, fontWeight: '600', fontSize: 28, lineHeight: 35, color: text },
   heading: { fontFamily: FONTS.semibold, fontWeight: '600', fontSize: 18, lineHeight: 25, color: text },
