@@ -41,6 +41,8 @@ interface ModalProps {
   dismissOnBackdrop?: boolean;
   swipeToDismiss?: boolean;
   dark?: boolean;
+  /** Names what a sheet of several steps shows: each begins at its top. */
+  page?: string;
 }
 
 /** The larger sheet, for forms and details that need most of the screen. */
@@ -54,6 +56,7 @@ export function Modal({
   dismissOnBackdrop = true,
   swipeToDismiss = true,
   dark = true,
+  page,
 }: ModalProps) {
   const { copy } = useMobileCopy();
   const reducedMotion = useReducedMotion();
@@ -132,6 +135,7 @@ export function Modal({
             )}
           </View>
           <ScrollView
+            key={page}
             {...swipe.scrollProps}
             bounces={false}
             keyboardShouldPersistTaps="handled"

@@ -13,6 +13,7 @@ export { ProgressBar, SimpleProgressBar } from './classic/ProgressBar';
 export { LiveBadge, SectionHeader } from './classic/SectionHeader';
 export { SoftCard } from './classic/SoftCard';
 export { StatPill } from './classic/StatPill';
+export { DisputeModal } from './disputes/DisputeModal';
 export { ErrorState, GPSOffError, GPSPermissionError, NetworkError, OutsideGeofenceError } from './ErrorState';
 export { FlipTimer } from './FlipTimer';
 export { GlassBackground, GlassmorphCard, GlassStatCard } from './GlassmorphCard';

@@ -1,4 +1,5 @@
 export { attendanceTexts } from './attendance';
+export { disputeTexts } from './disputes';
 export { engagementTexts } from './engagement';
 export { kitTexts } from './kit';
 export { notAvailableYetTexts } from './notAvailableYet';

@@ -1,0 +1,102 @@
+import { useRef } from 'react';
+import { ActivityIndicator, Pressable, type TextInput, View } from 'react-native';
+import type { DisputeFormState } from '@/hooks/disputes/useDisputeForm';
+import { useMobileCopy } from '@/i18n';
+import type { DisputeType } from '@/services/submissions';
+import { DISPUTE_QUESTIONS, MAX_DISPUTE_MESSAGE } from '@/services/submissions/disputeForm';
+import { GN_ACCENTS } from '@/theme/ink';
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { Button } from '../Button';
+import { Icon } from '../Icon';
+import { layout, type } from '../pageStyles';
+import { TextField } from '../TextField';
+import { CopyText, FontScaleText } from '../text';
+import { fullDayText } from './dayText';
+import { type DisputeProject, DurationInput, ProjectPicker, TimeInput } from './fields';
+
+interface DetailsStepProps {
+  form: DisputeFormState;
+  disputeType: DisputeType;
+  projects: readonly DisputeProject[];
+}
+
+export function DetailsStep({ form, disputeType, projects }: DetailsStepProps) {
+  const { copy } = useMobileCopy();
+  const description = useRef<TextInput>(null);
+  const { fields, change, isBusy } = form;
+  const asks = DISPUTE_QUESTIONS[disputeType];
+  const areTimesOptional = disputeType === 'missing_entry';
+  return (
+    <>
+      <Pressable
+        accessibilityRole="button"
+        disabled={isBusy}
+        onPress={form.backToType}
+        style={({ pressed }) => [
+          layout.row,
+          layout.target,
+          { justifyContent: 'flex-start' },
+          pressed && layout.pressed,
+        ]}
+      >
+        <Icon name="chevron-back" size={20} color={GN_ACCENTS.steel} />
+        <CopyText style={type.link}>Schimbă ziua sau problema</CopyText>
+      </Pressable>
+      <View>
+        <CopyText accessibilityRole="header" style={type.heading}>
+          {disputeTypeLabel(disputeType)}
+        </CopyText>
+        <FontScaleText style={type.muted}>{fullDayText(fields.day)}</FontScaleText>
+      </View>
+      {asks.project && (
+        <ProjectPicker projects={projects} selectedId={fields.claimedProjectId} onSelect={form.chooseProject} />
+      )}
+      {asks.duration && (
+        <DurationInput
+          value={fields.duration}
+          isInvalid={form.isDurationInvalid}
+          recordedHours={form.recordedHours}
+          onChange={(duration) => change({ duration })}
+          onNext={() => description.current?.focus()}
+        />
+      )}
+      {asks.times && (
+        <>
+          <TimeInput
+            label={copy(areTimesOptional ? 'La ce oră ai ajuns? (opțional)' : 'La ce oră ai ajuns?')}
+            value={fields.arrival}
+            onChange={(arrival) => change({ arrival })}
+          />
+          <TimeInput
+            label={copy(areTimesOptional ? 'La ce oră ai plecat? (opțional)' : 'La ce oră ai plecat?')}
+            value={fields.departure}
+            onChange={(departure) => change({ departure })}
+          />
+        </>
+      )}
+      <TextField
+        ref={description}
+        multiline
+        numberOfLines={4}
+        maxLength={MAX_DISPUTE_MESSAGE}
+        label={copy('Descrie problema')}
+        placeholder={copy('Ex.: Am ajuns la 7:00, dar pontajul a pornit la 7:30, din cauza…')}
+        description={copy('{{count}}/500 (min. 10 caractere)', { count: fields.message.length })}
+        value={fields.message}
+        onChangeText={(message) => change({ message })}
+      />
+      <CopyText style={type.small}>Trimiți o cerere de verificare. Orele nu se modifică automat.</CopyText>
+      <Button
+        label={copy(isBusy ? 'Se trimite…' : 'Trimite contestația')}
+        isDisabled={isBusy || form.isDurationInvalid}
+        onPress={form.submit}
+      >
+        {isBusy ? (
+          <ActivityIndicator color={GN_ACCENTS.onLime} />
+        ) : (
+          <Icon name="arrow-up" size={20} color={GN_ACCENTS.onLime} />
+        )}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,104 @@
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { type DisputeOpening, useDisputeForm } from '@/hooks/disputes/useDisputeForm';
+import { useMobileCopy } from '@/i18n';
+import { type CompleteSessionOwner, useAuthStore } from '@/store/authStore';
+import { workerPrivateSessionKey } from '@/store/privateSession';
+import { GN_ACCENTS } from '@/theme/ink';
+import { ConfirmDialog } from '../ConfirmDialog';
+import { Modal } from '../Modal';
+import { type } from '../pageStyles';
+import { CopyText } from '../text';
+import { DetailsStep } from './DetailsStep';
+import type { DisputeProject } from './fields';
+import { SuccessStep } from './SuccessStep';
+import { TypeStep } from './TypeStep';
+
+interface DisputeFormProps extends DisputeOpening {
+  projectName?: string | null;
+  projects?: readonly DisputeProject[];
+}
+
+export interface DisputeModalProps extends DisputeFormProps {
+  isOpen: boolean;
+  /** Whom the opener believes signed in: the day and its hours are this worker's. */
+  workerId: string | null | undefined;
+  companyId: string | null | undefined;
+  sessionToken: string | null | undefined;
+}
+
+/** Asks the office to check one day. It changes no hours, and keeps nothing of a form that was not sent. */
+export function DisputeModal({ isOpen, workerId, companyId, sessionToken, ...form }: DisputeModalProps) {
+  const sessionKey = useAuthStore((session) => {
+    const isOpeners =
+      session.sessionToken === sessionToken && session.workerId === workerId && session.user?.companyId === companyId;
+    return isOpeners ? workerPrivateSessionKey(session) : null;
+  });
+  if (!isOpen) return null;
+  if (!sessionKey || !workerId || !companyId) return <SessionSheet onClose={form.onClose} />;
+  return <DisputeForm key={sessionKey} owner={{ companyId, workerId }} {...form} />;
+}
+
+export default DisputeModal;
+
+function SessionSheet({ onClose }: { onClose: () => void }) {
+  const { copy } = useMobileCopy();
+  const isLoading = useAuthStore((session) => session.isLoading);
+  const title = copy(isLoading ? 'Se verifică accesul…' : 'Sesiune expirată');
+  return (
+    <Modal isOpen size="xl" title={title} onClose={onClose}>
+      <View style={styles.body}>
+        {isLoading ? (
+          <ActivityIndicator accessibilityLabel={title} color={GN_ACCENTS.steel} size="large" />
+        ) : (
+          <CopyText style={type.muted}>Sesiunea a expirat. Cererile salvate pe telefon nu se pierd.</CopyText>
+        )}
+      </View>
+    </Modal>
+  );
+}
+
+const TITLES = {
+  type: 'Raportează o problemă',
+  details: 'Detalii contestație',
+  sent: 'Contestație trimisă',
+  saved: 'Salvată pe telefon',
+};
+
+function DisputeForm({
+  owner,
+  projectName,
+  projects = [],
+  ...opening
+}: DisputeFormProps & { owner: CompleteSessionOwner }) {
+  const { copy } = useMobileCopy();
+  const form = useDisputeForm(owner, opening);
+  const { step, fields } = form;
+  const outcome = form.wasSent ? 'sent' : 'saved';
+  return (
+    <Modal
+      isOpen
+      size="xl"
+      title={copy(TITLES[step === 'success' ? outcome : step])}
+      page={step}
+      onClose={form.dismiss}
+    >
+      <View style={styles.body}>
+        {step === 'type' && <TypeStep form={form} projectName={projectName} />}
+        {step === 'details' && fields.type && <DetailsStep form={form} disputeType={fields.type} projects={projects} />}
+        {step === 'success' && <SuccessStep form={form} onClose={opening.onClose} />}
+      </View>
+      <ConfirmDialog
+        visible={form.asksToDiscard}
+        destructive
+        title={copy('Închizi fără să trimiți?')}
+        message={copy('Textul introdus nu a fost trimis. Dacă închizi acum, ciorna se șterge.')}
+        cancelLabel={copy('Continuă editarea')}
+        confirmLabel={copy('Șterge ciorna')}
+        onClose={form.keepEditing}
+        onConfirm={opening.onClose}
+      />
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({ body: { gap: 16, paddingHorizontal: 20, paddingTop: 16 } });

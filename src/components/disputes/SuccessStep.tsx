@@ -1,0 +1,43 @@
+import { router } from 'expo-router';
+import { StyleSheet } from 'react-native';
+import type { DisputeFormState } from '@/hooks/disputes/useDisputeForm';
+import { useMobileCopy } from '@/i18n';
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { Button } from '../Button';
+import { IconBadge } from '../list';
+import { type } from '../pageStyles';
+import { CopyText, FontScaleText } from '../text';
+import { fullDayText } from './dayText';
+
+export function SuccessStep({ form: { wasSent, fields }, onClose }: { form: DisputeFormState; onClose: () => void }) {
+  const { copy } = useMobileCopy();
+  return (
+    <>
+      <IconBadge
+        ion={wasSent ? 'checkmark' : 'cloud-upload-outline'}
+        tone={wasSent ? 'green' : 'amber'}
+        size={72}
+        style={styles.badge}
+      />
+      <CopyText accessibilityLiveRegion="polite" style={[type.body, type.centred]}>
+        {wasSent
+          ? 'Contestația a ajuns la cei care îți aprobă pontajul. Îi vezi statusul oricând, la Contestații.'
+          : 'Contestația este salvată pe telefon, dar nu avem încă confirmarea serverului. Trimiterea se reia automat. Poți urmări starea la Contestații.'}
+      </CopyText>
+      <FontScaleText style={[type.muted, type.centred]}>
+        {`${copy(disputeTypeLabel(fields.type))} · ${fullDayText(fields.day)}`}
+      </FontScaleText>
+      <Button
+        label={copy('Vezi contestațiile')}
+        accessibilityLabel={copy('Vezi statusul contestației')}
+        onPress={() => {
+          onClose();
+          router.push('/contestatii');
+        }}
+      />
+      <Button variant="ghost" label={copy('Gata')} accessibilityLabel={copy('Închide')} onPress={onClose} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({ badge: { alignSelf: 'center', marginTop: 16 } });

@@ -1,0 +1,106 @@
+import { StyleSheet, View } from 'react-native';
+import type { DisputeFormState } from '@/hooks/disputes/useDisputeForm';
+import { useMobileCopy } from '@/i18n';
+import type { DisputeType } from '@/services/submissions';
+import { isSameDay } from '@/services/submissions/disputeForm';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { AuroraRule } from '../Aurora';
+import { Icon, type IconName } from '../Icon';
+import { ListRow, WorkerListFilters } from '../list';
+import { layout, type } from '../pageStyles';
+import { TextField } from '../TextField';
+import { CopyText, FontScaleText } from '../text';
+import { dayText, fullDayText } from './dayText';
+
+const DISPUTE_TYPES: readonly { type: DisputeType; description: string; icon: IconName }[] = [
+  { type: 'missing_hours', description: 'Am lucrat mai mult decât arată sistemul', icon: 'time-outline' },
+  { type: 'wrong_hours', description: 'Orele înregistrate sunt incorecte', icon: 'create-outline' },
+  { type: 'missing_entry', description: 'Am lucrat dar nu apare nimic', icon: 'calendar-outline' },
+  { type: 'wrong_project', description: 'Am lucrat în altă parte', icon: 'location-outline' },
+  { type: 'overtime_dispute', description: 'Ore extra neînregistrate', icon: 'hourglass-outline' },
+];
+
+const ONE_DECIMAL = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
+
+export function TypeStep({ form, projectName }: { form: DisputeFormState; projectName?: string | null }) {
+  const { copy, locale } = useMobileCopy();
+  const { fields, days, recordedHours } = form;
+  const chipLabel = (day: number, place: number) =>
+    [copy('Azi'), copy('Ieri')][place] ?? `${dayText(day, { weekday: 'short' })} ${dayText(day, { day: 'numeric' })}`;
+  return (
+    <>
+      <CopyText style={type.muted}>Alege ziua și spune-ne ce trebuie verificat.</CopyText>
+      <CopyText accessibilityRole="header" style={type.heading}>
+        Pentru ce zi?
+      </CopyText>
+      <WorkerListFilters
+        items={days.map((day, place) => ({ key: String(day), label: chipLabel(day, place) }))}
+        selected={String(days.find((day) => isSameDay(day, fields.day)))}
+        onSelect={(day) => form.chooseDay(Number(day))}
+      />
+      <TextField
+        accessibilityLabel={copy('Altă zi de contestat')}
+        placeholder={copy('Altă zi (AAAA-LL-ZZ)')}
+        autoCorrect={false}
+        value={fields.typedDay}
+        onChangeText={form.typeDay}
+      />
+      {form.hasDayError && (
+        <CopyText accessibilityRole="alert" style={type.warning}>
+          Scrie o zi validă în format AAAA-LL-ZZ sau alege una din listă.
+        </CopyText>
+      )}
+      <View style={styles.chosen}>
+        <Icon name="calendar-outline" size={18} color={GN_ACCENTS.steel} />
+        <FontScaleText style={type.strong}>{fullDayText(fields.day)}</FontScaleText>
+        {!!projectName && (
+          <View style={styles.site}>
+            <FontScaleText style={type.small}>·</FontScaleText>
+            <Icon name="location-outline" size={16} color={INK_SURFACES.textMuted} />
+            <FontScaleText style={[type.small, styles.shrinks]}>{projectName}</FontScaleText>
+          </View>
+        )}
+      </View>
+      {recordedHours !== undefined && (
+        <FontScaleText style={type.muted}>
+          {`${copy('Ore înregistrate:')} ${recordedHours.toLocaleString(locale, ONE_DECIMAL)}h`}
+        </FontScaleText>
+      )}
+      <AuroraRule />
+      <CopyText accessibilityRole="header" style={type.heading}>
+        Ce nu e corect?
+      </CopyText>
+      <View>
+        {DISPUTE_TYPES.map((choice, place) => {
+          const [label, description] = [copy(disputeTypeLabel(choice.type)), copy(choice.description)];
+          return (
+            <ListRow
+              key={choice.type}
+              dark
+              ion={choice.icon}
+              title={label}
+              detail={description}
+              detailPlacement="below"
+              accessibilityLabel={`${label}. ${description}`}
+              isLast={place === DISPUTE_TYPES.length - 1}
+              onPress={() => form.chooseType(choice.type)}
+            />
+          );
+        })}
+      </View>
+      <View style={layout.row}>
+        <Icon name="information-circle-outline" size={20} color={INK_SURFACES.textMuted} />
+        <CopyText style={[type.small, layout.grow]}>
+          Cei care îți aprobă pontajul primesc cererea și îți răspund aici, la Contestații.
+        </CopyText>
+      </View>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  chosen: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 8 },
+  site: { flexDirection: 'row', alignItems: 'center', gap: 6, flexShrink: 1 },
+  shrinks: { flexShrink: 1 },
+});

@@ -1,0 +1,150 @@
+import { useRef } from 'react';
+import { Pressable, StyleSheet, type TextInput, View } from 'react-native';
+import { useMobileCopy } from '@/i18n';
+import type { HoursAndMinutes } from '@/services/submissions/disputeForm';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { Icon } from '../Icon';
+import { layout, type } from '../pageStyles';
+import { TextField } from '../TextField';
+import { CopyText, FontScaleText } from '../text';
+
+export interface DisputeProject {
+  _id: string;
+  name?: string | null;
+}
+
+interface PairProps {
+  value: HoursAndMinutes;
+  onChange: (value: HoursAndMinutes) => void;
+}
+
+interface DurationInputProps extends PairProps {
+  isInvalid: boolean;
+  recordedHours: number | undefined;
+  /** The keyboard's next key was pressed in the last field. */
+  onNext: () => void;
+}
+
+export function DurationInput({ value, onChange, isInvalid, recordedHours, onNext }: DurationInputProps) {
+  const { copy } = useMobileCopy();
+  const minutesInput = useRef<TextInput>(null);
+  const keypad = { keyboardType: 'number-pad', maxLength: 8, returnKeyType: 'next', submitBehavior: 'submit' } as const;
+  return (
+    <View style={styles.block}>
+      <CopyText style={type.strong}>Cât ai lucrat în total? (opțional)</CopyText>
+      <View style={layout.row}>
+        <View style={layout.grow}>
+          <TextField
+            {...keypad}
+            label={copy('Ore')}
+            accessibilityLabel={copy('Ore lucrate')}
+            placeholder="0"
+            value={value.hours}
+            onChangeText={(hours) => onChange({ ...value, hours })}
+            onSubmitEditing={() => minutesInput.current?.focus()}
+          />
+        </View>
+        <View style={layout.grow}>
+          <TextField
+            {...keypad}
+            ref={minutesInput}
+            label={copy('Minute')}
+            accessibilityLabel={copy('Minute lucrate')}
+            placeholder="00"
+            value={value.minutes}
+            onChangeText={(minutes) => onChange({ ...value, minutes })}
+            onSubmitEditing={onNext}
+          />
+        </View>
+      </View>
+      {isInvalid && (
+        <CopyText accessibilityLiveRegion="polite" style={[type.warning, styles.invalid]}>
+          Scrie ore întregi și minute între 0 și 59. Durata trebuie să fie între 1 minut și 16 ore.
+        </CopyText>
+      )}
+      {recordedHours !== undefined && (
+        <FontScaleText style={type.small}>{`${copy('În sistem:')} ${formatHoursMinutes(recordedHours)}`}</FontScaleText>
+      )}
+    </View>
+  );
+}
+
+const twoDigits = (text: string) => text.replace(/\D/g, '').slice(0, 2);
+
+export function TimeInput({ label, value, onChange }: PairProps & { label: string }) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={styles.block}>
+      <FontScaleText style={type.strong}>{label}</FontScaleText>
+      <View style={layout.row}>
+        <TextField
+          accessibilityLabel={copy('{{label}} — ore', { label })}
+          keyboardType="number-pad"
+          placeholder="07"
+          style={styles.digits}
+          value={value.hours}
+          onChangeText={(text) => onChange({ ...value, hours: twoDigits(text) })}
+        />
+        <FontScaleText style={type.heading}>:</FontScaleText>
+        <TextField
+          accessibilityLabel={copy('{{label}} — minute', { label })}
+          keyboardType="number-pad"
+          placeholder="00"
+          style={styles.digits}
+          value={value.minutes}
+          onChangeText={(text) => onChange({ ...value, minutes: twoDigits(text) })}
+        />
+      </View>
+    </View>
+  );
+}
+
+interface ProjectPickerProps {
+  projects: readonly DisputeProject[];
+  selectedId: string | null;
+  onSelect: (id: string) => void;
+}
+
+export function ProjectPicker({ projects, selectedId, onSelect }: ProjectPickerProps) {
+  return (
+    <View accessibilityRole="radiogroup" style={styles.block}>
+      <CopyText style={type.strong}>La ce locație ai lucrat?</CopyText>
+      {projects.length === 0 && <CopyText style={type.muted}>Nu s-au găsit locații</CopyText>}
+      {projects.map(({ _id, name }) => (
+        <Pressable
+          key={_id}
+          accessibilityRole="radio"
+          aria-checked={_id === selectedId}
+          onPress={() => onSelect(_id)}
+          style={({ pressed }) => [
+            layout.row,
+            styles.project,
+            _id === selectedId && styles.selected,
+            pressed && layout.pressed,
+          ]}
+        >
+          <Icon name="location-outline" size={20} color={INK_SURFACES.textMuted} />
+          <FontScaleText style={[type.body, layout.grow]}>{name}</FontScaleText>
+          {_id === selectedId && <Icon name="checkmark-circle" size={22} color={GN_ACCENTS.lime} />}
+        </Pressable>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  block: { gap: 8 },
+  invalid: { color: TONES.red.base },
+  digits: { width: 84, textAlign: 'center' },
+  project: {
+    minHeight: 52,
+    paddingHorizontal: 16,
+    paddingVertical: 10,
+    borderRadius: 16,
+    borderWidth: 1,
+    borderColor: INK_SURFACES.surfaceHair,
+    backgroundColor: INK_SURFACES.surface,
+  },
+  selected: { borderColor: GN_ACCENTS.lime },
+});

@@ -1,0 +1,168 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { clock } from '#platform/clock';
+import { feedback, hapticService } from '@/services/feedback';
+import { type AlertRequest, alertService } from '@/services/feedback/alertService';
+import {
+  type DisputeSubmission,
+  type DisputeType,
+  pendingSubmissionsService,
+  sendAtOnce,
+} from '@/services/submissions';
+import {
+  buildDispute,
+  type DisputedEntry,
+  type DisputeFields,
+  type DisputeProblem,
+  dayChoices,
+  emptyDisputeFields,
+  hasEnteredSomething,
+  isDurationInvalid,
+  readTypedDay,
+  recordedHoursOf,
+} from '@/services/submissions/disputeForm';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { answerWithin } from '@/utils/timeLimit';
+import { useWorkerPrivateSessionCurrent } from '../useWorkerPrivateSessionCurrent';
+
+/** What the screen that opens the form knows of the disputed day. */
+export interface DisputeOpening {
+  projectId?: string | null;
+  timeEntryId?: string | null;
+  weekEntries?: readonly DisputedEntry[];
+  initialDate?: number | string | null;
+  initialMessage?: string | null;
+  /** The dispute is kept on the phone, sent or not. */
+  onSuccess?: () => void;
+  onClose: () => void;
+}
+
+/** A backend that cannot be reached never answers. */
+const CONFIRMATION_LIMIT_MS = 15_000;
+
+const ALERTS: Partial<Record<DisputeProblem, AlertRequest>> = {
+  project: {
+    title: 'Alege locația',
+    message: 'Te rugăm să alegi locația corectă înainte de a trimite contestația.',
+  },
+  message: {
+    title: 'Descriere prea scurtă',
+    message: 'Te rugăm să descrii problema în cel puțin 10 caractere pentru a putea înțelege situația.',
+  },
+};
+
+function instantOrNull(time: DisputeOpening['initialDate']): number | null {
+  const instant = new Date(time ?? Number.NaN).getTime();
+  return Number.isNaN(instant) ? null : instant;
+}
+
+export type DisputeFormState = ReturnType<typeof useDisputeForm>;
+
+/** Lives for one opening under one session, and takes one dispute at most. */
+export function useDisputeForm(owner: { companyId: string; workerId: string }, opening: DisputeOpening) {
+  const { weekEntries = [], initialMessage, onClose } = opening;
+  const initialDay = instantOrNull(opening.initialDate);
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const [fields, setFields] = useState(() => emptyDisputeFields(initialDay ?? clock.now(), initialMessage ?? ''));
+  const [step, setStep] = useState<'type' | 'details' | 'success'>('type');
+  const [hasDayError, setDayError] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const [wasSent, setSent] = useState(false);
+  const [asksToDiscard, setAsksToDiscard] = useState(false);
+  const isTaken = useRef(false);
+
+  useEffect(() => {
+    if (initialDay !== null) setFields((earlier) => ({ ...earlier, day: initialDay, typedDay: '' }));
+  }, [initialDay]);
+  useEffect(() => {
+    if (initialMessage) setFields((earlier) => ({ ...earlier, message: initialMessage }));
+  }, [initialMessage]);
+
+  const days = useMemo(() => dayChoices(clock.now(), initialDay), [initialDay]);
+  const recordedHours = recordedHoursOf(weekEntries, fields.day);
+
+  // The receipt names the day and the type: they stay those that were queued.
+  function change(patch: Partial<DisputeFields>): void {
+    if (!isTaken.current) setFields((earlier) => ({ ...earlier, ...patch }));
+  }
+
+  function choose(patch: Partial<DisputeFields>): void {
+    void hapticService.light();
+    change(patch);
+  }
+
+  async function queueAndSend(dispute: DisputeSubmission): Promise<void> {
+    const item = await pendingSubmissionsService.enqueue('dispute', dispute, owner).catch((error: unknown) => {
+      if (!isCurrent()) return;
+      isTaken.current = false;
+      setBusy(false);
+      const reason = isRecord(error) ? trimmedOrNull(error.message) : null;
+      void alertService.show({
+        title: 'Contestația nu a fost salvată',
+        message: reason ?? 'Verifică spațiul telefonului și încearcă din nou.',
+      });
+    });
+    if (!item || !isCurrent()) return;
+    const isSent = (await answerWithin(sendAtOnce(item), CONFIRMATION_LIMIT_MS)) === true;
+    if (!isCurrent()) return;
+    setBusy(false);
+    setSent(isSent);
+    setStep('success');
+    feedback(isSent ? 'send' : 'success');
+    opening.onSuccess?.();
+  }
+
+  function submit(): void {
+    if (isTaken.current || !isCurrent()) return;
+    const about = { projectId: opening.projectId ?? undefined, timeEntryId: opening.timeEntryId ?? undefined };
+    const dispute = buildDispute(fields, { ...about, recordedHours });
+    setDayError(dispute === 'day');
+    if (typeof dispute === 'string') {
+      const alert = ALERTS[dispute];
+      if (!alert) return;
+      void hapticService.error();
+      void alertService.show(alert);
+      return;
+    }
+    isTaken.current = true;
+    setBusy(true);
+    void hapticService.medium();
+    void queueAndSend(dispute);
+  }
+
+  return {
+    fields,
+    step,
+    days,
+    recordedHours,
+    hasDayError,
+    isDurationInvalid: isDurationInvalid(fields),
+    isBusy,
+    wasSent,
+    asksToDiscard,
+    change,
+    submit,
+    chooseDay(day: number) {
+      choose({ day, typedDay: '' });
+      setDayError(false);
+    },
+    typeDay(typedDay: string) {
+      change({ typedDay, day: readTypedDay(typedDay, clock.now()) ?? fields.day });
+      setDayError(false);
+    },
+    chooseType(type: DisputeType) {
+      choose({ type });
+      setStep('details');
+    },
+    chooseProject: (claimedProjectId: string) => choose({ claimedProjectId }),
+    backToType() {
+      void hapticService.light();
+      setStep('type');
+    },
+    dismiss() {
+      if (isBusy) return;
+      if (step === 'success' || !hasEnteredSomething(fields)) onClose();
+      else setAsksToDiscard(true);
+    },
+    keepEditing: () => setAsksToDiscard(false),
+  };
+}

@@ -1,0 +1,119 @@
+import { parseLeaveDate } from '@/utils/leaveDisplay';
+import { dropUndefined } from '@/utils/plainData';
+import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { DisputeSubmission, DisputeType } from './types';
+import { parseWorkerDuration } from './workerDuration';
+
+export const MAX_DISPUTE_MESSAGE = 500;
+const MIN_DISPUTE_MESSAGE = 10;
+
+/** As typed. */
+export interface HoursAndMinutes {
+  hours: string;
+  minutes: string;
+}
+
+export interface DisputeFields {
+  type: DisputeType | null;
+  /** Any instant of the chosen day in Romania. */
+  day: number;
+  typedDay: string;
+  duration: HoursAndMinutes;
+  claimedProjectId: string | null;
+  arrival: HoursAndMinutes;
+  departure: HoursAndMinutes;
+  message: string;
+}
+
+export interface DisputedEntry {
+  /** Counts only as a text, best the Romania day key. */
+  date?: unknown;
+  hoursWorked?: number | null;
+}
+
+/** What each type asks beside the description. What was typed for another type stays in the form, and is not sent. */
+export const DISPUTE_QUESTIONS: Readonly<Record<DisputeType, { project?: true; duration?: true; times?: true }>> = {
+  missing_hours: { duration: true },
+  wrong_hours: { duration: true },
+  missing_entry: { project: true, duration: true, times: true },
+  wrong_project: { project: true },
+  overtime_dispute: { times: true },
+};
+
+const NO_TIME = { hours: '', minutes: '' };
+
+export function emptyDisputeFields(day: number, message = ''): DisputeFields {
+  const times = { duration: NO_TIME, arrival: NO_TIME, departure: NO_TIME };
+  return { type: null, day, typedDay: '', claimedProjectId: null, message, ...times };
+}
+
+export const isSameDay = (one: number, other: number) => toRomaniaDateKey(one) === toRomaniaDateKey(other);
+
+/** The last seven days in Romania, today first; then the day that the form was opened for, if it is none of them. */
+export function dayChoices(now: number, initialDay: number | null): number[] {
+  const today = toRomaniaDateKey(now);
+  const week = Array.from({ length: 7 }, (_, daysAgo) => getRomaniaDayStart(addDaysToKey(today, -daysAgo)));
+  return initialDay === null || week.some((day) => isSameDay(day, initialDay)) ? week : [...week, initialDay];
+}
+
+/** Null for a day that is incomplete, impossible or still to come. */
+export function readTypedDay(text: string, now: number): number | null {
+  return text <= toRomaniaDateKey(now) ? parseLeaveDate(text) : null;
+}
+
+export function recordedHoursOf(entries: readonly DisputedEntry[], day: number): number | undefined {
+  const dayKey = toRomaniaDateKey(day);
+  const ofDay = entries.filter(({ date }) => typeof date === 'string' && toRomaniaDateKey(date) === dayKey);
+  return ofDay.length > 0 ? ofDay.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0) : undefined;
+}
+
+/** The instant at which a clock in Romania showed this time on the day; none for no time or an impossible one. */
+export function timeToTimestamp(hoursText: string, minutesText: string, day: number): number | undefined {
+  if (!hoursText && !minutesText) return undefined;
+  const [hours, minutes] = [Number.parseInt(hoursText || '0', 10), Number.parseInt(minutesText || '0', 10)];
+  const isTime = hours >= 0 && hours <= 23 && minutes >= 0 && minutes <= 59;
+  return isTime ? romaniaWallTimeToInstant(toRomaniaDateKey(day), hours, minutes) : undefined;
+}
+
+function claimedHoursOf({ type, duration }: DisputeFields): number | null | undefined {
+  return type && DISPUTE_QUESTIONS[type].duration ? parseWorkerDuration(duration.hours, duration.minutes) : undefined;
+}
+
+export const isDurationInvalid = (fields: DisputeFields) => claimedHoursOf(fields) === null;
+
+/** Whether closing would lose something that the worker has to enter again. */
+export function hasEnteredSomething({ message, duration, arrival, departure, claimedProjectId }: DisputeFields) {
+  const times = [duration, arrival, departure].flatMap(({ hours, minutes }) => [hours, minutes]);
+  return claimedProjectId !== null || [message, ...times].some((text) => text.trim() !== '');
+}
+
+export type DisputeProblem = 'type' | 'duration' | 'day' | 'project' | 'message';
+
+/** What is to be sent, or the first thing that is missing. */
+export function buildDispute(
+  fields: DisputeFields,
+  about: Pick<DisputeSubmission, 'projectId' | 'timeEntryId' | 'recordedHours'>,
+): DisputeSubmission | DisputeProblem {
+  const { type, day, typedDay, claimedProjectId } = fields;
+  if (!type) return 'type';
+  const asks = DISPUTE_QUESTIONS[type];
+  const claimedHours = claimedHoursOf(fields);
+  const message = fields.message.trim();
+  if (claimedHours === null) return 'duration';
+  if (typedDay && typedDay !== toRomaniaDateKey(day)) return 'day';
+  if (asks.project && !claimedProjectId) return 'project';
+  if (message.length < MIN_DISPUTE_MESSAGE) return 'message';
+  const instantOf = ({ hours, minutes }: HoursAndMinutes) => asks.times && timeToTimestamp(hours, minutes, day);
+  return dropUndefined({
+    projectId: about.projectId,
+    timeEntryId: about.timeEntryId,
+    type,
+    date: day,
+    recordedHours: about.recordedHours,
+    message,
+    claimedHours,
+    claimedProjectId: asks.project && (claimedProjectId ?? undefined),
+    claimedCheckIn: instantOf(fields.arrival),
+    claimedCheckOut: instantOf(fields.departure),
+  });
+}
