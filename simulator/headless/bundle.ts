@@ -7,8 +7,8 @@ import { writeFileAtomically } from '@/platform/node/atomicWrite';
 const ROOT = resolve(__dirname, '../..');
 const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');
 
-/** Finds its native binding beside its own files. */
-const UNBUNDLED = ['@journeyapps/sqlcipher'];
+/** They find their native bindings beside their own files. */
+const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas'];
 
 const built = new Map<string, Promise<string>>();
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { createAttendanceOpener } from '@/database/offlineV2/client/attendanceOpener';
 import { OFFLINE_V2_DB_NAME } from '@/database/offlineV2/schema';
 import { crypto } from '@/platform/crypto/crypto.node';
-import { createFileStore } from '@/platform/files/files.node';
+import { createFileStore } from '@/platform/node/fileStore';
 import { createSecureStore } from '@/platform/secureStore/secureStore.node';
 import { createSqliteEngine } from '@/platform/sqlite/sqlite.node';
 

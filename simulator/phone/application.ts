@@ -149,6 +149,13 @@ export function createApplication(
         else launchLink = url;
         bringToFront();
       },
+      /** Answers whether the application took the key. If it did not, the worker leaves it. */
+      async pressBack() {
+        if (!host.hasScreen || state !== 'active') return false;
+        const isTaken = await host.ask('backKey', null);
+        if (!isTaken) setState('background');
+        return isTaken;
+      },
       wake,
       kill: () => host.end(),
     },

@@ -2,41 +2,49 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PhoneServices } from '@/platform/simulated/protocol';
+import type { Keep } from './parts';
 import type { Permissions } from './permissions';
+import { drawPicture, PICTURE_SIZE } from './picture';
 import type { SimulatedTime } from './time';
 
-/** One white point. */
-const PICTURE = Buffer.from(
-  '/9j/4AAQSkZJRgABAQEASABIAAD/2wBDAP////////////////////////////////////////////////////////////////////////////////' +
-    '//////wgALCAABAAEBAREA/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgBAQABPxA=',
-  'base64',
-);
+/** The phone's camera and gallery, which a worker uses or closes again. */
+export function createCamera(keep: Keep, folder: string, time: SimulatedTime, permissions: Permissions) {
+  const kept = keep('camera', { isUsed: true, picked: 1, lastPicture: 0 });
 
-/** The phone's camera, which a worker uses or closes again. */
-export function createCamera(folder: string, time: SimulatedTime, permissions: Permissions) {
-  let isUsed = true;
-  let lastPicture = 0;
+  const newPicture = async (caption: string) => {
+    const number = kept.value.lastPicture + 1;
+    kept.change({ lastPicture: number });
+    const pictures = join(folder, 'cache', 'ImagePicker');
+    const file = join(pictures, `${time.now()}-${number}.jpeg`);
+    await mkdir(pictures, { recursive: true });
+    await writeFile(file, drawPicture(number, caption));
+    return pathToFileURL(file).href;
+  };
 
   const service: PhoneServices['camera'] = {
-    async takePhoto() {
+    async takePhoto({ side = 'back', exif }) {
       if (permissions.read('camera').status !== 'granted') throw new Error('Missing camera permission');
-      if (!isUsed) return null;
-      const pictures = join(folder, 'cache', 'ImagePicker');
-      lastPicture += 1;
-      const file = join(pictures, `${time.now()}-${lastPicture}.jpeg`);
-      await mkdir(pictures, { recursive: true });
-      await writeFile(file, PICTURE);
-      const exif = { DateTime: new Date(time.wallClock()).toISOString() };
-      return { uri: pathToFileURL(file).href, width: 1, height: 1, exif };
+      if (!kept.value.isUsed) return null;
+      return {
+        uri: await newPicture(`${side} camera`),
+        ...PICTURE_SIZE,
+        mimeType: 'image/jpeg',
+        exif: exif ? { DateTime: new Date(time.wallClock()).toISOString() } : null,
+      };
+    },
+    async pickPhotos({ limit }) {
+      if (permissions.read('mediaLibrary').status !== 'granted') throw new Error('Missing media library permission');
+      return Promise.all(Array.from({ length: Math.min(limit, kept.value.picked) }, () => newPicture('gallery')));
     },
   };
   return {
     service,
     control: {
+      state: () => kept.value,
       /** Whether the worker takes the picture that he is asked for. */
-      setUsed(next: boolean) {
-        isUsed = next;
-      },
+      setUsed: (isUsed: boolean) => kept.change({ isUsed }),
+      /** How many pictures he picks in the gallery; with none he closes it. */
+      setPicked: (picked: number) => kept.change({ picked }),
     },
   };
 }

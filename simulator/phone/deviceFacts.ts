@@ -15,6 +15,8 @@ export function deviceFacts(): PhoneState['device'] {
       deviceName: 'Simulated phone',
       totalMemoryBytes: 4 * 1024 ** 3,
     },
+    isPhysical: false,
+    environmentName: 'production',
     build: {
       applicationName: name,
       applicationId: android.package,

@@ -1,12 +1,13 @@
 import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import type { NetworkState } from '@/platform/network/network.types';
+import { folderAddress } from '@/platform/node/fileStore';
 import { StorageFaults } from '@/platform/node/storageFaults';
 import type { PhoneState } from '@/platform/simulated/protocol';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { createApplication } from './application';
 import { ApplicationHost, type ApplicationProcess, type ApplicationSession } from './applicationHost';
+import { createBattery } from './battery';
 import { createCamera } from './camera';
 import { createCoreOnBoard } from './coreOnBoard';
 import { deviceFacts } from './deviceFacts';
@@ -16,7 +17,9 @@ import type { Keep } from './parts';
 import { createPermissions } from './permissions';
 import { createPosition } from './position';
 import { createRecords } from './records';
+import { createRoom } from './room';
 import { createSettingsPages } from './settingsPages';
+import { createShareSheet } from './shareSheet';
 import { openStorage } from './storage';
 import { SimulatedTime } from './time';
 
@@ -39,12 +42,21 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const host = new ApplicationHost();
   const application = createApplication(keep, time, host, startApplication);
   const permissions = createPermissions(keep);
-  const camera = createCamera(folder, time, permissions);
+  const camera = createCamera(keep, folder, time, permissions);
+  const battery = createBattery(keep, host);
+  const room = createRoom(keep, folder);
+  const shareSheet = createShareSheet();
+  const screenReader = keep('screenReader', false);
   const position = createPosition(keep, time, permissions, host);
   const notifications = createNotifications(keep, time, permissions, host, application);
   const settingsPages = createSettingsPages(permissions, time, application.cover);
   const records = createRecords(keep);
-  const network = keep<NetworkState>('network', { isConnected: true, isInternetReachable: true, type: 'wifi' });
+  const network = keep<NetworkState>('network', {
+    isConnected: true,
+    isInternetReachable: true,
+    type: 'wifi',
+    isExpensive: false,
+  });
   const changedFacts = keep<Partial<PhoneState['device']>>('device', {});
   const device = () => ({ ...deviceFacts(), ...changedFacts.value });
   const core = createCoreOnBoard(keep, host, {
@@ -61,7 +73,8 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
 
   time.onChange(() => host.push({ time: time.state }));
   const setNetwork = (next: Partial<NetworkState>) => {
-    network.change(next);
+    // Another kind of connection has its own price: mobile data is expensive unless said otherwise.
+    network.change(next.type ? { isExpensive: next.type === 'cellular', ...next } : next);
     host.push({ network: network.value });
   };
 
@@ -69,6 +82,10 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     ...application.services,
     permissions: permissions.service,
     camera: camera.service,
+    battery: battery.service,
+    storage: room.service,
+    share: shareSheet.service,
+    screenReader: { isOn: async () => screenReader.value },
     location: position.service,
     notifications: notifications.service,
     phoneSettings: settingsPages.service,
@@ -108,7 +125,8 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         device: device(),
         folders: {
           databases: join(folder, 'databases'),
-          documents: `${pathToFileURL(join(folder, 'documents')).href}/`,
+          documents: folderAddress(join(folder, 'documents')),
+          cache: folderAddress(join(folder, 'cache')),
         },
         startupTrail: storage.previousRuns,
         storageFaults: plannedFaults,
@@ -151,6 +169,15 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
       },
       permissions: permissions.control,
       camera: camera.control,
+      battery: battery.control,
+      share: shareSheet.control,
+      screenReader: {
+        isOn: () => screenReader.value,
+        set(isOn: boolean) {
+          screenReader.set(isOn);
+          host.emit('screenReaderChanged', isOn);
+        },
+      },
       position: position.control,
       notifications: {
         ...notifications.control,
@@ -185,6 +212,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         },
       },
       storage: {
+        ...room.control,
         setFaults(faults: StorageFault[]) {
           plannedFaults = faults;
           storageFaults.set(faults);

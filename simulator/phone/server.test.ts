@@ -100,7 +100,7 @@ test('the panel works the controls from outside', async () => {
   await ask('network', 'disconnect');
   expect(await ask('network', 'state')).toEqual({
     id: 1,
-    value: { isConnected: false, isInternetReachable: false, type: 'none' },
+    value: { isConnected: false, isInternetReachable: false, type: 'none', isExpensive: false },
   });
   expect(await ask('network', 'constructor')).toMatchObject({ error: { message: expect.any(String) } });
   socket.close();

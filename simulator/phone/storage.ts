@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { createFileStore } from '@/platform/files/files.node';
 import { createKeyValueStore } from '@/platform/keyValue/keyValue.node';
+import { createFileStore } from '@/platform/node/fileStore';
 import type { StorageFaults } from '@/platform/node/storageFaults';
 import { createTrailFolder } from '@/platform/node/trailFolder';
 import { createSecureStore } from '@/platform/secureStore/secureStore.node';

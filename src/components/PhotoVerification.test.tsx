@@ -13,7 +13,7 @@ const taken = `${files.documentsDirectory()}taken.jpg`;
 beforeAll(() => Ionicons.loadFont());
 beforeEach(async () => {
   jest.spyOn(permissions, 'get').mockResolvedValue({ status: 'granted', canAskAgain: true });
-  jest.spyOn(camera, 'takePhoto').mockResolvedValue({ uri: taken, width: 1, height: 1, exif: null });
+  jest.spyOn(camera, 'takePhoto').mockResolvedValue({ uri: taken, width: 1, height: 1, mimeType: null, exif: null });
   await files.writeText(taken, 'selfie');
   render(<PhotoVerification required onCapture={onCapture} onCancel={jest.fn()} onSkip={jest.fn()} />);
   await act(async () => undefined);

@@ -5,6 +5,7 @@ import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { haptics } from '#platform/haptics';
 import { permissions } from '#platform/permissions';
+import { useFileAddress } from '@/hooks/useFileAddress';
 import { useMobileCopy } from '@/i18n';
 import { alertService } from '@/services/feedback/alertService';
 import { COLORS, colors } from '@/theme';
@@ -29,6 +30,7 @@ export function PhotoVerification({ onCapture, onCancel, ...choices }: PhotoVeri
   const { copy } = useMobileCopy();
   const [isAllowed, setAllowed] = useState(false);
   const [photo, setPhoto] = useState<string | null>(null);
+  const photoAddress = useFileAddress(photo);
 
   const ask = async () => setAllowed((await permissions.request('camera')).status === 'granted');
   useEffect(() => {
@@ -65,7 +67,7 @@ export function PhotoVerification({ onCapture, onCancel, ...choices }: PhotoVeri
   return (
     <Page title={copy('Verificare foto')} subtitle={copy('Confirmă că fotografia e clară')}>
       <View style={styles.square}>
-        <Image source={{ uri: photo }} style={StyleSheet.absoluteFill} />
+        <Image source={{ uri: photoAddress }} style={StyleSheet.absoluteFill} />
         <View style={[styles.guide, { borderColor: colors.emerald[400] }]} />
       </View>
       <View style={styles.row}>
@@ -105,7 +107,7 @@ function Viewfinder({ onPhoto, onCancel, required = false, skipText = SKIP, onSk
     setBusy(true);
     haptics.impact('heavy');
     try {
-      const taken = await camera.takePhoto({ quality: 0.7, side });
+      const taken = await camera.takePhoto({ quality: 0.7, side, exif: true });
       if (!taken) return;
       onPhoto(await keepPhoto(taken.uri));
       haptics.notification('success');

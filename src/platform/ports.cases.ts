@@ -8,6 +8,9 @@ interface Ports {
   attendanceCore: typeof import('./attendanceCore/attendanceCore.node').attendanceCore;
   appState: typeof import('./appState/appState.node').appState;
   backgroundTasks: typeof import('./backgroundTasks/backgroundTasks.node').backgroundTasks;
+  backKey: typeof import('./backKey/backKey.node').backKey;
+  battery: typeof import('./battery/battery.node').battery;
+  camera: typeof import('./camera/camera.node').camera;
   clock: typeof import('./clock/clock.node').clock;
   crashReporting: typeof import('./crashReporting/crashReporting.node').crashReporting;
   crypto: typeof import('./crypto/crypto.node').crypto;
@@ -22,6 +25,8 @@ interface Ports {
   notifications: typeof import('./notifications/notifications.node').notifications;
   permissions: typeof import('./permissions/permissions.node').permissions;
   phoneSettings: typeof import('./phoneSettings/phoneSettings.node').phoneSettings;
+  screenReader: typeof import('./screenReader/screenReader.node').screenReader;
+  share: typeof import('./share/share.node').share;
   secureStore: typeof import('./secureStore/secureStore.node').secureStore;
   sqlite: typeof import('./sqlite/sqlite.node').sqlite;
   startupTrail: typeof import('./startupTrail/startupTrail.node').startupTrail;
@@ -35,6 +40,12 @@ export const portsOf = (place: 'node' | 'web') =>
 
 /** Long enough for a message between browser and phone. */
 const settle = () => new Promise((done) => setTimeout(done, 30));
+
+async function until(isThere: () => boolean): Promise<void> {
+  while (!isThere()) await settle();
+}
+
+const fromHex = (hex: string) => new Uint8Array(Buffer.from(hex, 'hex'));
 
 const KEY = 'ab'.repeat(32);
 const BUCHAREST = { latitude: 44.43, longitude: 26.1 };
@@ -103,6 +114,24 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await expect(files.readText(`${folder}kept`)).rejects.toThrow();
   },
 
+  async 'the cache can be emptied, the free room is told, and a file has an address to be shown under'(
+    { files },
+    phone,
+  ) {
+    const photo = `${files.cacheDirectory()}photo`;
+    await files.writeBytes(photo, new Uint8Array([0, 255]));
+    const { address, release } = await files.addressOf(photo);
+    if (address !== photo) expect(new Uint8Array(await (await fetch(address)).arrayBuffer())).toEqual(fromHex('00ff'));
+    release();
+    phone.storage.clearCache();
+    expect(await files.list(files.cacheDirectory()!)).toEqual([]);
+
+    expect(await files.availableBytes()).toBeGreaterThan(0);
+    phone.storage.setFreeBytes(0);
+    expect(await files.availableBytes()).toBe(0);
+    phone.storage.setFreeBytes(null);
+  },
+
   async 'encrypted databases keep numbers, bytes and the words of their engine'({ sqlite }) {
     const database = await sqlite.open('wages.db');
     await database.applyKey(KEY);
@@ -136,6 +165,124 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(crypto.randomBytes(32)).toHaveLength(32);
     expect(await crypto.sha256('ș')).toBe(await crypto.sha256(new Uint8Array([0xc8, 0x99])));
     expect(await crypto.sha256('')).toBe('e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855');
+  },
+
+  async 'keys are derived and bytes are sealed as the standards’ own examples say'({ crypto }) {
+    expect(await crypto.pbkdf2Sha256({ password: 'password', salt: 'salt', iterations: 4096, length: 32 })).toEqual(
+      fromHex('c5e478d59288c841aa530db6845c4c8d962893a001ce4e11a4963873aa98134a'),
+    );
+    const zeros = { key: new Uint8Array(32), nonce: new Uint8Array(12) };
+    const plain = new Uint8Array(16);
+    expect(await crypto.encryptAesGcm(plain, zeros)).toEqual(
+      fromHex('cea7403d4d606b6e074ec5d3baf39d18d0d1c8a799996bf0265b98b5d48ab919'),
+    );
+    const labelled = { ...zeros, additionalData: fromHex('01') };
+    const sealed = await crypto.encryptAesGcm(plain, labelled);
+    expect(await crypto.decryptAesGcm(sealed, labelled)).toEqual(plain);
+    await expect(crypto.decryptAesGcm(sealed, zeros)).rejects.toThrow();
+    await expect(crypto.decryptAesGcm(sealed.slice(0, 4), labelled)).rejects.toThrow();
+  },
+
+  async 'an answer comes whole or not at all, and can be refused by the length that it announces'({ http }) {
+    const web = createServer(({ url }, response) => {
+      response.writeHead(url === '/absent' ? 404 : 200, { 'Content-Length': 4 });
+      if (url === '/cut') response.write('{}', () => response.destroy());
+      else if (url === '/held') response.write('{');
+      else response.end(fromHex('00ff80fe'));
+    });
+    await new Promise<void>((listening) => web.listen(0, '127.0.0.1', listening));
+    const at = (path: string) =>
+      ({ method: 'GET', url: `http://127.0.0.1:${(web.address() as AddressInfo).port}${path}` }) as const;
+
+    expect((await http.requestBytes({ ...at('/'), expectedLength: 4 })).bytes).toEqual(fromHex('00ff80fe'));
+    for (const path of ['/', '/held']) {
+      await expect(http.requestBytes({ ...at(path), expectedLength: 5 })).rejects.toThrow('Unexpected content length');
+    }
+    expect((await http.requestBytes({ ...at('/absent'), expectedLength: 5 })).status).toBe(404);
+    await expect(http.request(at('/cut'))).rejects.toThrow('Network request failed');
+    await expect(http.requestBytes(at('/cut'))).rejects.toThrow('Network request failed');
+    web.closeAllConnections();
+    web.close();
+  },
+
+  async 'mobile data is expensive unless its plan says otherwise'({ network }, phone) {
+    const isExpensive = async () => (await network.fetch()).isExpensive;
+    phone.network.set({ type: 'cellular' });
+    expect(await isExpensive()).toBe(true);
+    phone.network.set({ isExpensive: false });
+    expect(await isExpensive()).toBe(false);
+    phone.network.set({ isExpensive: true });
+    phone.network.connect();
+    expect(await isExpensive()).toBe(false);
+  },
+
+  async 'the battery and the screen reader tell their state and its changes'({ battery, screenReader }, phone) {
+    const heard: unknown[] = [];
+    const hear = (value: unknown) => heard.push(value);
+    const stops = [battery.onLevel(hear), battery.onLowPowerMode(hear), screenReader.subscribe(hear)];
+    expect([await battery.state(), await screenReader.isOn()]).toEqual(['unplugged', false]);
+    phone.battery.set({ level: 0.1, isPluggedIn: true });
+    expect([await battery.level(), await battery.state()]).toEqual([0.1, 'charging']);
+    phone.battery.set({ isLowPowerMode: true });
+    phone.battery.set({ level: 1 });
+    phone.screenReader.set(true);
+    expect([await battery.state(), await battery.isLowPowerMode(), await screenReader.isOn()]).toEqual([
+      'full',
+      true,
+      true,
+    ]);
+    expect(heard).toEqual([0.1, true, 1, true]);
+    for (const stop of stops) stop();
+  },
+
+  async 'camera and gallery give pictures that differ, or none when the worker closes them'({ camera, files }, phone) {
+    await expect(camera.pickPhotos({ quality: 0.6, limit: 2 })).rejects.toThrow('permission');
+    phone.permissions.set('camera', 'granted');
+    phone.permissions.set('mediaLibrary', 'granted');
+    const photo = (await camera.takePhoto({ quality: 0.6 }))!;
+    expect(photo).toMatchObject({ mimeType: 'image/jpeg', exif: null });
+    expect((await camera.takePhoto({ quality: 0.6, exif: true }))!.exif).not.toBeNull();
+    phone.camera.setPicked(3);
+    const picked = await camera.pickPhotos({ quality: 0.6, limit: 2 });
+    const contents = await Promise.all([photo.uri, ...picked].map(async (uri) => String(await files.readBytes(uri))));
+    expect(new Set(contents).size).toBe(3);
+
+    phone.camera.setUsed(false);
+    phone.camera.setPicked(0);
+    expect(await camera.takePhoto({ quality: 0.6 })).toBeNull();
+    expect(await camera.pickPhotos({ quality: 0.6, limit: 2 })).toEqual([]);
+    phone.permissions.set('camera', 'undetermined');
+  },
+
+  async 'texts and files are shared, unless the sheet cannot open'({ share, files }, phone) {
+    const uri = `${files.cacheDirectory()}report.json`;
+    await files.writeText(uri, '{}');
+    await share.shareText({ title: 'Notă', message: 'șantier' });
+    await share.shareFile({ title: 'Raport', uri, mimeType: 'application/json' });
+    await expect(share.shareText({ title: 'Lung', message: 'x'.repeat(600_000) })).rejects.toThrow();
+    phone.share.setFailing(true);
+    await expect(share.shareText({ title: 'Notă', message: '' })).rejects.toThrow();
+    expect(
+      phone.share.shared().map(({ title, fileName, number }) => [title, fileName, phone.share.textOf(number)]),
+    ).toEqual([
+      ['Raport', 'report.json', '{}'],
+      ['Notă', null, 'șantier'],
+    ]);
+  },
+
+  async 'the back key goes to the newest handler that takes it, and else leaves the application'(
+    { backKey, appState },
+    phone,
+  ) {
+    const asked: string[] = [];
+    const listen = (name: string, takes: boolean) => backKey.subscribe(() => asked.push(name) > 0 && takes);
+    const stops = [listen('oldest', true), listen('older', true), listen('newest', false)];
+    expect(await phone.application.pressBack()).toBe(true);
+    expect(asked).toEqual(['newest', 'older']);
+    for (const stop of stops) stop();
+    expect(await phone.application.pressBack()).toBe(false);
+    await until(() => appState.current() === 'background');
+    phone.application.setState('active');
   },
 
   async 'the clock follows the simulated time and the phone’s wrong clock, and due timers fire'({ clock }, phone) {
@@ -181,7 +328,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await expect(held).rejects.toThrow('Network request failed');
     await closed;
     await expect(get('/')).rejects.toThrow('Network request failed');
-    expect(await network.fetch()).toEqual({ isConnected: false, isInternetReachable: false, type: 'none' });
+    expect(await network.fetch()).toMatchObject({ isConnected: false, isInternetReachable: false, type: 'none' });
     phone.network.connect();
     await settle();
     expect((await get('/')).text).toBe('salut');
@@ -380,6 +527,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
   async 'the phone tells what it is'({ device, updates, haptics }, phone) {
     expect(device.os()).toEqual({ name: 'android', version: '14', apiLevel: 34 });
     expect(device.build().applicationId).toBe('ro.orvanta.worker');
+    expect([device.isPhysical(), device.environmentName()]).toEqual([false, 'production']);
     expect(updates.isEnabled()).toBe(false);
     haptics.notification('success');
     haptics.vibrate([0, 200]);

@@ -3,21 +3,29 @@ import type { CameraPort } from './camera.types';
 
 export type * from './camera.types';
 
+// Not every build has the library's native half, without which it does not even load.
+const picker = () => require('expo-image-picker') as typeof ImagePicker;
+
+const STILL_IMAGES: ImagePicker.ImagePickerOptions = { mediaTypes: ['images'], allowsEditing: false, base64: false };
+
 export const camera: CameraPort = {
-  async takePhoto({ quality, side = 'back' }) {
-    // Not every build has the library's native half, without which it does not even load.
-    const { CameraType, launchCameraAsync } = require('expo-image-picker') as typeof ImagePicker;
-    const { assets } = await launchCameraAsync({
-      mediaTypes: ['images'],
-      allowsEditing: false,
-      base64: false,
-      exif: true,
-      quality,
-      cameraType: CameraType[side],
-    });
+  async takePhoto({ quality, side = 'back', exif = false }) {
+    const { CameraType, launchCameraAsync } = picker();
+    const { assets } = await launchCameraAsync({ ...STILL_IMAGES, exif, quality, cameraType: CameraType[side] });
     const [photo] = assets ?? [];
     if (!photo) return null;
-    const { uri, width, height, exif } = photo;
-    return { uri, width, height, exif: exif ?? null };
+    const { uri, width, height } = photo;
+    return { uri, width, height, mimeType: photo.mimeType ?? null, exif: photo.exif ?? null };
+  },
+  async pickPhotos({ quality, limit }) {
+    const { assets } = await picker().launchImageLibraryAsync({
+      ...STILL_IMAGES,
+      exif: false,
+      quality,
+      allowsMultipleSelection: limit > 1,
+      selectionLimit: limit,
+    });
+    // The pickers of older phones know no limit.
+    return (assets ?? []).slice(0, limit).map(({ uri }) => uri);
   },
 };

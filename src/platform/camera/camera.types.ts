@@ -3,14 +3,19 @@ export interface Photo {
   uri: string;
   width: number;
   height: number;
+  /** Null where the camera does not tell. */
+  mimeType: string | null;
+  /** Null unless it was asked for. */
   exif: Record<string, unknown> | null;
 }
 
+/** The quality is between 0 and 1. */
 export interface CameraPort {
   /**
-   * Opens the phone's camera for one picture, at first on the given side; the quality is between 0 and 1. Null when
-   * the worker turned back.
+   * Opens the phone's camera for one picture, at first on the given side. Null when the worker turned back.
    * Fails on a phone without a camera, and without the permission for it.
    */
-  takePhoto(options: { quality: number; side?: 'front' | 'back' }): Promise<Photo | null>;
+  takePhoto(options: { quality: number; side?: 'front' | 'back'; exif?: boolean }): Promise<Photo | null>;
+  /** Opens the gallery, and answers the addresses of copies in the cache: none when the worker turned back. */
+  pickPhotos(options: { quality: number; limit: number }): Promise<string[]>;
 }

@@ -1,10 +1,21 @@
-import { CryptoDigestAlgorithm, digest, getRandomBytes, randomUUID } from 'expo-crypto';
+import {
+  AESEncryptionKey,
+  AESSealedData,
+  aesDecryptAsync,
+  aesEncryptAsync,
+  CryptoDigestAlgorithm,
+  digest,
+  getRandomValues,
+  randomUUID,
+} from 'expo-crypto';
 import type { CryptoPort } from './crypto.types';
+import { portableCiphers } from './portableCiphers';
 
 export type * from './crypto.types';
 
 export const crypto: CryptoPort = {
-  randomBytes: getRandomBytes,
+  // The library's `getRandomBytes` falls back on Math.random in a debug build.
+  randomBytes: (length) => getRandomValues(new Uint8Array(length)),
   randomUuid: randomUUID,
   random: () => Math.random(),
   async sha256(value) {
@@ -12,4 +23,12 @@ export const crypto: CryptoPort = {
     const hash = new Uint8Array(await digest(CryptoDigestAlgorithm.SHA256, bytes));
     return Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join('');
   },
+  pbkdf2Sha256: portableCiphers.pbkdf2Sha256,
+  async encryptAesGcm(plain, { key, nonce, additionalData }) {
+    const options = { nonce: { bytes: nonce }, additionalData };
+    const sealed = await aesEncryptAsync(plain, await AESEncryptionKey.import(key), options);
+    return sealed.ciphertext({ includeTag: true, encoding: 'bytes' });
+  },
+  decryptAesGcm: async (sealed, { key, nonce, additionalData }) =>
+    aesDecryptAsync(AESSealedData.fromParts(nonce, sealed), await AESEncryptionKey.import(key), { additionalData }),
 };

@@ -1,13 +1,15 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { CryptoPort } from './crypto.types';
+import { portableCiphers } from './portableCiphers';
 
 export type * from './crypto.types';
 
 const randomBytes = (length: number) => globalThis.crypto.getRandomValues(new Uint8Array(length));
 
-/** A browser offers its own digests and ids only on trusted addresses. */
+/** A browser offers its own digests, ciphers and ids only on trusted addresses. */
 export const crypto: CryptoPort = {
+  ...portableCiphers,
   randomBytes,
   randomUuid() {
     const bytes = randomBytes(16);

@@ -31,6 +31,8 @@ export const device: DevicePort = {
     deviceName: Device.deviceName,
     totalMemoryBytes: Device.totalMemory,
   }),
+  isPhysical: () => Device.isDevice,
+  environmentName: () => (process.env.NODE_ENV === 'development' ? 'development' : 'production'),
   build: () => ({
     applicationName: Application.applicationName,
     applicationId: Application.applicationId,

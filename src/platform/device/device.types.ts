@@ -8,6 +8,10 @@ export interface DevicePort {
     deviceName: string | null;
     totalMemoryBytes: number | null;
   };
+  /** False on an emulator; null where the phone does not tell. */
+  isPhysical(): boolean | null;
+  /** Fixed when the application was built: "development" only where the build says so, else "production". */
+  environmentName(): 'development' | 'production';
   build(): {
     applicationName: string | null;
     applicationId: string | null;

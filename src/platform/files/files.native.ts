@@ -1,6 +1,7 @@
-import { File, FileMode } from 'expo-file-system';
+import { File, FileMode, Paths } from 'expo-file-system';
 // Only the older module renames over an existing file in one step; the newer one removes the file first.
 import {
+  cacheDirectory,
   copyAsync,
   deleteAsync,
   documentDirectory,
@@ -12,7 +13,7 @@ import {
   writeAsStringAsync,
 } from 'expo-file-system/legacy';
 import { crypto } from '../crypto/crypto.native';
-import type { FileStore } from './files.types';
+import type { FilesPort } from './files.types';
 
 export type * from './files.types';
 
@@ -27,8 +28,11 @@ async function replace(uri: string, write: (part: string) => unknown): Promise<v
   }
 }
 
-export const files: FileStore = {
+export const files: FilesPort = {
   documentsDirectory: () => documentDirectory,
+  cacheDirectory: () => cacheDirectory,
+  availableBytes: async () => Paths.availableDiskSpace,
+  addressOf: async (uri) => ({ address: uri, release: () => undefined }),
   exists: async (uri) => (await getInfoAsync(uri)).exists,
   makeDirectory: (uri) => makeDirectoryAsync(uri, { intermediates: true }),
   list: (uri) => readDirectoryAsync(uri),

@@ -17,3 +17,17 @@ export interface FileStore {
   /** A missing file is no error. */
   remove(uri: string): Promise<void>;
 }
+
+/** Where an image or a player finds a file of the phone. A browser holds the file's bytes until `release`. */
+export interface FileAddress {
+  address: string;
+  release(): void;
+}
+
+export interface FilesPort extends FileStore {
+  /** Android empties it when it needs the room. Null where the phone has none. */
+  cacheDirectory(): string | null;
+  /** The free room of the storage that holds documents and databases. */
+  availableBytes(): Promise<number>;
+  addressOf(uri: string): Promise<FileAddress>;
+}

@@ -1,12 +1,18 @@
 import { phoneLink } from '../web/phoneLink';
-import type { FileStore } from './files.types';
+import type { FilesPort } from './files.types';
 
 export type * from './files.types';
 
 const store = () => phoneLink().services.files;
 
-export const files: FileStore = {
+export const files: FilesPort = {
   documentsDirectory: () => phoneLink().state.folders.documents,
+  cacheDirectory: () => phoneLink().state.folders.cache,
+  availableBytes: () => phoneLink().services.storage.availableBytes(),
+  async addressOf(uri) {
+    const address = URL.createObjectURL(new Blob([new Uint8Array(await store().readBytes(uri))]));
+    return { address, release: () => URL.revokeObjectURL(address) };
+  },
   exists: (uri) => store().exists(uri),
   makeDirectory: (uri) => store().makeDirectory(uri),
   list: (uri) => store().list(uri),

@@ -1,2 +1,6 @@
-export { fetchClient as http } from './fetchClient';
+import { createHttpClient } from './client';
+import { xhrTransport } from './xhrTransport';
+
 export type * from './http.types';
+
+export const http = createHttpClient(xhrTransport);

@@ -1,6 +1,7 @@
 import { overPhoneNetwork } from '../simulated/connection';
-import { fetchClient } from './fetchClient';
+import { createHttpClient } from './client';
+import { fetchTransport } from './fetchTransport';
 
 export type * from './http.types';
 
-export const http = overPhoneNetwork(fetchClient);
+export const http = createHttpClient(overPhoneNetwork(fetchTransport, () => process.env.EXPO_PUBLIC_CONVEX_URL));

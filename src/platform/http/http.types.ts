@@ -8,7 +8,7 @@ export interface HttpRequest {
   signal?: AbortSignal;
 }
 
-export interface HttpResponse {
+export interface HttpHead {
   status: number;
   /** Status 200 to 299. */
   ok: boolean;
@@ -16,10 +16,26 @@ export interface HttpResponse {
   url: string;
   /** Names in lower case. */
   headers: Record<string, string>;
+}
+
+export interface HttpResponse extends HttpHead {
   text: string;
 }
 
-/** Every transport failure reads "Network request failed", every elapsed limit "Request timeout". */
+export interface HttpBytesRequest extends HttpRequest {
+  /** A successful answer that announces another length fails with "Unexpected content length", its body unread. */
+  expectedLength?: number;
+}
+
+export interface HttpBytesResponse extends HttpHead {
+  bytes: Uint8Array;
+}
+
+/**
+ * Every transport failure reads "Network request failed", also an answer that breaks off in its body;
+ * every elapsed limit reads "Request timeout".
+ */
 export interface HttpClient {
   request(request: HttpRequest): Promise<HttpResponse>;
+  requestBytes(request: HttpBytesRequest): Promise<HttpBytesResponse>;
 }

@@ -4,6 +4,8 @@ export interface NetworkState {
   isInternetReachable: boolean | null;
   /** "wifi", "cellular", "ethernet", "none", "unknown", ... */
   type: string;
+  /** Paid for by the byte, as mobile data mostly is; absent where the phone does not tell. */
+  isExpensive?: boolean;
 }
 
 export interface NetworkPort {

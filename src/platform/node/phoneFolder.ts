@@ -30,7 +30,7 @@ export function phoneFolder(): string {
   // Named for modules that are loaded anew in this process, as tests do.
   process.env.ORVANTA_PHONE_DIR ||= newTemporaryPhoneFolder();
   const named = process.env.ORVANTA_PHONE_DIR;
-  for (const part of ['databases', 'documents', 'keyValue', 'secure']) {
+  for (const part of ['cache', 'databases', 'documents', 'keyValue', 'secure']) {
     mkdirSync(join(named, part), { recursive: true });
   }
   folder = named;

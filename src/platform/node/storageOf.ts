@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { crypto } from '../crypto/crypto.node';
-import { createFileStore } from '../files/files.node';
 import { createSecureStore } from '../secureStore/secureStore.node';
 import { createSqliteEngine } from '../sqlite/sqlite.node';
+import { createFileStore } from './fileStore';
 import { ownStorageFaults } from './storageFaults';
 
 /** The storage of a phone other than this process's own, to prepare it or to look into it. */

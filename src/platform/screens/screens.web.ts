@@ -1,3 +1,4 @@
+import { showBackKeyToRouter } from '../web/routerBackKey';
 import { showLinksToRouter } from '../web/routerLinks';
 import type { ScreensPort } from './screens.types';
 
@@ -6,6 +7,8 @@ export type * from './screens.types';
 export const screens: ScreensPort = {
   register() {
     require('expo-router/entry');
-    showLinksToRouter((require('expo-router') as typeof import('expo-router')).router);
+    const { router } = require('expo-router') as typeof import('expo-router');
+    showLinksToRouter(router);
+    showBackKeyToRouter(router);
   },
 };

@@ -1,6 +1,12 @@
-import type { HttpClient } from '../http/http.types';
+import type { Transport } from '../http/client';
 import type { NetworkState } from '../network/network.types';
 import type { WebSocketConstructor } from '../webSocket/webSocket.types';
+
+/**
+ * The application takes media from HTTPS addresses only, and the development backend speaks plain HTTP.
+ * The simulated phone leads this name, which nobody can own, to that backend.
+ */
+export const STORAGE_ORIGIN = 'https://storage.orvanta.invalid';
 
 let isCut = false;
 const cutListeners = new Set<() => void>();
@@ -17,27 +23,22 @@ function whenCut(listener: () => void): () => void {
   return () => cutListeners.delete(listener);
 }
 
-export const overPhoneNetwork = (client: HttpClient): HttpClient => ({
-  async request(request) {
+export const overPhoneNetwork =
+  (transport: Transport, backendAddress: () => string | undefined): Transport =>
+  async (request, kind, onHead) => {
     const abort = new AbortController();
-    let wasCut = false;
     const cancel = () => abort.abort();
-    if (request.signal?.aborted) cancel();
-    request.signal?.addEventListener('abort', cancel);
-    const stop = whenCut(() => {
-      wasCut = true;
-      cancel();
-    });
+    if (request.signal.aborted) cancel();
+    request.signal.addEventListener('abort', cancel);
+    const stop = whenCut(cancel);
+    const isStorage = request.url.startsWith(`${STORAGE_ORIGIN}/`);
+    const url = isStorage ? backendAddress() + request.url.slice(STORAGE_ORIGIN.length) : request.url;
     try {
-      return await client.request({ ...request, signal: abort.signal });
-    } catch (error) {
-      throw wasCut ? new Error('Network request failed', { cause: error }) : error;
+      return await transport({ ...request, url, signal: abort.signal }, kind, onHead);
     } finally {
       stop();
-      request.signal?.removeEventListener('abort', cancel);
     }
-  },
-});
+  };
 
 export const socketOverPhoneNetwork = (Socket: WebSocketConstructor): WebSocketConstructor =>
   class extends Socket {

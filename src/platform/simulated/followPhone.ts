@@ -1,3 +1,4 @@
+import { offerBackKey } from './backKey';
 import { followPhoneNetwork } from './connection';
 import type { PhoneLink } from './phoneLink';
 import { followPhoneTime } from './time';
@@ -8,4 +9,5 @@ export function followPhone(link: PhoneLink): void {
   link.onState('time', followPhoneTime);
   followPhoneNetwork(link.state.network);
   link.onState('network', followPhoneNetwork);
+  link.answer('backKey', offerBackKey);
 }

@@ -17,6 +17,7 @@ import type {
 import type { PermissionsPort } from '../permissions/permissions.types';
 import type { PhoneSettingsPort } from '../phoneSettings/phoneSettings.types';
 import type { SecureStore } from '../secureStore/secureStore.types';
+import type { SharePort } from '../share/share.types';
 import type { SqlChange, SqliteOpenOptions, SqlValue } from '../sqlite/sqlite.types';
 import type { UpdatesPort } from '../updates/updates.types';
 import type { ServerTimeAnchor } from './clockReading';
@@ -42,14 +43,24 @@ export type HapticEntry =
   | { kind: 'notification'; notice: HapticNotice }
   | { kind: 'vibrate'; pattern: readonly number[] };
 
+export interface BatteryReading {
+  level: number | null;
+  isPluggedIn: boolean;
+  isLowPowerMode: boolean;
+}
+
 /** What the application can ask of the simulated phone. Arguments and answers are plain data. */
 export interface PhoneServices {
   keyValue: Omit<KeyValueStore, 'update'>;
   secureStore: SecureStore;
   files: Omit<FileStore, 'documentsDirectory'>;
+  storage: { availableBytes(): Promise<number> };
   databases: RemoteDatabases;
   permissions: PermissionsPort;
   camera: CameraPort;
+  battery: { read(): Promise<BatteryReading> };
+  share: SharePort;
+  screenReader: { isOn(): Promise<boolean> };
   location: Omit<LocationPort, 'watch'> & {
     watch(options: Parameters<LocationPort['watch']>[0]): Promise<number>;
     unwatch(watch: number): Promise<void>;
@@ -101,13 +112,15 @@ export interface PhoneState {
   device: {
     os: ReturnType<DevicePort['os']>;
     hardware: ReturnType<DevicePort['hardware']>;
+    isPhysical: boolean | null;
+    environmentName: ReturnType<DevicePort['environmentName']>;
     build: ReturnType<DevicePort['build']>;
     update: ReturnType<DevicePort['update']>;
     configurationExtras: Record<string, unknown>[];
     environment: Record<string, string | undefined>;
     languages: string[];
   };
-  folders: { databases: string; documents: string };
+  folders: { databases: string; documents: string; cache: string };
   startupTrail: string[][];
   storageFaults: StorageFault[];
 }
@@ -117,12 +130,17 @@ export interface PhoneEvents {
   notificationReceived: ShownNotification;
   notificationTapped: NotificationTap;
   link: string;
+  batteryLevel: number | null;
+  lowPowerMode: boolean;
+  screenReaderChanged: boolean;
   attendancePrivacyChanged: PrivacySensingPermission;
 }
 
 /** What the phone asks of the running application. */
 export interface PhoneQuestions {
   presentNotification: { data: ShownNotification; answer: ForegroundPresentation };
+  /** Answers whether the application took the key. */
+  backKey: { data: null; answer: boolean };
   runTask: { data: { name: string; data: Record<string, unknown> }; answer: unknown };
 }
 

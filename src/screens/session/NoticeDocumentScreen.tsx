@@ -1,8 +1,9 @@
 import { router } from 'expo-router';
 import { type ReactNode, useEffect, useState } from 'react';
-import { ActivityIndicator, ScrollView, Share, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { http } from '#platform/http';
+import { share } from '#platform/share';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { SavedSignature } from '@/components/FingerSignaturePad';
@@ -77,9 +78,9 @@ function AcknowledgedNotice({ workerName, acknowledged }: AcknowledgedNoticeProp
   const { notice } = acknowledged;
   const line = confirmationLine(workerName, acknowledged);
 
-  const share = () => {
+  const shareNotice = () => {
     if (!isCurrent()) return;
-    Share.share({ title: notice.title, message: workerNoticePlainText(notice, line) }).catch(() => undefined);
+    share.shareText({ title: notice.title, message: workerNoticePlainText(notice, line) }).catch(() => undefined);
   };
   return (
     <>
@@ -89,7 +90,7 @@ function AcknowledgedNotice({ workerName, acknowledged }: AcknowledgedNoticeProp
         </FontScaleText>
         <FontScaleText style={type.body}>{line}</FontScaleText>
         {signature && <SavedSignature svg={signature} />}
-        <Button label={copy('Trimite sau păstrează')} onPress={share} testID="notice-document-share">
+        <Button label={copy('Trimite sau păstrează')} onPress={shareNotice} testID="notice-document-share">
           <Icon name="share-social-outline" size={20} color={GN_ACCENTS.onLime} />
         </Button>
         <Button

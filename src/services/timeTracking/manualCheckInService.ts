@@ -75,7 +75,7 @@ export class ManualCheckInService {
       return null;
     }
     try {
-      const photo = await camera.takePhoto({ quality: PHOTO_QUALITY });
+      const photo = await camera.takePhoto({ quality: PHOTO_QUALITY, exif: true });
       if (!photo) {
         console.log('[ManualCheckIn] Photo capture cancelled');
         return null;

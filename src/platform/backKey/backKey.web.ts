@@ -1,0 +1,2 @@
+export { simulatedBackKey as backKey } from '../simulated/backKey';
+export type * from './backKey.types';
