@@ -56,6 +56,7 @@ export async function startSimulator({ folder, port = 0, isFresh = false }: Simu
   const backend = await createBackend({
     folder: join(folder, 'backend'),
     clock: phone.time,
+    publicAddress: address,
     deliverPush: (message) => void phone.notifications.push(message),
   });
   const backendAddress = new URL(backend.address);

@@ -10,6 +10,7 @@ import {
 } from './define';
 import type { Fault } from './faults';
 import type { Journal, JournalEntry } from './journal';
+import type { Storage } from './storage';
 import type { Store, TableName, Writer } from './store';
 
 export type Outcome = { success: true; value: JSONValue } | { success: false; message: string; data?: JSONValue };
@@ -27,6 +28,7 @@ export class Calls {
   constructor(
     private readonly functions: Readonly<Record<string, BackendFunction>>,
     private readonly store: Store,
+    private readonly storage: Storage,
     private readonly journal: Journal,
     private readonly now: () => number,
   ) {}
@@ -39,9 +41,10 @@ export class Calls {
     const outcome = this.guarded(note, fault, () => {
       const { run, values } = this.prepare('query', note.name, args);
       const read = this.store.read((db) => {
-        const context: QueryContext = {
+        const context: QueryContext & { storage: Storage } = {
           db,
           now: this.now(),
+          storage: this.storage,
           paginate: (rows, keyOf, request) => {
             const page = cutPage(rows, keyOf, request, journal);
             journal = page.continueCursor;
@@ -67,7 +70,7 @@ export class Calls {
           (one) => one.client === request.client && one.requestId === request.id,
         );
         if (given) return jsonToConvex(given.value as JSONValue);
-        const value = run({ db, now: this.now() }, values) ?? null;
+        const value = run({ db, now: this.now(), storage: this.storage }, values) ?? null;
         this.rememberAnswer(db, request, convexToJson(value as Value));
         return value;
       });
@@ -79,7 +82,10 @@ export class Calls {
     let result: Promise<unknown> = Promise.resolve(null);
     const started = this.guarded(note, fault, () => {
       const { run, values } = this.prepare('action', name, args);
-      result = run({ now: this.now(), transact: (change) => this.store.transact(change) }, values);
+      result = run(
+        { now: this.now(), storage: this.storage, transact: (change) => this.store.transact(change) },
+        values,
+      );
       return null;
     });
     if (!started.success || fault?.do === 'answer') return started;

@@ -5,6 +5,7 @@ import {
   type PropertyValidators,
   type Value,
 } from 'convex/values';
+import type { Storage } from './storage';
 import type { Reader, Writer } from './store';
 
 export interface Page<T> {
@@ -37,10 +38,13 @@ export interface ActionContext {
   transact<T>(run: (db: Writer) => T): T;
 }
 
+/** Only a function itself is given the storage: the rules that it calls need none. */
+type WithStorage<Context> = Context & { storage: Storage };
+
 interface Kinds {
-  query: { context: QueryContext; result: unknown };
-  mutation: { context: MutationContext; result: unknown };
-  action: { context: ActionContext; result: Promise<unknown> };
+  query: { context: WithStorage<QueryContext>; result: unknown };
+  mutation: { context: WithStorage<MutationContext>; result: unknown };
+  action: { context: WithStorage<ActionContext>; result: Promise<unknown> };
 }
 
 export interface FunctionOf<K extends keyof Kinds> {

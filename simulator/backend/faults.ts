@@ -6,6 +6,8 @@ export type Fault =
   | { do: 'delay'; ms: number }
   /** No answer ever comes. The change was made, unless the request itself is lost. */
   | { do: 'drop'; lost?: 'answer' | 'request' }
+  /** For paths only: the request is served, and the connection breaks in the middle of the answer's body. */
+  | { do: 'cut' }
   /** The function is run; its `results` come without the one at this place, as a batch that lacks a receipt. */
   | { do: 'omit'; result: number }
   /** Nothing is run. A function fails with this data or text, a path with a status of 500. */

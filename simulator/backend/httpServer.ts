@@ -5,6 +5,7 @@ import { isRecord } from './define';
 import type { Fault, Faults } from './faults';
 import type { HttpAction, HttpAnswer } from './http/action';
 import type { Journal, JournalEntry } from './journal';
+import type { StorageActions } from './storage/requests';
 import type { Store } from './store';
 import type { SyncServer } from './sync';
 
@@ -15,6 +16,7 @@ interface Parts {
   sync: SyncServer;
   controls: Controls;
   actions: Readonly<Record<string, HttpAction>>;
+  storageActions: StorageActions;
   pageOrigins: readonly string[];
   now(): number;
 }
@@ -23,7 +25,7 @@ const LOOPBACK = '127.0.0.1';
 const LARGEST_BODY = 16 * 1024 * 1024;
 const CONTROL_PATH = '/control/';
 
-/** Serves the client's socket, the HTTP actions and the controls at one address of this machine. */
+/** Serves the client's socket, the HTTP actions, the object storage and the controls at one address of this machine. */
 export class BackendHttpServer {
   private readonly server: Server;
 
@@ -62,45 +64,42 @@ export class BackendHttpServer {
     if (request.method === 'OPTIONS') return send(response, { status: 204, body: '' });
 
     const url = new URL(request.url ?? '/', this.address);
-    const body = await readBody(request);
+    const name = `${request.method} ${url.pathname}`;
+    const { actions, storageActions, store, now } = this.parts;
+    const { headers } = request;
+    const bytes = await readBytes(request);
+    if (bytes && Object.hasOwn(storageActions, name)) {
+      const work = () => storageActions[name]!({ url, headers, bytes });
+      return this.act(request, response, url, { byteLength: bytes.length }, work);
+    }
+
+    const body = bytes && recordIn(bytes);
     if (body === null) return send(response, { status: 400, body: { error: 'unreadable_body' } });
     if (url.pathname.startsWith(CONTROL_PATH)) return send(response, this.control(request, url, body));
-    this.act(request, response, url, body);
+    this.act(request, response, url, body, () => {
+      if (!Object.hasOwn(actions, name)) return { status: 404, body: { error: 'no_such_action' } };
+      const address = `http://${headers.host}`;
+      return store.transact((db) =>
+        actions[name]!({ db, now: now(), address, query: url.searchParams, headers, body }),
+      );
+    });
   }
 
-  private act(request: IncomingMessage, response: ServerResponse, url: URL, body: Record<string, unknown>): void {
+  /** Does the work of a request, with its entry in the journal and with the fault that it meets. */
+  private act(
+    request: IncomingMessage,
+    response: ServerResponse,
+    url: URL,
+    noted: object,
+    work: () => HttpAnswer,
+  ): void {
     const { fault, answer } = this.parts.faults.meet(url.pathname);
-    const name = `${request.method} ${url.pathname}`;
-    const note = this.parts.journal.note('http', name, body);
+    const note = this.parts.journal.note('http', `${request.method} ${url.pathname}`, noted);
     const isLost = fault?.do === 'drop' && fault.lost === 'request';
-    const result = isLost ? null : (insteadOfRunning(fault) ?? this.run(name, request, url, body, note));
+    const result = isLost ? null : (insteadOfRunning(fault) ?? run(work, note));
     if (fault) note.outcome = `fault: ${fault.do}`;
     if (fault?.do === 'drop') request.socket.destroy();
-    if (result) answer(() => send(response, result));
-  }
-
-  private run(
-    name: string,
-    { headers }: IncomingMessage,
-    url: URL,
-    body: Record<string, unknown>,
-    note: JournalEntry,
-  ): HttpAnswer {
-    const { actions, store, now } = this.parts;
-    const action = Object.hasOwn(actions, name) ? actions[name] : undefined;
-    if (!action) return { status: 404, body: { error: 'no_such_action' } };
-    try {
-      const address = `http://${headers.host}`;
-      const result = store.transact((db) =>
-        action({ db, now: now(), address, query: url.searchParams, headers, body }),
-      );
-      const code = isRecord(result.body) ? result.body.error : undefined;
-      if (code) note.outcome = `refused: ${code}`;
-      return result;
-    } catch (error) {
-      note.outcome = `crashed: ${error instanceof Error ? error.stack : error}`;
-      return { status: 500, body: { error: 'server_error' } };
-    }
+    if (result) answer(() => send(response, result, fault?.do === 'cut'));
   }
 
   /** The panel's operations, under their names in `Controls`. */
@@ -135,7 +134,7 @@ export class BackendHttpServer {
     response.setHeader('Access-Control-Allow-Origin', origin);
     response.setHeader('Vary', 'Origin');
     response.setHeader('Access-Control-Expose-Headers', 'Date');
-    response.setHeader('Access-Control-Allow-Methods', 'GET, POST');
+    response.setHeader('Access-Control-Allow-Methods', 'GET, POST, PUT');
     response.setHeader('Access-Control-Max-Age', '600');
     const asked = request.headers['access-control-request-headers'];
     if (asked) response.setHeader('Access-Control-Allow-Headers', asked);
@@ -155,16 +154,33 @@ function insteadOfRunning(fault: Fault | null): HttpAnswer | null {
   }
 }
 
-function send(response: ServerResponse, { status = 200, body, contentType }: HttpAnswer): void {
+function run(work: () => HttpAnswer, note: JournalEntry): HttpAnswer {
+  try {
+    const result = work();
+    const { status = 200, body } = result;
+    const code = (isRecord(body) && body.error) || (status >= 400 && status);
+    if (code) note.outcome = `refused: ${code}`;
+    return result;
+  } catch (error) {
+    note.outcome = `crashed: ${error instanceof Error ? error.stack : error}`;
+    return { status: 500, body: { error: 'server_error' } };
+  }
+}
+
+function send(response: ServerResponse, { status = 200, body, contentType }: HttpAnswer, isCut = false): void {
   const isText = typeof body === 'string';
+  const bytes = Buffer.isBuffer(body) ? body : Buffer.from(isText ? body : (JSON.stringify(body) ?? ''));
   response.setHeader('Content-Type', contentType ?? (isText ? 'text/plain; charset=utf-8' : 'application/json'));
   // A worker's drawing is opened from here: whatever it holds must not run.
   response.setHeader('Content-Security-Policy', "default-src 'none'; sandbox");
-  response.writeHead(status).end(isText ? body : JSON.stringify(body));
+  response.setHeader('Content-Length', bytes.length);
+  response.writeHead(status);
+  if (isCut) response.write(bytes.subarray(0, bytes.length >> 1), () => response.destroy());
+  else response.end(bytes);
 }
 
-/** The JSON record that was sent, an empty one when nothing was, or null. */
-async function readBody(request: IncomingMessage): Promise<Record<string, unknown> | null> {
+/** Null when it is too large or breaks off. */
+async function readBytes(request: IncomingMessage): Promise<Buffer | null> {
   const chunks: Buffer[] = [];
   let size = 0;
   try {
@@ -173,8 +189,16 @@ async function readBody(request: IncomingMessage): Promise<Record<string, unknow
       if (size > LARGEST_BODY) return null;
       chunks.push(chunk);
     }
-    const text = Buffer.concat(chunks).toString('utf8');
-    const body: unknown = text ? JSON.parse(text) : {};
+    return Buffer.concat(chunks);
+  } catch {
+    return null;
+  }
+}
+
+/** The JSON record that was sent, an empty one when nothing was, or null. */
+function recordIn(bytes: Buffer): Record<string, unknown> | null {
+  try {
+    const body: unknown = bytes.length > 0 ? JSON.parse(bytes.toString('utf8')) : {};
     return isRecord(body) ? body : null;
   } catch {
     return null;

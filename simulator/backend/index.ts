@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { Calls } from './calls';
 import { type Controls, createControls, type Push } from './controls';
 import type { BackendFunction } from './define';
@@ -9,6 +10,9 @@ import { consentActions } from './http/consent';
 import { mobileActions } from './http/mobile';
 import { BackendHttpServer } from './httpServer';
 import { Journal } from './journal';
+import { createStorage, type Storage } from './storage';
+import { Objects } from './storage/objects';
+import { storageActions } from './storage/requests';
 import { Store, type Writer } from './store';
 import { SyncServer } from './sync';
 
@@ -24,6 +28,8 @@ export interface BackendOptions {
   clock: { now(): number };
   /** The local pages that may talk to the backend, such as "http://localhost:8081". */
   pageOrigins?: readonly string[];
+  /** Where pages find the backend, when another server stands in front of it. */
+  publicAddress?: string;
   deliverPush?(push: Push): void;
   /** Further functions, or others in place of the built-in ones. */
   functions?: Readonly<Record<string, BackendFunction>>;
@@ -33,6 +39,7 @@ export interface Backend {
   /** The deployment URL, for the client and for the HTTP actions alike. */
   address: string;
   controls: Controls;
+  storage: Storage;
   /** Writes documents as the office would; watched queries follow. */
   change<T>(run: (db: Writer) => T): T;
   /** To be told when the simulated time was moved: watched queries are run again. */
@@ -47,20 +54,33 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
   const store = new Store(folder, now);
   store.transact((db) => seedDemonstration(db, now()));
 
+  const objects = new Objects(join(folder, 'objects'));
+  const storage = createStorage(objects, now, (): string => options.publicAddress ?? server.address);
   const journal = new Journal(now);
   const faults = new Faults((target) => sync.refreshFunction(target));
-  const calls = new Calls({ ...builtInFunctions, ...options.functions }, store, journal, now);
+  const calls = new Calls({ ...builtInFunctions, ...options.functions }, store, storage, journal, now);
   const sync = new SyncServer(calls, faults, journal);
   store.onCommit((changed) => sync.refresh(changed));
 
-  const controls = createControls({ store, faults, journal, sync, deliverPush, now });
+  const controls = createControls({ store, storage, faults, journal, sync, deliverPush, now });
   const actions = { ...authActions, ...consentActions, ...mobileActions };
-  const server = new BackendHttpServer({ store, faults, journal, sync, controls, actions, pageOrigins, now });
+  const server = new BackendHttpServer({
+    store,
+    faults,
+    journal,
+    sync,
+    controls,
+    actions,
+    storageActions: storageActions(objects, storage, store, now),
+    pageOrigins,
+    now,
+  });
   await server.listen(port);
 
   return {
     address: server.address,
     controls,
+    storage,
     change: (run) => store.transact(run),
     timeMoved: () => sync.refresh(),
     async close() {

@@ -1,5 +1,6 @@
 import type { Faults } from '../faults';
 import type { Journal } from '../journal';
+import type { Storage } from '../storage';
 import type { Store } from '../store';
 import type { SyncServer } from '../sync';
 
@@ -13,6 +14,7 @@ export interface Push {
 
 export interface ControlParts {
   store: Store;
+  storage: Storage;
   faults: Faults;
   journal: Journal;
   sync: SyncServer;

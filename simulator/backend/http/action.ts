@@ -14,7 +14,7 @@ export interface HttpRequest {
 
 export interface HttpAnswer {
   status?: number;
-  /** A record is sent as JSON. */
+  /** A record is sent as JSON; a text and bytes are sent as they are. */
   body: unknown;
   contentType?: string;
 }
