@@ -12,6 +12,7 @@ import { createCamera } from './camera';
 import { createCoreOnBoard } from './coreOnBoard';
 import { deviceFacts } from './deviceFacts';
 import { Kept } from './kept';
+import { createMotion } from './motion';
 import { createNotifications } from './notifications';
 import type { Keep } from './parts';
 import { createPermissions } from './permissions';
@@ -47,7 +48,8 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const room = createRoom(keep, folder);
   const shareSheet = createShareSheet();
   const screenReader = keep('screenReader', false);
-  const position = createPosition(keep, time, permissions, host);
+  const motion = createMotion(keep, time, permissions, host);
+  const position = createPosition(keep, time, permissions, host, motion);
   const notifications = createNotifications(keep, time, permissions, host, application);
   const settingsPages = createSettingsPages(permissions, time, application.cover);
   const records = createRecords(keep);
@@ -122,6 +124,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         time: time.state,
         appState: application.state,
         network: network.value,
+        motion: motion.state(),
         device: device(),
         folders: {
           databases: join(folder, 'databases'),
@@ -179,6 +182,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         },
       },
       position: position.control,
+      motion: motion.control,
       notifications: {
         ...notifications.control,
         /** A push message: one with a title is shown, every one wakes the application's push tasks. */

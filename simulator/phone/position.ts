@@ -1,6 +1,7 @@
 import type { LocationPort, Position } from '@/platform/location/location.types';
 import type { PhoneServices } from '@/platform/simulated/protocol';
 import type { ApplicationHost } from './applicationHost';
+import type { MotionPart } from './motion';
 import type { Keep } from './parts';
 import type { Permissions } from './permissions';
 import type { SimulatedTime } from './time';
@@ -38,7 +39,13 @@ function metresBetween(from: Spot, to: Spot): number {
 const onGrid = (degrees: number) => Math.round(degrees / APPROXIMATE_GRID_DEGREES) * APPROXIMATE_GRID_DEGREES;
 
 /** Where the worker stands and walks, and what the phone tells of it. */
-export function createPosition(keep: Keep, time: SimulatedTime, permissions: Permissions, host: ApplicationHost) {
+export function createPosition(
+  keep: Keep,
+  time: SimulatedTime,
+  permissions: Permissions,
+  host: ApplicationHost,
+  motion: MotionPart,
+) {
   const kept = keep<PositionState>('position', {
     place: { latitude: 44.4268, longitude: 26.1025 },
     last: null,
@@ -48,7 +55,7 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
   let lastWatch = 0;
   let walk: object | null = null;
 
-  const measure = (speed: number | null = 0): Position | null => {
+  const measure = (speed = motion.speed()): Position | null => {
     const { place } = kept.value;
     if (!place) return null;
     return {
@@ -62,12 +69,18 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
       mocked: place.mocked ?? false,
     };
   };
-  const move = (place: Place | null, speed = 0) => {
+  const move = (place: Place | null, speed?: number) => {
     kept.change({ place });
     const position = measure(speed);
     if (!position) return;
     kept.change({ last: position });
     for (const listener of [...listeners]) listener(position);
+  };
+  const endWalk = () => {
+    if (!walk) return;
+    time.clearInterval(walk);
+    walk = null;
+    motion.travelAt(0);
   };
   const asAllowed = (position: Position): Position =>
     permissions.read('locationForeground').accuracy === 'fine'
@@ -99,6 +112,10 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
         };
         listeners.add(listener);
       });
+    },
+    async providers() {
+      const isOn = permissions.state.locationServices;
+      return { gpsAvailable: isOn, networkAvailable: isOn };
     },
     async lastKnown() {
       assertAllowed();
@@ -143,12 +160,13 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
       state: () => kept.value,
       /** Puts the worker there at once; null takes the satellites away. */
       place(place: Place | null) {
-        time.clearInterval(walk);
+        endWalk();
         move(place);
       },
       /** Walks there in a straight line; metres a second. */
       walkTo(target: Place, speed = WALKING_SPEED) {
         time.clearInterval(walk);
+        motion.travelAt(speed);
         let at = time.now();
         walk = time.setInterval(() => {
           const from = kept.value.place ?? target;
@@ -156,7 +174,7 @@ export function createPosition(keep: Keep, time: SimulatedTime, permissions: Per
           const covered = ((time.now() - at) / 1_000) * speed;
           at = time.now();
           if (covered >= distance) {
-            time.clearInterval(walk);
+            endWalk();
             move(target);
             return;
           }

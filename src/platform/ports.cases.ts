@@ -21,6 +21,7 @@ interface Ports {
   keyValue: typeof import('./keyValue/keyValue.node').keyValue;
   links: typeof import('./links/links.node').links;
   location: typeof import('./location/location.node').location;
+  motion: typeof import('./motion/motion.node').motion;
   network: typeof import('./network/network.node').network;
   notifications: typeof import('./notifications/notifications.node').notifications;
   permissions: typeof import('./permissions/permissions.node').permissions;
@@ -383,6 +384,45 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     phone.permissions.setExactLocation(false);
     expect((await location.current()).accuracy).toBeGreaterThanOrEqual(1_000);
     phone.permissions.setExactLocation(true);
+  },
+
+  async 'the sensors feel how the worker moves, and steps, pressure and speed agree with it'(
+    { motion, location },
+    phone,
+  ) {
+    const magnitudes: number[] = [];
+    let [pressure, steps] = [0, 0];
+    const subscriptions = [
+      motion.subscribe('accelerometer', 5, ({ x, y, z }) => magnitudes.push(Math.hypot(x, y, z))),
+      motion.subscribe('barometer', 5, (reading) => {
+        pressure = reading.pressure;
+      }),
+    ];
+    await until(() => magnitudes.length >= 5 && pressure > 0);
+    for (const magnitude of magnitudes) expect(magnitude).toBeCloseTo(1, 1);
+    const onTheGround = pressure;
+
+    phone.permissions.set('activityRecognition', 'granted');
+    const stopSteps = motion.watchSteps((count) => {
+      steps = count;
+    });
+    phone.motion.set('stairsUp');
+    expect((await location.current()).speed).toBeGreaterThan(0);
+    await phone.time.advance(60_000);
+    await until(() => steps >= 90 && pressure < onTheGround - 1.5 && magnitudes.some((one) => one > 1.4));
+
+    phone.motion.fall();
+    await until(() => magnitudes.slice(0, -5).some((one) => one > 3));
+    expect(magnitudes.filter((one) => one > 3)).toEqual([5]);
+    expect(magnitudes.at(-1)).toBeCloseTo(1, 1);
+    expect((await location.current()).speed).toBe(0);
+    stopSteps();
+    for (const { remove } of subscriptions) remove();
+
+    await expect(motion.stepsBetween(0, 1)).rejects.toThrow();
+    phone.motion.setSensor('barometer', false);
+    expect(await location.providers()).toEqual({ gpsAvailable: true, networkAvailable: true });
+    expect([await motion.isAvailable('barometer'), await motion.isAvailable('gyroscope')]).toEqual([false, true]);
   },
 
   async 'notices arrive when they are due, once, and can be tapped'({ notifications, clock }, phone) {

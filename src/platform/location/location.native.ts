@@ -27,6 +27,10 @@ export const location: LocationPort = {
     const found = await Location.getLastKnownPositionAsync();
     return found && positionOf(found);
   },
+  async providers() {
+    const { gpsAvailable = false, networkAvailable = false } = await Location.getProviderStatusAsync();
+    return { gpsAvailable, networkAvailable };
+  },
   watch: ({ accuracy = 'balanced', intervalMs, distanceMeters }, listener) =>
     Location.watchPositionAsync(
       { accuracy: accuracies[accuracy], timeInterval: intervalMs, distanceInterval: distanceMeters },

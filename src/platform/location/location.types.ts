@@ -15,6 +15,8 @@ export type LocationAccuracy = 'low' | 'balanced' | 'high';
 export interface LocationPort {
   current(options?: { accuracy?: LocationAccuracy }): Promise<Position>;
   lastKnown(): Promise<Position | null>;
+  /** Which sources of a position are switched on. */
+  providers(): Promise<{ gpsAvailable: boolean; networkAvailable: boolean }>;
   watch(
     options: { accuracy?: LocationAccuracy; intervalMs?: number; distanceMeters?: number },
     listener: (position: Position) => void,

@@ -4,6 +4,7 @@ import type { PhoneLink } from './phoneLink';
 export const simulatedLocation = (link: () => PhoneLink): LocationPort => ({
   current: (options) => link().services.location.current(options),
   lastKnown: () => link().services.location.lastKnown(),
+  providers: () => link().services.location.providers(),
   async watch(options, listener) {
     const { location } = link().services;
     let own: number | null = null;

@@ -7,6 +7,7 @@ import type { FileStore } from '../files/files.types';
 import type { HapticNotice, Impact } from '../haptics/haptics.types';
 import type { KeyValueStore } from '../keyValue/keyValue.types';
 import type { LocationPort, Position } from '../location/location.types';
+import type { MotionSensor } from '../motion/motion.types';
 import type { NetworkState } from '../network/network.types';
 import type {
   ForegroundPresentation,
@@ -21,6 +22,7 @@ import type { SharePort } from '../share/share.types';
 import type { SqlChange, SqliteOpenOptions, SqlValue } from '../sqlite/sqlite.types';
 import type { UpdatesPort } from '../updates/updates.types';
 import type { ServerTimeAnchor } from './clockReading';
+import type { Movement } from './gaits';
 import type { StorageFault } from './storageFault.types';
 
 /** Databases by number, since a connection cannot travel. */
@@ -109,6 +111,7 @@ export interface PhoneState {
   } | null;
   appState: AppStateName;
   network: NetworkState;
+  motion: Movement & { missingSensors: MotionSensor[]; mayCountSteps: boolean };
   device: {
     os: ReturnType<DevicePort['os']>;
     hardware: ReturnType<DevicePort['hardware']>;
@@ -130,6 +133,7 @@ export interface PhoneEvents {
   notificationReceived: ShownNotification;
   notificationTapped: NotificationTap;
   link: string;
+  jolt: 'fall' | 'stumble';
   batteryLevel: number | null;
   lowPowerMode: boolean;
   screenReaderChanged: boolean;

@@ -3,11 +3,14 @@ import { phone } from '../links';
 import { Card, Select, Switch } from '../pieces';
 import type { CardProps } from '../readings';
 
-const PERMISSIONS: Partial<Record<PermissionName, string>> = {
+const PERMISSIONS: Record<PermissionName, string> = {
   locationForeground: 'Location while in use',
   locationBackground: 'Location all the time',
   activityRecognition: 'Physical activity',
   notifications: 'Notifications',
+  camera: 'Camera',
+  mediaLibrary: 'Photos',
+  microphone: 'Microphone',
 };
 const STATUSES = { granted: 'Allowed', denied: 'Refused', undetermined: 'Not asked' } as const;
 const ANSWERS = { granted: 'Allows', denied: 'Refuses', ask: 'I decide' } as const;
@@ -26,7 +29,7 @@ export function PermissionsCard({ reading, act }: CardProps) {
       {(Object.keys(PERMISSIONS) as PermissionName[]).map((name) => (
         <Select
           key={name}
-          label={PERMISSIONS[name]!}
+          label={PERMISSIONS[name]}
           value={permissions.statuses[name]}
           options={STATUSES}
           onChoose={(status) => act(() => control.set(name, status))}

@@ -1,0 +1,39 @@
+import { phone } from '../links';
+import { Card, Switch } from '../pieces';
+import type { CardProps } from '../readings';
+import { useReading } from '../useReading';
+
+export function DeviceCard({ reading, act }: CardProps) {
+  const { value } = useReading(() => Promise.all([phone.device.state(), phone.screenReader.isOn()]));
+  if (!value) return null;
+  const [device, hasScreenReader] = value;
+  return (
+    <Card title="Device">
+      <Switch
+        label="Screen reader"
+        isOn={hasScreenReader}
+        onChange={(isOn) => act(() => phone.screenReader.set(isOn))}
+      />
+      <Switch
+        label="The network is expensive"
+        isOn={reading.network.isExpensive ?? false}
+        onChange={(isExpensive) => act(() => phone.network.set({ isExpensive }))}
+      />
+      <Switch
+        label="Counts as a physical phone"
+        isOn={device.isPhysical ?? false}
+        onChange={(isPhysical) => act(() => phone.device.set({ isPhysical }))}
+      />
+      <Switch
+        label="Development build"
+        isOn={device.environmentName === 'development'}
+        onChange={(isOn) => act(() => phone.device.set({ environmentName: isOn ? 'development' : 'production' }))}
+      />
+      <div className="buttons">
+        <button type="button" onClick={() => act(() => phone.application.pressBack())}>
+          Press the back key
+        </button>
+      </div>
+    </Card>
+  );
+}
