@@ -47,6 +47,7 @@ const ALWAYS_ROMANIAN = [
   'screens/session/noticeTexts.ts',
   'services/notifications/attendanceDutyReminders/',
   'services/autoTracking/batteryOptimizationService/oemInstructions.ts',
+  'services/fieldWork/materials/amountWords.ts',
   'services/foundation/buildInfo.ts',
   'services/attendanceMode/pontajModeService/geofenceNotices.ts',
   'services/autoTracking/scheduleAlarms.ts',

@@ -1,3 +1,4 @@
+export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';
 export { seedWorkerRequests } from './workerRequests';

@@ -1,6 +1,29 @@
 import { v } from 'convex/values';
+import { matchesWorkerSearch } from '@/utils/workerSearch';
 import { query } from '../define';
 import { requireSession } from '../rules/sessions';
+
+declare module '../schema' {
+  interface Tables {
+    /** A company's catalogue. */
+    materials: { companyId: string; name: string; unit: string };
+  }
+}
+
+const LONGEST_CATALOG_ANSWER = 25;
+
+export const listMaterialCatalogForSession = query({
+  args: { sessionToken: v.string(), search: v.optional(v.string()) },
+  run: (context, { sessionToken, search = '' }) => {
+    const { worker } = requireSession(context, sessionToken);
+    return context.db
+      .all('materials', ({ companyId }) => companyId === worker.companyId)
+      .filter(({ name }) => matchesWorkerSearch(search, [name]))
+      .sort((a, b) => a.name.localeCompare(b.name, 'ro'))
+      .slice(0, LONGEST_CATALOG_ANSWER)
+      .map(({ _id, name, unit }) => ({ materialId: _id, name, unit }));
+  },
+});
 
 export const listForSession = query({
   args: { sessionToken: v.string() },

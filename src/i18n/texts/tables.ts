@@ -1,7 +1,9 @@
 export { attendanceTexts } from './attendance';
 export { disputeTexts } from './disputes';
 export { engagementTexts } from './engagement';
+export { fieldSubjectTexts } from './fieldSubjects';
 export { kitTexts } from './kit';
+export { materialTexts } from './materials';
 export { notAvailableYetTexts } from './notAvailableYet';
 export { notificationTexts } from './notifications';
 export { phoneSetupTexts } from './phoneSetup';

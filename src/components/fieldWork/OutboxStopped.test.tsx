@@ -1,0 +1,22 @@
+import { act, fireEvent, render, screen } from '@testing-library/react-native';
+import { OutboxStopped } from './OutboxStopped';
+
+const stopped = (operationId: string) =>
+  ({ operationId, state: 'dead_letter', failureDisposition: 'transient_exhausted', lastErrorCode: null }) as const;
+
+test('one retry at a time, and after a failed one the buttons are free again', async () => {
+  let fail = (_: Error) => {};
+  const onRetry = jest.fn(
+    () =>
+      new Promise((_, reject) => {
+        fail = reject;
+      }),
+  );
+  render(<OutboxStopped actions={[stopped('a'), stopped('b')]} onRetry={onRetry} />);
+  fireEvent.press(screen.getAllByText('Retrimite')[1]!);
+  expect(screen.getByRole('button', { name: 'Se retrimite…' })).toBeDisabled();
+  expect(screen.getByRole('button', { name: 'Retrimite' })).toBeDisabled();
+  await act(async () => fail(new Error('no_session')));
+  expect(screen.getAllByRole('button', { name: 'Retrimite', disabled: false })).toHaveLength(2);
+  expect(onRetry.mock.calls).toEqual([['b']]);
+});

@@ -1,0 +1,80 @@
+import { ActivityIndicator, View } from 'react-native';
+import { useMobileCopy } from '@/i18n';
+import { type AssignedProjectsState, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
+import { INK_SURFACES } from '@/theme/ink';
+import { Button } from '../Button';
+import { layout, type } from '../pageStyles';
+import { FontScaleText } from '../text';
+import { MaterialChip } from './MaterialChip';
+import { materialSheetStyles as styles } from './materialSheetStyles';
+
+const WHY_NONE: Record<Exclude<AssignedProjectsState['kind'], 'ready'>, string> = {
+  loading: 'Se verifică locațiile repartizate…',
+  offline:
+    'Fără internet. Nu avem încă lista verificată a locațiilor tale. Reconectează telefonul; formularul rămâne aici.',
+  empty: 'Nu ai locații planificate sau în execuție repartizate. Cere responsabilului să verifice repartizarea.',
+  session_required:
+    'Accesul contului trebuie verificat. Intră din nou în cont înainte de a trimite; formularul salvat rămâne pe telefon.',
+  error:
+    'Nu am putut verifica locațiile. Verifică internetul și redeschide Materiale; formularul salvat rămâne pe telefon.',
+  unverified: 'Repartizarea pentru materiale nu este confirmată. Cere responsabilului să verifice accesul la locație.',
+};
+
+interface MaterialProjectChoicesProps {
+  state: AssignedProjectsState;
+  /** The location that the form's draft holds. */
+  requestedId: string | null;
+  onSelect(id: string): void;
+  onViewProjects(): void;
+}
+
+export function MaterialProjectChoices({ state, requestedId, onSelect, onViewProjects }: MaterialProjectChoicesProps) {
+  const { copy } = useMobileCopy();
+  const { kind, projects, partial, offline } = state;
+  const selectedId = selectedAssignedWorkerProjectId(projects, requestedId);
+  const isReady = kind === 'ready';
+  const isSavedOneGone = isReady && !!requestedId && selectedId === null;
+  return (
+    <View style={styles.group}>
+      {!isReady && (
+        <View accessibilityLiveRegion="polite" style={layout.row}>
+          {kind === 'loading' && <ActivityIndicator color={INK_SURFACES.textMuted} />}
+          <FontScaleText style={[type.muted, layout.grow]}>{copy(WHY_NONE[kind])}</FontScaleText>
+        </View>
+      )}
+      {isReady && offline && (
+        <FontScaleText accessibilityLiveRegion="polite" style={styles.hint}>
+          {copy('Locații din ultima verificare. Serverul verifică din nou repartizarea când revine internetul.')}
+        </FontScaleText>
+      )}
+      {partial && (
+        <FontScaleText style={styles.hint}>
+          {copy(
+            'Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.',
+          )}
+        </FontScaleText>
+      )}
+      {isSavedOneGone && (
+        <FontScaleText accessibilityRole="alert" style={styles.error}>
+          {copy('Locația salvată nu mai este disponibilă. Alege o locație repartizată înainte de a trimite.')}
+        </FontScaleText>
+      )}
+      {isReady && (
+        <View style={styles.chips}>
+          {projects.map(({ id, name }) => (
+            <MaterialChip
+              key={id}
+              text={name}
+              accessibilityLabel={copy('Loc de muncă {{name}}', { name })}
+              isSelected={id === selectedId}
+              onPress={() => onSelect(id)}
+            />
+          ))}
+        </View>
+      )}
+      {kind !== 'loading' && (!isReady || partial || isSavedOneGone) && (
+        <Button variant="outline" label={copy('Vezi locațiile mele')} onPress={onViewProjects} />
+      )}
+    </View>
+  );
+}

@@ -1,0 +1,88 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
+import { useState } from 'react';
+import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
+import type { CatalogSearchResult, MaterialPick } from '@/services/fieldWork/materials/catalog';
+import { MaterialCatalogPicker } from './MaterialCatalogPicker';
+import { MaterialProjectChoices } from './MaterialProjectChoices';
+import { QueuedMaterialWorkCard } from './QueuedMaterialWorkCard';
+
+const CEMENT = { materialId: 'm1', name: 'Ciment', unit: 'sac' };
+
+const answers = new Map<string, (result: CatalogSearchResult) => void>();
+const search = (_: string, text: string) => new Promise<CatalogSearchResult>((answer) => answers.set(text, answer));
+let picked: MaterialPick | undefined;
+
+function Form({ owner }: { owner: string }) {
+  const [value, setValue] = useState<MaterialPick>({ name: '', materialId: null, unit: null });
+  picked = value;
+  return <MaterialCatalogPicker sessionToken="t" cacheKey={owner} value={value} onChange={setValue} search={search} />;
+}
+
+test('the picker shows the answer to the newest name only, and remembers a pick for its owner', async () => {
+  const type = (text: string) => fireEvent.changeText(screen.getByLabelText('Ce material?'), text);
+  const ask = async (text: string) => {
+    type(text);
+    await waitFor(() => expect(answers.has(text)).toBe(true), { timeout: 20_000 });
+  };
+  render(<Form owner="ion" />);
+
+  type('va');
+  await ask('var');
+  await act(async () => answers.get('var')!({ kind: 'unavailable' }));
+  expect(screen.getByText('Catalogul se caută doar cu internet.')).toBeOnTheScreen();
+  await ask('ci');
+  await ask('cim');
+  await act(async () => answers.get('cim')!({ kind: 'ready', rows: [CEMENT] }));
+  await act(async () => answers.get('ci')!({ kind: 'ready', rows: [] }));
+  expect([...answers.keys()]).toEqual(['var', 'ci', 'cim']);
+
+  fireEvent.press(screen.getByText('Ciment · sac'));
+  expect(picked).toEqual(CEMENT);
+  expect(screen.getByText('Din catalogul firmei.')).toBeOnTheScreen();
+  type('');
+  expect(picked).toEqual({ name: '', materialId: null, unit: 'sac' });
+  await screen.findByLabelText('Alege Ciment', {}, { timeout: 20_000 });
+  screen.rerender(<Form owner="andrei" />);
+  expect(screen.queryByLabelText('Alege Ciment')).toBeNull();
+  await act(async () => undefined);
+});
+
+test('a saved location that is no longer offered selects nothing, and says so', () => {
+  const state: AssignedProjectsState = {
+    kind: 'ready',
+    projects: [{ id: 'a', name: 'Bloc' }],
+    partial: false,
+    offline: false,
+  };
+  const choices = (requestedId: string | null) => (
+    <MaterialProjectChoices state={state} requestedId={requestedId} onSelect={jest.fn()} onViewProjects={jest.fn()} />
+  );
+  render(choices(null));
+  expect(screen.getByLabelText('Loc de muncă Bloc')).toBeSelected();
+  expect(screen.queryByText('Vezi locațiile mele')).toBeNull();
+  screen.rerender(choices('gone'));
+  expect(screen.getByLabelText('Loc de muncă Bloc')).not.toBeSelected();
+  expect(screen.getByRole('alert')).toHaveTextContent(/Locația salvată nu mai este disponibilă/);
+  expect(screen.getByText('Vezi locațiile mele')).toBeOnTheScreen();
+});
+
+test('the queued work is read again also after a retry that failed', async () => {
+  const onReload = jest.fn();
+  const action = {
+    operationId: 'op',
+    actionType: 'material_request',
+    payload: {},
+    state: 'dead_letter',
+    failureDisposition: 'transient_exhausted',
+    lastErrorCode: null,
+  } as const;
+  render(
+    <QueuedMaterialWorkCard
+      action={action}
+      onRetry={() => Promise.reject(new Error('no_session'))}
+      onReload={onReload}
+    />,
+  );
+  await act(async () => fireEvent.press(screen.getByText('Retrimite')));
+  expect(onReload).toHaveBeenCalledTimes(1);
+});

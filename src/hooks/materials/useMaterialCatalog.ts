@@ -1,0 +1,71 @@
+import { useEffect, useState } from 'react';
+import { clock } from '#platform/clock';
+import {
+  type MaterialCatalogRow,
+  type MaterialPick,
+  readRecentMaterialPicks,
+  rememberMaterialPick,
+  searchMaterialCatalog,
+} from '@/services/fieldWork/materials/catalog';
+
+const TYPING_PAUSE_MS = 300;
+const SHORTEST_SEARCH = 2;
+const SHOWN_RESULTS = 5;
+
+export interface MaterialCatalogOptions {
+  /** Nothing is searched without it. */
+  sessionToken: string | null;
+  /** Names the owner of the recent picks; there are none without it. */
+  cacheKey: string | null;
+  value: MaterialPick;
+  onChange(pick: MaterialPick): void;
+  search?: typeof searchMaterialCatalog;
+}
+
+/** What the picker offers: the catalogue's answer to the typed name, or the recent picks while there is none. */
+export function useMaterialCatalog(options: MaterialCatalogOptions) {
+  const { sessionToken, cacheKey, value, onChange, search = searchMaterialCatalog } = options;
+  const [results, setResults] = useState<MaterialCatalogRow[]>([]);
+  const [isUnavailable, setUnavailable] = useState(false);
+  const [recent, setRecent] = useState<{ cacheKey: string | null; rows: MaterialCatalogRow[] } | null>(null);
+  const [picksMade, setPicksMade] = useState(0);
+  const name = value.name.trim();
+  const sought = !value.materialId && name.length >= SHORTEST_SEARCH ? name : null;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each pick changes what is stored
+  useEffect(() => {
+    let isLatest = true;
+    void readRecentMaterialPicks(cacheKey).then((rows) => isLatest && setRecent({ cacheKey, rows }));
+    return () => {
+      isLatest = false;
+    };
+  }, [cacheKey, picksMade]);
+
+  useEffect(() => {
+    if (!sessionToken || !sought) return setResults([]);
+    let isLatest = true;
+    const pause = clock.setTimeout(async () => {
+      const answer = await search(sessionToken, sought).catch(() => null);
+      if (!isLatest) return;
+      setUnavailable(answer?.kind !== 'ready');
+      if (answer) setResults(answer.kind === 'ready' ? answer.rows.slice(0, SHOWN_RESULTS) : []);
+    }, TYPING_PAUSE_MS);
+    return () => {
+      isLatest = false;
+      clock.clearTimeout(pause);
+    };
+  }, [sessionToken, sought, search]);
+
+  const recentRows = recent?.cacheKey === cacheKey ? recent.rows : [];
+  const rows = name ? results : recentRows;
+  return {
+    offered: value.materialId ? [] : rows,
+    isUnavailable: isUnavailable && name !== '',
+    type: (text: string) => onChange({ name: text, materialId: null, unit: value.unit }),
+    pick(row: MaterialCatalogRow) {
+      onChange({ name: row.name, materialId: row.materialId, unit: row.unit || null });
+      setResults([]);
+      void rememberMaterialPick(cacheKey, row).then(() => setPicksMade((count) => count + 1));
+    },
+  };
+}

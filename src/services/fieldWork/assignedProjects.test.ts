@@ -1,0 +1,67 @@
+import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
+import {
+  type AssignedProjectsInput,
+  resolveAssignedWorkerProjects,
+  selectedAssignedWorkerProjectId,
+} from './assignedProjects';
+
+const owner = { companyId: 'firm', workerId: 'ion' };
+const session = { ...owner, sessionId: 's', expiresAt: 1 };
+const site = (_id: string, fields: Partial<BootstrapProject> = {}): BootstrapProject => ({
+  _id,
+  companyId: 'firm',
+  name: _id,
+  status: 'in_executie',
+  ...fields,
+});
+
+type Changes = Partial<Omit<AssignedProjectsInput, 'bootstrap'>> & Partial<AssignedProjectsInput['bootstrap']>;
+
+function offer(rows: BootstrapProject[], changes: Changes = {}) {
+  const answer = { session, projects: { source: 'assigned', rows } };
+  const bootstrap = {
+    status: 'ok',
+    isLoading: false,
+    isBootstrapV2: true,
+    bootstrap: answer,
+    myProjects: rows,
+    ...changes,
+  };
+  return resolveAssignedWorkerProjects({ ...owner, sessionToken: 't', offline: false, ...changes, bootstrap });
+}
+
+test.each<[Changes, string]>([
+  [{ sessionToken: null }, 'session_required'],
+  [{ status: 'expired' }, 'session_required'],
+  [{ status: 'error' }, 'error'],
+  [{ isLoading: true, bootstrap: undefined, error: new Error('Server Error') }, 'error'],
+  [{ isLoading: true }, 'loading'],
+  [{ isLoading: true, offline: true }, 'offline'],
+  [{ isBootstrapV2: false }, 'unverified'],
+  [{ workerId: 'andrei' }, 'error'],
+  [{ bootstrap: { session, projects: { source: 'capped_company_fallback' } } }, 'unverified'],
+])('with %j nothing is offered: %s', (changes, kind) => {
+  expect(offer([site('a')], changes)).toMatchObject({ kind, projects: [], partial: false });
+});
+
+test('only open sites of the company are offered, the shift’s first, and namesakes with their addresses', () => {
+  const rows = [
+    site('a', { name: 'Bloc', address: ' Str. Morii ' }),
+    site('b', { name: ' bloc', status: 'planificat' }),
+    site('c', { address: 'Str. Gării' }),
+    site('finished', { name: 'c', status: 'finalizat' }),
+    site('deleted', { deletedAt: 5 }),
+    site('foreign', { companyId: 'other' }),
+  ];
+  const { kind, projects } = offer(rows, { currentProjectId: 'c', error: new Error('A later run failed') });
+  expect(kind).toBe('ready');
+  expect(projects.map(({ name }) => name)).toEqual(['c', 'Bloc · Str. Morii', ' bloc']);
+  expect([null, 'b', 'finished'].map((id) => selectedAssignedWorkerProjectId(projects, id))).toEqual(['c', 'b', null]);
+});
+
+test('"no site" is said only when the list is whole', () => {
+  expect(offer([])).toMatchObject({ kind: 'empty', partial: false });
+  expect(offer([site('a')], { myProjects: [] })).toMatchObject({ kind: 'unverified', partial: true });
+  const bootstrap = { session, projects: { source: 'assigned', hasMore: true } };
+  expect(offer([site('a')], { bootstrap })).toMatchObject({ kind: 'ready', partial: true });
+});

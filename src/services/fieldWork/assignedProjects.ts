@@ -1,0 +1,89 @@
+import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { trimmedOrNull } from '@/utils/plainData';
+
+export interface AssignedProject {
+  id: string;
+  name: string;
+}
+
+export interface AssignedProjectsState {
+  kind: 'session_required' | 'error' | 'loading' | 'offline' | 'unverified' | 'ready' | 'empty';
+  /** Empty unless the kind is "ready". */
+  projects: AssignedProject[];
+  /** The server holds more assigned locations than the phone received. */
+  partial: boolean;
+  offline: boolean;
+}
+
+export interface AssignedProjectsInput {
+  sessionToken?: string | null;
+  companyId?: string | null;
+  workerId?: string | null;
+  /** The answer of `useMobileSessionBootstrap`. */
+  bootstrap: {
+    status: string;
+    isLoading: boolean;
+    isBootstrapV2: boolean;
+    error?: unknown;
+    bootstrap: Pick<MobileSessionBootstrap, 'session' | 'projects'> | undefined;
+    myProjects: BootstrapProject[];
+  };
+  offline: boolean;
+  /** Of the worker's present shift. */
+  currentProjectId?: string | null;
+}
+
+const ENDED_SESSION = ['invalid_session', 'expired', 'revoked', 'superseded'];
+const OPEN_FOR_WORK = ['planificat', 'in_executie'];
+
+function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind'] | null {
+  const { sessionToken, companyId, workerId, offline } = input;
+  const { status, isLoading, isBootstrapV2, error, bootstrap: answer } = input.bootstrap;
+  if (!sessionToken || !companyId || !workerId || ENDED_SESSION.includes(status)) return 'session_required';
+  // A query that failed before its first answer would be "loading" for ever.
+  if (status === 'error' || (error && !answer)) return 'error';
+  if (isLoading) return offline ? 'offline' : 'loading';
+  if (!isBootstrapV2 || status !== 'ok') return offline ? 'offline' : 'unverified';
+  if (answer?.session?.companyId !== companyId || answer.session.workerId !== workerId) return 'error';
+  return answer.projects?.source === 'assigned' ? null : 'unverified';
+}
+
+/** Locations of one name are told apart by their addresses. */
+function named(rows: BootstrapProject[]): AssignedProject[] {
+  const keys = rows.map(({ name }) => (name ?? '').trim().toLowerCase());
+  return rows.map(({ _id, name = '', address }, index) => {
+    const isShared = keys.indexOf(keys[index]!) !== keys.lastIndexOf(keys[index]!);
+    const place = isShared && trimmedOrNull(address);
+    return { id: _id, name: place ? `${name} · ${place}` : name };
+  });
+}
+
+/** The work locations that a form may offer: assigned to this worker by the server, and planned or under way. */
+export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): AssignedProjectsState {
+  const { companyId, offline, currentProjectId } = input;
+  const obstacle = whyNoOffer(input);
+  if (obstacle) return { kind: obstacle, projects: [], partial: false, offline };
+
+  const { myProjects, bootstrap: answer } = input.bootstrap;
+  const offered = named(
+    myProjects.filter(
+      (row) => row._id && !row.deletedAt && row.companyId === companyId && OPEN_FOR_WORK.includes(row.status ?? ''),
+    ),
+  );
+  const projects = [
+    ...offered.filter(({ id }) => id === currentProjectId),
+    ...offered.filter(({ id }) => id !== currentProjectId),
+  ];
+  const partial = answer?.projects?.hasMore === true || (answer?.projects?.rows?.length ?? 0) > myProjects.length;
+  const kindWithoutProjects = partial ? 'unverified' : 'empty';
+  return { kind: projects.length > 0 ? 'ready' : kindWithoutProjects, projects, partial, offline };
+}
+
+/** The first one until the worker chooses. A saved choice that is no longer offered selects nothing. */
+export function selectedAssignedWorkerProjectId(
+  projects: readonly AssignedProject[],
+  requestedId: string | null | undefined,
+): string | null {
+  const wanted = requestedId ?? projects[0]?.id;
+  return projects.find(({ id }) => id === wanted)?.id ?? null;
+}

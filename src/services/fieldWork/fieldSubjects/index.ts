@@ -1,0 +1,4 @@
+export * from './equipmentWords';
+export * from './status';
+export * from './syncState';
+export * from './wording';

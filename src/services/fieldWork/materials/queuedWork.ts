@@ -1,0 +1,63 @@
+import type { FieldAction } from '@/database/mobileAgentV1';
+import { copy } from '@/i18n/copy';
+import { TONES } from '@/theme/ink';
+import { finiteOrNull, toText, trimmedOrNull } from '@/utils/plainData';
+import { outboxWords, type QueuedAction } from '../outboxWords';
+import { amountWords } from './amountWords';
+
+export type QueuedMaterialAction = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' | 'payload'>;
+
+export interface QueuePresentation {
+  label: string;
+  color: string;
+  caption: string;
+}
+
+const REQUEST_STATES = {
+  none: { label: 'Pe telefon', caption: 'Se trimite singură când revine internetul.' },
+  review_required: {
+    label: 'Necesită verificare',
+    caption: 'Cererea este păstrată; suportul trebuie să verifice identitatea lucrătorului.',
+  },
+  permanent: { label: 'Nu s-a trimis', caption: 'Cererea este păstrată pe telefon, dar serverul a refuzat-o.' },
+  transient_exhausted: {
+    label: 'Reîncercare necesară',
+    caption: 'Cererea este păstrată pe telefon și poate fi retrimisă în siguranță.',
+  },
+};
+
+const colorOf = (isRefused: boolean) => (isRefused ? TONES.red : TONES.amber).base;
+
+/** The requests and use declarations that the server has not accepted yet. */
+export function queuedMaterialWork<Action extends QueuedMaterialAction>(actions: readonly Action[]): Action[] {
+  return actions.filter(
+    ({ actionType, state }) =>
+      (actionType === 'material_request' || actionType === 'material_consumption') && state !== 'done',
+  );
+}
+
+export function queuedMaterialWorkLine({ actionType, payload }: QueuedMaterialAction) {
+  const name = trimmedOrNull(payload.materialName) ?? copy('Material');
+  const unit = typeof payload.unit === 'string' ? payload.unit : '';
+  if (actionType === 'material_consumption') {
+    const milli = finiteOrNull(payload.quantityMilli);
+    return { title: copy('Am folosit material'), name, amount: milli === null ? '' : amountWords(milli / 1000, unit) };
+  }
+  return {
+    title: copy('Cerere de materiale'),
+    name,
+    amount: `${toText(payload.quantity ?? '')} ${unit || 'buc'}`.trim(),
+  };
+}
+
+export function localQueuePresentation({ failureDisposition }: QueuedAction): QueuePresentation {
+  const { label, caption } = REQUEST_STATES[failureDisposition ?? 'none'];
+  return { label: copy(label), caption: copy(caption), color: colorOf(failureDisposition === 'permanent') };
+}
+
+/** A request has words of its own; a use declaration takes those of every other step. */
+export function queuedMaterialWorkState(action: QueuedMaterialAction): QueuePresentation & { canRetry: boolean } {
+  const { label, caption, tone, canRetry } = outboxWords(action);
+  if (action.actionType !== 'material_consumption') return { ...localQueuePresentation(action), canRetry };
+  return { label, caption, color: colorOf(tone === 'refused'), canRetry };
+}
