@@ -1,30 +1,13 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { createChain } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
+import { owesRollback, rollBack } from './rollback';
 
 /**
  * One queue for every local database of the process. Bodies are asynchronous and share connections, so a write outside
  * the queue could land inside another caller's transaction and vanish with its rollback.
  */
 const inTurn = createChain();
-
-/** Here the last rollback failed: whatever came next would be part of the dead transaction and vanish with it. */
-const unfinished = new WeakSet<SqliteConnection>();
-
-/** Tries more than once: until it succeeds, readers see what was never committed. */
-async function rollBack(connection: SqliteConnection): Promise<void> {
-  unfinished.add(connection);
-  for (let triesLeft = 2; unfinished.has(connection); triesLeft -= 1) {
-    try {
-      await connection.exec('ROLLBACK');
-      unfinished.delete(connection);
-    } catch (error) {
-      // After some failures the engine has ended the transaction by itself.
-      if (errorText(error).includes('no transaction is active')) unfinished.delete(connection);
-      else if (triesLeft === 0) throw error;
-    }
-  }
-}
 
 /**
  * Runs the body between BEGIN IMMEDIATE and COMMIT. The body awaits its own statements on this connection and nothing
@@ -37,7 +20,7 @@ export function runAtomicTransaction<T>(
 ): Promise<T> {
   refuseToWaitForOneself(label);
   return inTurn(async function queuedDatabaseWork() {
-    if (unfinished.has(connection)) await rollBack(connection);
+    if (owesRollback(connection)) await rollBack(connection);
     await connection.exec('BEGIN IMMEDIATE');
     try {
       const answer = await work();
@@ -57,7 +40,7 @@ export function runQueuedWrite<T>(
 ): Promise<T> {
   refuseToWaitForOneself('queued write');
   return inTurn(async function queuedDatabaseWork() {
-    if (unfinished.has(connection)) await rollBack(connection);
+    if (owesRollback(connection)) await rollBack(connection);
     return await work(connection);
   });
 }

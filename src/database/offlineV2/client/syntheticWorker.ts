@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { runOpeningTransaction } from '../openingTransaction';
+import { runOpeningTransaction } from '../../openingTransaction';
 
 const OF_SYNTHETIC_WORKER = "worker_id = 'native_attendance_core'";
 

@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { errorText } from '@/utils/errorText';
-import { runOpeningTransaction } from '../openingTransaction';
+import { runOpeningTransaction } from '../../openingTransaction';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 import { ReadableRows } from './readableRows';
 import { rememberSalvaged, UnfinishedWork } from './unfinishedWork';
