@@ -1,0 +1,211 @@
+import { clock } from '#platform/clock';
+import { allEqual, type Columns, listRows } from '../sql';
+import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
+import type {
+  ClaimRequest,
+  EnqueueOutcome,
+  FailureReport,
+  FieldAction,
+  FieldActionReceipt,
+  FieldActionRequest,
+  MobileAgentScope,
+} from '../types';
+import {
+  assertNonEmpty,
+  assertScope,
+  assertThat,
+  boundedCount,
+  isFilled,
+  isTimestamp,
+  serializeBoundedObject,
+} from './checks';
+import { type ConnectionSource, transact } from './context';
+import { parseStoredEvidence, serializeEvidence } from './evidence';
+import { assertFieldSubject, MAX_FIELD_PAYLOAD_CHARS, toRecordWithSubject } from './fieldSubject';
+import { DEFAULT_LEASE_MS } from './leases';
+import {
+  attemptLimit,
+  claim,
+  countRows,
+  enqueueOnce,
+  fail,
+  findItem,
+  type Outbox,
+  ownedKey,
+  requeue,
+  settle,
+} from './outbox';
+import { knownOrNull, ownerColumns } from './rows';
+import { assertNoPendingTaskTransition, IS_STEP_SUBMISSION, IS_TASK_ACTION } from './taskTransitions';
+
+const MAX_IDENTITY_CHARS = 200;
+const MOST_ACTIVE = 2000;
+const MOST_LISTED = 2000;
+const NEWEST_FIRST = 'created_at DESC, rowid DESC';
+
+const FIELD_ACTIONS: Outbox<FieldAction> = {
+  table: 'field_action_outbox_v1',
+  noun: 'field action',
+  idColumn: 'operation_id',
+  readyIndex: 'idx_field_action_ready',
+  batch: { usual: 25, most: 50 },
+  leaseMs: DEFAULT_LEASE_MS,
+  givesUp: true,
+  hasDisposition: true,
+  claimTakesOverGeneration: true,
+  labels: { claim: 'claim_field_actions', done: 'apply_field_action_receipt', fail: 'mark_field_action_failed' },
+  toItem: mapFieldAction,
+};
+
+function mapFieldAction({ evidence_json, ...row }: Columns): FieldAction {
+  return {
+    ...toRecordWithSubject<FieldAction>(row),
+    evidence: parseStoredEvidence(evidence_json),
+    failureDisposition: knownOrNull(['permanent', 'transient_exhausted', 'review_required'], row.failure_disposition),
+    serverReceiptStatus: knownOrNull(
+      ['accepted', 'duplicate', 'review_required', 'rejected'],
+      row.server_receipt_status,
+    ),
+  };
+}
+
+export async function enqueueFieldAction(
+  source: ConnectionSource,
+  request: FieldActionRequest,
+): Promise<EnqueueOutcome & { action: FieldAction }> {
+  const { scope, operationId, subject, occurredAt = clock.now() } = request;
+  assertScope(scope);
+  const content = toContentColumns(request);
+  assertThat(isTimestamp(occurredAt), 'field action timestamp is invalid');
+  const isGuarded = request.guardPendingTask && request.actionType === 'task_event' && subject.subjectType === 'task';
+
+  const { item, ...outcome } = await transact(source, 'enqueue_field_action', (db) =>
+    enqueueOnce(db, FIELD_ACTIONS, {
+      scope,
+      id: operationId,
+      alias: { idempotency_key: request.idempotencyKey },
+      content,
+      details: { occurred_at: occurredAt, max_attempts: attemptLimit(request.maxAttempts) },
+      createdAt: occurredAt,
+      collision: `field action identity collision: ${operationId}`,
+      async admit() {
+        if (isGuarded) await assertNoPendingTaskTransition(db, scope, subject.subjectId);
+        const active = await countRows(db, FIELD_ACTIONS, scope, 'active');
+        assertThat(active < MOST_ACTIVE, 'field action outbox active limit reached');
+      },
+    }),
+  );
+  return { action: item, ...outcome };
+}
+
+function toContentColumns(request: FieldActionRequest): Columns {
+  const { operationId, idempotencyKey, payloadHash, actionType, subject } = request;
+  assertNonEmpty(operationId, 'operationId');
+  assertNonEmpty(idempotencyKey, 'idempotencyKey');
+  assertThat(
+    Math.max(operationId.length, idempotencyKey.length) <= MAX_IDENTITY_CHARS,
+    'field action identity exceeds the safety limit',
+  );
+  assertThat(/^[0-9a-f]{64}$/.test(payloadHash), 'field action payload hash is invalid');
+  assertThat(isOneOf(FIELD_ACTION_TYPES, actionType), 'field action type is invalid');
+  assertFieldSubject(subject);
+  return {
+    action_type: actionType,
+    subject_type: subject.subjectType,
+    subject_id: subject.subjectId,
+    project_id: subject.projectId ?? null,
+    payload_hash: payloadHash,
+    payload_json: serializeBoundedObject(request.payload, 'field action payload', MAX_FIELD_PAYLOAD_CHARS),
+    evidence_json: serializeEvidence(request.evidence),
+  };
+}
+
+export function claimFieldActions(source: ConnectionSource, request: ClaimRequest) {
+  return claim(source, FIELD_ACTIONS, request);
+}
+
+export async function applyFieldActionReceipt(
+  source: ConnectionSource,
+  {
+    operationId,
+    owner,
+    receipt,
+    now,
+  }: { operationId: string; owner: string; receipt: FieldActionReceipt; now?: number },
+): Promise<void> {
+  assertNonEmpty(owner, 'owner');
+  return settle(source, FIELD_ACTIONS, operationId, { owner, now, readReceipt: (row) => readReceipt(row, receipt) });
+}
+
+function readReceipt(row: Columns, receipt: FieldActionReceipt): Columns {
+  const { status, canonicalEntityId = null } = receipt;
+  const isDelivered = status === 'accepted' || status === 'duplicate';
+  assertThat(receipt.operationId === row.operation_id, 'field action receipt operation mismatch');
+  assertThat(receipt.idempotencyKey === row.idempotency_key, 'field action receipt idempotency mismatch');
+  assertThat(receipt.payloadHash === row.payload_hash, 'field action receipt payload hash mismatch');
+  assertThat(isTimestamp(receipt.acceptedAt), 'field action receipt timestamp is invalid');
+  assertThat(!isDelivered || isFilled(canonicalEntityId), 'field action receipt canonical entity is required');
+  const answer = {
+    last_error_code: receipt.reasonCode ?? null,
+    server_receipt_id: receipt.receiptId,
+    server_receipt_status: status,
+    canonical_entity_id: canonicalEntityId,
+    server_accepted_at: receipt.acceptedAt,
+  };
+  if (isDelivered) return answer;
+  const disposition = status === 'review_required' ? 'review_required' : 'permanent';
+  return { ...answer, state: 'dead_letter', failure_disposition: disposition, synced_at: null };
+}
+
+export function markFieldActionFailed(source: ConnectionSource, failure: FailureReport & { operationId: string }) {
+  return fail(source, FIELD_ACTIONS, failure.operationId, failure);
+}
+
+/** What the server has refused or holds for review never goes out again. */
+export async function requeueDeadLetterFieldAction(
+  source: ConnectionSource,
+  scope: MobileAgentScope,
+  operationId: string,
+  now = clock.now(),
+): Promise<boolean> {
+  const key = ownedKey(FIELD_ACTIONS, scope, operationId);
+  return transact(source, 'requeue_dead_field_action', (db) =>
+    requeue(db, FIELD_ACTIONS, key, now, (disposition) => disposition === 'transient_exhausted'),
+  );
+}
+
+export async function getFieldAction(source: ConnectionSource, scope: MobileAgentScope, operationId: string) {
+  const key = ownedKey(FIELD_ACTIONS, scope, operationId);
+  return findItem(await source.getDb(), FIELD_ACTIONS, key);
+}
+
+export async function getLatestTaskStepsAction(
+  source: ConnectionSource,
+  scope: MobileAgentScope,
+  taskId: string,
+): Promise<FieldAction | null> {
+  assertScope(scope);
+  assertNonEmpty(taskId, 'taskId');
+  const db = await source.getDb();
+  const filter = { ...ownerColumns(scope), subject_id: taskId };
+  const row = await db.first<Columns>(
+    `SELECT * FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(filter)} AND ${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION}
+      ORDER BY ${NEWEST_FIRST} LIMIT 1`,
+    Object.values(filter),
+  );
+  return row && mapFieldAction(row);
+}
+
+/** The newest ones, oldest first. */
+export async function listFieldActions(source: ConnectionSource, scope: MobileAgentScope, limit = 500) {
+  assertScope(scope);
+  const db = await source.getDb();
+  const rows = await listRows(
+    db,
+    FIELD_ACTIONS.table,
+    ownerColumns(scope),
+    NEWEST_FIRST,
+    boundedCount(limit, MOST_LISTED),
+  );
+  return rows.reverse().map(mapFieldAction);
+}

@@ -1,0 +1,41 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { type Columns, findRow } from '../sql';
+import { assertThat } from './checks';
+
+const MIN_LEASE_MS = 1000;
+
+export const DEFAULT_LEASE_MS = 60_000;
+
+export const IS_ACTIVE = "state IN ('pending', 'processing', 'retry_waiting')";
+
+/** Takes the present time twice. */
+export const IS_CLAIMABLE = `${IS_ACTIVE}
+  AND (state <> 'processing' OR COALESCE(lease_expires_at, 0) <= ?) AND (next_attempt_at IS NULL OR next_attempt_at <= ?)`;
+
+export const NO_LEASE = { claimed_by: null, lease_expires_at: null };
+export const NO_ERROR = { last_error_code: null, last_error_message: null };
+
+export interface LeasedTable {
+  table: string;
+  /** What error messages call a row. */
+  noun: string;
+  idColumn: string;
+}
+
+export function leaseEnd(now: number, leaseMs: number): number {
+  return now + Math.max(leaseMs, MIN_LEASE_MS);
+}
+
+/** The clock is not asked: a holder whose time ran out may still settle its row while nobody else has claimed it. */
+export async function requireLeased(
+  db: SqliteConnection,
+  { table, noun, idColumn }: LeasedTable,
+  id: string,
+  owner: string,
+  within: Columns = {},
+): Promise<Columns> {
+  const row = await findRow(db, table, { [idColumn]: id, ...within });
+  assertThat(row, `${noun} not found: ${id}`);
+  assertThat(row.state === 'processing' && row.claimed_by === owner, `${noun} ${id} is not leased by ${owner}`);
+  return row;
+}

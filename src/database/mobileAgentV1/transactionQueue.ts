@@ -1,0 +1,53 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { createChain } from '@/utils/async';
+import { errorText } from '@/utils/errorText';
+import { owesRollback, rollBack } from '../rollback';
+
+type CommitListener = (label: string) => void;
+
+/**
+ * The mobile agent's writes take turns here, apart from the ledger's: attendance must not wait behind a pulled page.
+ * Work that waits for other work of this queue waits for ever.
+ */
+export class MobileAgentV1TransactionQueue {
+  private readonly inTurn = createChain();
+  private readonly listeners = new Set<CommitListener>();
+
+  subscribe(listener: CommitListener): () => void {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  }
+
+  /** A turn without a transaction, of which no listener is told. */
+  read<T>(work: () => Promise<T>): Promise<T> {
+    return this.inTurn(work);
+  }
+
+  run<T>(db: SqliteConnection, label: string, work: () => Promise<T>): Promise<T> {
+    return this.inTurn(async () => {
+      try {
+        if (owesRollback(db)) await rollBack(db);
+        await db.exec('BEGIN IMMEDIATE');
+        const answer = await work();
+        await db.exec('COMMIT');
+        this.tellListeners(label);
+        return answer;
+      } catch (error) {
+        await rollBack(db).catch(() => undefined);
+        throw new Error(`MobileAgentV1 transaction failed [${label}]: ${errorText(error)}`);
+      }
+    });
+  }
+
+  private tellListeners(label: string): void {
+    for (const listener of [...this.listeners]) {
+      try {
+        listener(label);
+      } catch {
+        // The transaction stands, whatever a screen makes of it.
+      }
+    }
+  }
+}
