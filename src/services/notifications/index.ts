@@ -5,7 +5,7 @@ export {
   tellNews,
 } from './engine';
 export { notificationFeed } from './feed';
-export { notifyNew } from './poster';
+export { notifyNew, postNews } from './poster';
 export {
   receiptTargetFromPushData,
   recordNotificationOpened,
