@@ -1,9 +1,10 @@
 import { appState } from '#platform/appState';
 import { clock, type TimerHandle } from '#platform/clock';
+import { mobileAgentV1SqliteClient, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
-import { logStartupStage, markStartupReady } from '@/services/foundation/startupCrashLogger';
+import { logStartupError, logStartupStage, markStartupReady } from '@/services/foundation/startupCrashLogger';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
   dismissLegacyMaxShiftCheckoutNotifications,
@@ -84,6 +85,22 @@ export const createNotificationChannels: StartupEffect = {
   name: 'notification_channels',
   start() {
     ensureNotificationChannels().catch(() => undefined);
+    return undefined;
+  },
+};
+
+/** Attendance does not depend on it: a failure is only noted, and the store's next use tries again. */
+export const openMobileAgentStorage: StartupEffect = {
+  name: 'mobile_agent_storage',
+  start() {
+    const open = async () => {
+      await mobileAgentV1SqliteClient.initialize();
+      const { dbSchemaVersion, pendingCommands, deadLetterCommands, pendingReceipts, deadLetterReceipts } =
+        await mobileAgentV1Store.getHealth();
+      const counts = { pendingCommands, deadLetterCommands, pendingReceipts, deadLetterReceipts };
+      logStartupStage('mobile_agent_encrypted_storage_ready', { dbSchemaVersion, ...counts });
+    };
+    open().catch((error) => logStartupError('mobile_agent_encrypted_storage_failed', error));
     return undefined;
   },
 };
