@@ -39,7 +39,9 @@ test('a start records every stage, in order, and what stage 0 knew', async () =>
 
 test('without screens the same services start in the same order', async () => {
   const { recentEntries } = await application.run(newTemporaryPhoneFolder(), 'startWithoutScreens', 10_000);
-  expect(recentEntries.map(({ stage }) => stage)).toEqual([
+  // That storage opens beside the start, and is ready whenever it is.
+  const inOrder = recentEntries.filter(({ stage }) => stage !== 'mobile_agent_encrypted_storage_ready');
+  expect(inOrder.map(({ stage }) => stage)).toEqual([
     ...STAGES,
     'native_attendance_core_available_at_cold_start',
     'root_layout_nav_mounted',

@@ -4,6 +4,7 @@ export { engagementTexts } from './engagement';
 export { fieldSubjectTexts } from './fieldSubjects';
 export { kitTexts } from './kit';
 export { materialTexts } from './materials';
+export { mobileAgentTexts } from './mobileAgent';
 export { notAvailableYetTexts } from './notAvailableYet';
 export { notificationTexts } from './notifications';
 export { phoneSetupTexts } from './phoneSetup';
