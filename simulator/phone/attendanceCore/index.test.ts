@@ -237,22 +237,6 @@ describe('manual commands', () => {
     expect(answer).toMatchObject({ accepted: false, reason: 'no_active_session' });
   });
 
-  it.each([
-    ['that the order names', at(2), at(2)],
-    ['of the order, when the phone thinks that it lies ahead', at(9), at(5)],
-    ['of the arrival at the earliest', at(-1), MORNING],
-  ])('end a visit at the time %s', async (_name, decisionTimestampMs, expected) => {
-    const phone = await workingPhone();
-    await phone.module.submitManualFallback(checkIn);
-    phone.pass(5 * HOUR);
-    const late = { ...checkIn, action: 'checkout', operationId: 'op-2', decisionTimestampMs } as const;
-    await phone.module.submitManualFallback(late);
-    expect(await transitions(phone)).toEqual([
-      ['checkin', 'p-a', MORNING],
-      ['checkout', 'p-a', expected],
-    ]);
-  });
-
   it('do not end by themselves where the worker never was on the site', async () => {
     const phone = await workingPhone();
     await phone.module.submitManualFallback(checkIn);

@@ -83,9 +83,7 @@ export class ManualCommands {
 
   private checkOut(command: NativeManualFallbackCommand, operationId: string, session: OpenSession): Answer {
     this.attendance.setPresence(session.owner, { ...NOTHING_NOTICED, finishedProjectId: session.projectId });
-    const { at } = this.time.moment();
-    const moment = this.time.moment(Math.max(0, at - (command.decisionTimestampMs ?? at)));
-    const row = this.attendance.checkOut(session, moment, this.evidenceOf(command, operationId));
+    const row = this.attendance.checkOut(session, this.time.moment(), this.evidenceOf(command, operationId));
     return { accepted: true, operationId, outboxId: row.outboxId };
   }
 

@@ -504,8 +504,6 @@ export interface NativeManualFallbackCommand {
   sessionGeneration?: number | null;
   /** The core keeps it as the transition's operation id and records it once. */
   operationId?: string;
-  /** For a check-out that is ordered late: when the visit ended. */
-  decisionTimestampMs?: number;
   reasonCode?: string | null;
   reasonMessage?: string | null;
   manualUserAction?: boolean;

@@ -12,7 +12,6 @@ export interface NativeAuthoritySubmitRequest {
   siteName?: string | null;
   sessionGeneration?: number | null;
   operationId?: string | null;
-  decisionTimestampMs?: number | null;
   reasonCode?: string | null;
   reasonMessage?: string | null;
   /** Latitude, comma, longitude: read where the two numbers are not given. */
@@ -68,7 +67,6 @@ function toCommand(
     companyId: toText(request.companyId),
     sessionGeneration: isFiniteNumber(request.sessionGeneration) ? Math.trunc(request.sessionGeneration) : null,
     operationId,
-    ...(isFiniteNumber(request.decisionTimestampMs) && { decisionTimestampMs: request.decisionTimestampMs }),
     reasonCode: request.reasonCode,
     reasonMessage: request.reasonMessage ?? `${action} requested through native attendance authority`,
     ...flag('manualUserAction', request.manualUserAction),

@@ -6,10 +6,10 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativeCommand';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { TrackingCommandResult } from '../seamlessTimeTracking';
 import { keepNotices, planNotices } from './notices';
 import { type AutomationSchedule, endOf, findCurrentShift, isSameShift, type ScheduledShift, startOf } from './shifts';
+import { isVisitOf, isVisitOverWith, type OpenVisit } from './shiftVisit';
 import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
 
 export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
@@ -21,7 +21,7 @@ export interface ScheduledTracking {
   resolveScheduledCheckInSite?(projectId: string): WorkSite | null;
   getSiteById(projectId: string): WorkSite | null;
   triggerScheduledCheckIn(site: WorkSite): Promise<unknown>;
-  triggerScheduledCheckOut(endedAt: number): Promise<Pick<TrackingCommandResult, 'success' | 'error'>>;
+  triggerScheduledCheckOut(): Promise<Pick<TrackingCommandResult, 'success' | 'error'>>;
 }
 
 const MINUTE_MS = 60_000;
@@ -31,6 +31,9 @@ const MAX_RETRIES = 3;
 const DEFAULT_TOLERANCE_MINUTES = 5;
 /** A timer can fire a moment before its time, or be replaced at the moment at which it is due. */
 const TIMER_SLACK_MS = 1_000;
+
+/** A check-out counts from when it is ordered. Later than this it would invent hours: the visit is left to the core. */
+const LATEST_CHECK_OUT_MS = 15 * MINUTE_MS;
 
 const SITE_OF_NO_PROJECT: WorkSite = {
   id: 'schedule_default',
@@ -110,11 +113,8 @@ export class ScheduleTimerService {
     if (!this.configuration) return null;
     const now = clock.now();
     const isUnfinished = (shift: ScheduledShift) =>
-      endOf(shift) <= now && !this.isEnded(shift) && this.isCheckedInDuring(shift);
-    // A visit that only the tracking believes in may never end: it is no reason to miss the shifts of the next day.
-    const isBelieved = (shift: ScheduledShift) =>
-      timeTrackingService.isCheckedIn() || toRomaniaDateKey(endOf(shift)) === toRomaniaDateKey(now);
-    return findCurrentShift(this.configuration.schedule, now, (shift) => isUnfinished(shift) && isBelieved(shift));
+      endOf(shift) <= now && isTimeToCheckOut(shift) && !this.isEnded(shift) && this.isCheckedInDuring(shift);
+    return findCurrentShift(this.configuration.schedule, now, isUnfinished);
   }
 
   async checkAndTrigger(): Promise<void> {
@@ -123,7 +123,8 @@ export class ScheduleTimerService {
     await this.takeUp(shift);
     await this.executeCheckIn(shift);
     const wasThere = this.state.isCheckInTriggered || this.isCheckedInDuring(shift);
-    if (wasThere && clock.now() >= endOf(shift) + this.toleranceMs()) await this.executeCheckOut(shift);
+    const dueAt = endOf(shift) + Math.min(this.toleranceMs(), RECHECK_MS);
+    if (wasThere && clock.now() >= dueAt) await this.executeCheckOut(shift);
   }
 
   scheduleNextTimers(): void {
@@ -197,7 +198,7 @@ export class ScheduleTimerService {
     if (!configuration || state.isCheckInTriggered || !this.datedEffectIsCurrent(shift, 'start')) return;
     await this.takeBackDutyStop();
     if (!this.configuration) return;
-    if (this.checkedInSince() === null) {
+    if (this.believedVisit() === null) {
       const { tracking } = configuration;
       const site = findSite(tracking, shift.projectId);
       const isAnswered = site && (await settles(() => tracking.triggerScheduledCheckIn(site)));
@@ -209,9 +210,12 @@ export class ScheduleTimerService {
   private async checkOut(shift: ScheduledShift): Promise<void> {
     const { configuration, state } = this;
     if (!configuration || state.isCheckOutTriggered || !this.datedEffectIsCurrent(shift, 'end')) return;
-    if (this.isCheckedInDuring(shift)) {
+    const isOver = await isVisitOverWith(shift, this.believedVisit()).catch(() => null);
+    // The process may have slept while the core was asked.
+    if (isOver === null || !this.configuration || !isTimeToCheckOut(shift)) return;
+    if (isOver) {
       const askedAt = clock.now();
-      const isOut = await endVisit(configuration.tracking, endOf(shift)).catch(() => false);
+      const isOut = await endVisit(configuration.tracking, shift).catch(() => false);
       await this.rememberDutyStop(askedAt);
       if (!isOut) return;
     }
@@ -221,8 +225,8 @@ export class ScheduleTimerService {
   /** A timer may have been set for another shift, or fire long after its time on a phone that slept. */
   private datedEffectIsCurrent(shift: ScheduledShift, phase: 'start' | 'end'): boolean {
     if (!this.isCurrent(shift)) return false;
+    if (phase === 'end') return isTimeToCheckOut(shift);
     const now = clock.now();
-    if (phase === 'end') return now >= endOf(shift) - TIMER_SLACK_MS;
     return now >= startOf(shift) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(shift);
   }
 
@@ -231,15 +235,14 @@ export class ScheduleTimerService {
     return current !== null && isSameShift(current, shift);
   }
 
-  private checkedInSince(): number | null {
-    const session = timeTrackingService.getActiveSession();
-    return session?.checkInTime ?? this.configuration?.tracking.getState().checkInTime ?? null;
+  private believedVisit(): OpenVisit | null {
+    const checkInTime = this.configuration?.tracking.getState().checkInTime ?? null;
+    return timeTrackingService.getActiveSession() ?? (checkInTime === null ? null : { checkInTime });
   }
 
-  /** A visit that began after the shift is no part of it, and not the schedule's to end. */
   private isCheckedInDuring(shift: ScheduledShift): boolean {
-    const since = this.checkedInSince();
-    return since !== null && since < endOf(shift);
+    const visit = this.believedVisit();
+    return visit !== null && isVisitOf(shift, visit);
   }
 
   private isTakenUp(shift: ScheduledShift): boolean {
@@ -311,6 +314,11 @@ export class ScheduleTimerService {
   }
 }
 
+function isTimeToCheckOut(shift: ScheduledShift): boolean {
+  const lateBy = clock.now() - endOf(shift);
+  return lateBy >= -TIMER_SLACK_MS && lateBy <= LATEST_CHECK_OUT_MS;
+}
+
 /** Null for a project whose site the tracking does not know, or not yet. */
 function findSite(tracking: ScheduledTracking, projectId: string | undefined): WorkSite | null {
   if (!projectId) return SITE_OF_NO_PROJECT;
@@ -326,12 +334,15 @@ async function settles(ask: () => Promise<unknown>): Promise<boolean> {
   }
 }
 
-/** Answers whether nothing is open any more. The tracking itself only knows visits that it began. */
-async function endVisit(tracking: ScheduledTracking, endedAt: number): Promise<boolean> {
-  const answer = await tracking.triggerScheduledCheckOut(endedAt);
-  if (answer.error !== 'no_current_site') return answer.success;
+/** Answers whether nothing is open any more. The tracking only knows visits that it began, and not that they ended. */
+async function endVisit(tracking: ScheduledTracking, shift: ScheduledShift): Promise<boolean> {
+  const { checkInTime } = tracking.getState();
+  if (checkInTime !== null && isVisitOf(shift, { checkInTime })) {
+    const answer = await tracking.triggerScheduledCheckOut();
+    if (answer.error !== 'no_current_site') return answer.success;
+  }
   if (!timeTrackingService.isCheckedIn()) return true;
-  const result = await timeTrackingService.checkOut(undefined, { automatic: true, decisionTimestampMs: endedAt });
+  const result = await timeTrackingService.checkOut(undefined, { automatic: true });
   return result.success && !isOutcomeOpen(result);
 }
 

@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import type { WorkSite } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
@@ -15,7 +16,9 @@ const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 /** Each thing asked for, with the time on a clock in Romania. */
 let log: string[];
 /** Since when the worker is checked in, and whether the tracking knows of it or only the native core. */
-let visit: { since: number; begunBy: 'schedule' | 'core' } | null;
+let visit: { since: number; begunBy: 'schedule' | 'core'; projectId?: string } | null;
+/** Until when the worker has said that he stays on. */
+let staysUntil: number | null;
 let failures: { sites?: boolean; checkIn?: number; checkOut?: number };
 let dutyStop: { companyId: string; workerId: string; dutyId: null; stoppedAt: number } | null;
 let service: ScheduleTimerService;
@@ -37,9 +40,9 @@ const tracking = {
     }
     visit = { since: Date.now(), begunBy: 'schedule' };
   },
-  async triggerScheduledCheckOut(endedAt: number) {
+  async triggerScheduledCheckOut() {
     if (visit?.begunBy !== 'schedule') return { success: false, error: 'no_current_site' };
-    note(Date.now() - endedAt < MINUTE ? 'out' : `out as of ${shownAt(endedAt)}`);
+    note('out');
     dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: Date.now() };
     if (failures.checkOut) {
       failures.checkOut -= 1;
@@ -102,18 +105,32 @@ beforeEach(async () => {
   await keyValue.removeItem(STATE_KEY);
   log = [];
   visit = null;
+  staysUntil = null;
   dutyStop = null;
   failures = {};
   service = new ScheduleTimerService();
   signIn('ana');
   phone.permissions.set('notifications', 'granted');
 
+  const owner = { companyId: 'c1', workerId: 'ana' };
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockImplementation(async () => {
+    const activeSession = visit && {
+      ...owner,
+      projectId: visit.projectId ?? SITE.id,
+      projectName: SITE.name,
+      checkInTs: visit.since,
+    };
+    return { activeSession } as never;
+  });
+  jest.spyOn(attendanceCoreModule, 'getAttendanceContinuationState').mockImplementation(async () => {
+    return { ...owner, confirmation: staysUntil && { maxEndTsUtc: staysUntil } } as never;
+  });
   const session = () => (visit?.begunBy === 'core' ? { checkInTime: visit.since } : null);
   jest.spyOn(timeTrackingService, 'getActiveSession').mockImplementation(session as never);
   jest.spyOn(timeTrackingService, 'isCheckedIn').mockImplementation(() => session() !== null);
   jest.spyOn(timeTrackingService, 'refreshActiveSessionFromStorage').mockResolvedValue(null);
   jest.spyOn(timeTrackingService, 'checkOut').mockImplementation(async (_notes, options) => {
-    note(`out as of ${shownAt(options!.decisionTimestampMs!)}${options!.automatic ? '' : ' by hand'}`);
+    note(options!.automatic ? 'out' : 'out by hand');
     if (failures.checkOut) {
       failures.checkOut -= 1;
       return { success: true, fallbackReason: 'progress_unknown:silent' };
@@ -208,17 +225,12 @@ const NIGHT = fixed('22:00', '06:00', [1]);
 const DAY = fixed('08:00', '16:00', [1]);
 
 test.each<[name: string, AutomationSchedule, deadFrom: string, aliveAgain: string, string[]]>([
-  ['in the middle of a shift', DAY, '10:00', '11:00', [`Mon 07:55 ${NO_PROJECT}`, 'Mon 16:00 out as of Mon 16:00']],
-  ['over the end of a shift', DAY, '10:00', '17:30', [`Mon 07:55 ${NO_PROJECT}`, 'Mon 17:30 out as of Mon 16:00']],
-  ['over midnight', DAY, '10:00', '25:00', [`Mon 07:55 ${NO_PROJECT}`, 'Tue 01:00 out as of Mon 16:00']],
-  ['within a night shift', NIGHT, '23:00', '27:00', [`Mon 21:55 ${NO_PROJECT}`, 'Tue 06:00 out as of Tue 06:00']],
-  [
-    'over the end of a night shift',
-    NIGHT,
-    '23:00',
-    '31:00',
-    [`Mon 21:55 ${NO_PROJECT}`, 'Tue 07:00 out as of Tue 06:00'],
-  ],
+  ['in the middle of a shift', DAY, '10:00', '11:00', [`Mon 07:55 ${NO_PROJECT}`, 'Mon 16:00 out']],
+  ['over the end of a shift', DAY, '10:00', '17:30', [`Mon 07:55 ${NO_PROJECT}`]],
+  ['until just after the end', DAY, '10:00', '16:10', [`Mon 07:55 ${NO_PROJECT}`, 'Mon 16:10 out']],
+  ['over midnight', DAY, '10:00', '25:00', [`Mon 07:55 ${NO_PROJECT}`]],
+  ['within a night shift', NIGHT, '23:00', '27:00', [`Mon 21:55 ${NO_PROJECT}`, 'Tue 06:00 out']],
+  ['over the end of a night shift', NIGHT, '23:00', '31:00', [`Mon 21:55 ${NO_PROJECT}`]],
   ['over the start of a shift', DAY, '07:00', '09:00', [`Mon 09:00 ${NO_PROJECT}`, 'Mon 16:00 out']],
   ['over a whole shift', DAY, '07:00', '17:00', []],
 ])('the process is dead %s', async (_name, schedule, deadFrom, aliveAgain, expected) => {
@@ -237,7 +249,7 @@ test.each<[name: string, AutomationSchedule, deadFrom: string, aliveAgain: strin
 });
 
 test.each<[name: string, visits: Record<string, 'comes' | 'goes'>, string[]]>([
-  ['who was there before the start', { '07:30': 'comes' }, ['Mon 16:00 out as of Mon 16:00']],
+  ['who was there before the start', { '07:30': 'comes' }, ['Mon 16:00 out']],
   ['who left early', { '07:30': 'comes', '14:00': 'goes' }, []],
   ['who came back after the end', { '07:30': 'comes', '15:00': 'goes', '16:02': 'comes' }, []],
 ])('a worker whom the native core checked in, %s', async (_name, visits, expected) => {
@@ -251,6 +263,45 @@ test.each<[name: string, visits: Record<string, 'comes' | 'goes'>, string[]]>([
   expect(log).toEqual(expected);
 });
 
+describe('the schedule ends no visit but that of the shift which is ending', () => {
+  const SPLIT = dated({ '2026-06-15': ['08:00-12:00', '13:00-17:00'], '2026-06-16': [] });
+  const ON_SITE = { ...DAY, projectId: SITE.id };
+  const monday = (time: string) => at('2026-06-15', time);
+
+  test.each<[name: string, AutomationSchedule, since: number, projectId: string, opened: string, string[]]>([
+    ['who stayed through the pause', SPLIT, monday('07:52'), 'p1', '16:00', ['Mon 17:00 out']],
+    ['whom nobody saw leave', ON_SITE, monday('07:52'), 'p1', '22:00', []],
+    ['who is at another site', ON_SITE, monday('13:00'), 'p2', '15:00', []],
+    ['whose visit is of the day before', ON_SITE, at('2026-06-14', '08:00'), 'p1', '15:00', []],
+  ])('a worker %s', async (_name, schedule, since, projectId, opened, expected) => {
+    visit = { since, projectId, begunBy: 'core' };
+    jest.setSystemTime(monday(opened));
+    await service.configure(schedule, tracking);
+    await passTo(monday('23:00'));
+    expect(log).toEqual(expected);
+  });
+
+  test('a worker who has said that he stays on', async () => {
+    visit = { since: monday('07:52'), begunBy: 'core' };
+    staysUntil = monday('19:00');
+    jest.setSystemTime(monday('15:55'));
+    await service.configure(ON_SITE, tracking);
+    await passTo(monday('23:00'));
+    expect(log).toEqual([]);
+  });
+
+  test('a process that slept still believes in a visit that the core has ended', async () => {
+    jest.setSystemTime(monday('07:00'));
+    await service.configure(SPLIT, tracking);
+    await passTo(monday('11:55'));
+    const activeSession = { workerId: 'ana', projectId: 'p1', projectName: SITE.name, checkInTs: monday('12:02') };
+    jest.mocked(attendanceCoreModule.getUiProjection).mockResolvedValue({ activeSession } as never);
+    jest.setSystemTime(monday('12:04'));
+    await passTo(monday('12:30'));
+    expect(log).toEqual(['Mon 07:55 in at Bloc A']);
+  });
+});
+
 test('what fails is tried again, and never what succeeded', async () => {
   jest.setSystemTime(at('2026-06-15', '07:57'));
   failures = { checkIn: 2, checkOut: 1 };
@@ -261,7 +312,7 @@ test('what fails is tried again, and never what succeeded', async () => {
     'Mon 07:58 in at Bloc A',
     'Mon 07:59 in at Bloc A',
     'Mon 16:00 out',
-    'Mon 16:07 out as of Mon 16:00',
+    'Mon 16:07 out',
   ]);
 
   failures = { sites: true };
@@ -278,10 +329,10 @@ test('what fails is tried again, and never what succeeded', async () => {
 test('a check-out whose outcome is open is asked for until nobody is checked in', async () => {
   visit = { since: at('2026-06-15', '07:30'), begunBy: 'core' };
   failures = { checkOut: 1 };
-  jest.setSystemTime(at('2026-06-15', '16:30'));
+  jest.setSystemTime(at('2026-06-15', '16:05'));
   await service.configure(DAY, tracking);
   await passTo(at('2026-06-15', '20:00'));
-  expect(log).toEqual(['Mon 16:30 out as of Mon 16:00', 'Mon 16:35 out as of Mon 16:00']);
+  expect(log).toEqual(['Mon 16:05 out', 'Mon 16:10 out']);
 });
 
 test('the end of duty that a scheduled check-out wrote is taken back before the next check-in, the worker’s own is not', async () => {
@@ -306,6 +357,7 @@ test('a check-out that the core never takes does not keep the worker from being 
   await service.configure(fixed('08:00', '16:00'), tracking);
   await passTo(at('2026-06-16', '08:01'));
   expect(dutyStop).toBeNull();
+  visit = { since: Date.now(), begunBy: 'core' };
   await passTo(at('2026-06-16', '16:01'));
   expect(log.at(-1)).toBe('Tue 16:00 out');
 });

@@ -313,10 +313,10 @@ export class SeamlessTimeTrackingService {
     return this.command(put, 'manual_checkin_not_persisted', () => this.checkedIn(site, true));
   }
 
-  async manualCheckOut(ended: { decisionTimestampMs?: number } = {}): Promise<TrackingCommandResult> {
+  async manualCheckOut(): Promise<TrackingCommandResult> {
     const site = this.getCurrentSite();
     if (!site) return failure('no_current_site');
-    const context = { operationId: buildOperationId('manual_checkout'), triggerReason: 'manual_checkout', ...ended };
+    const context = { operationId: buildOperationId('manual_checkout'), triggerReason: 'manual_checkout' };
     const { onAutoCheckOut } = this.callbacks;
     const put = onAutoCheckOut && (() => onAutoCheckOut(site, this.getCurrentSessionHours(), context));
     return this.command(put, 'manual_checkout_not_persisted', () => this.worker.remember({ checkIn: null }));
@@ -331,8 +331,8 @@ export class SeamlessTimeTrackingService {
   }
 
   /** The end of a schedule counts as the worker's own finish. */
-  async triggerScheduledCheckOut(endedAt: number): Promise<TrackingCommandResult> {
-    return this.manualCheckOut({ decisionTimestampMs: endedAt });
+  async triggerScheduledCheckOut(): Promise<TrackingCommandResult> {
+    return this.manualCheckOut();
   }
 
   getSiteById(siteOrProjectId: string): WorkSite | null {

@@ -115,11 +115,10 @@ describe('with a native core', () => {
     await seamlessTracking.setWorkSites([SITE_A]);
     expect(await seamlessTracking.manualCheckOut()).toMatchObject({ error: 'no_current_site' });
     await seamlessTracking.setWorkSites([START_ZONE]);
-    expect(await seamlessTracking.triggerScheduledCheckOut(MORNING + HOUR)).toEqual(accepted);
+    expect(await seamlessTracking.triggerScheduledCheckOut()).toEqual(accepted);
     expect(onAutoCheckOut).toHaveBeenCalledWith(START_ZONE, 1.5, {
       operationId: expect.stringMatching(/^manual_checkout_\d{13}_[0-9a-z]{6}$/),
       triggerReason: 'manual_checkout',
-      decisionTimestampMs: MORNING + HOUR,
     });
     expect(seamlessTracking.getState()).toMatchObject({ checkInTime: null, attendanceState: 'idle' });
   });
@@ -152,7 +151,7 @@ describe('with a native core', () => {
     const { currentSiteId, checkInTime, suppressedCheckInConflict } = seamlessTracking.getState();
     expect([currentSiteId, checkInTime, suppressedCheckInConflict]).toEqual([null, null, null]);
     expect(seamlessTracking.getCurrentSessionHours()).toBe(0);
-    expect(await seamlessTracking.triggerScheduledCheckOut(MORNING)).toMatchObject({ error: 'no_current_site' });
+    expect(await seamlessTracking.triggerScheduledCheckOut()).toMatchObject({ error: 'no_current_site' });
     await seamlessTracking.setWorkSites([], { preserveExistingOnEmpty: true });
     expect(await sitesOfCore()).toEqual([]);
   });

@@ -7,7 +7,6 @@ import { generateOperationId } from '@/services/foundation/reliability/operation
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
-import { finiteOrNull } from '@/utils/plainData';
 import { hoursBetween, resolveNativeCheckOutResult } from '../nativeAttendanceResults';
 import { holdSession } from './heldSession';
 import type { TimeTrackingService } from './index';
@@ -25,7 +24,8 @@ export async function checkOut(
 
   const session = service.activeSession && { ...service.activeSession };
   if (!session) return { success: false, error: 'Nu ești pontat' };
-  const decidedAt = Math.round(finiteOrNull(options.decisionTimestampMs) ?? clock.now());
+  // The core ends the visit when it is told to, whenever that was decided.
+  const decidedAt = clock.now();
   const operationId = generateOperationId('checkout');
   const settle = async (): Promise<CheckOutResult> => {
     const answer = await submitToCore(session, operationId, notes, options);
@@ -51,13 +51,12 @@ function submitToCore(
   session: ActiveSession,
   operationId: string,
   notes: string | null | undefined,
-  { automatic, decisionTimestampMs }: CheckOutOptions,
+  { automatic }: CheckOutOptions,
 ) {
   const { workerId, projectId, projectName } = session;
   const { companyId = null, sessionGeneration = null } = resolveCriticalTelemetryContext();
   return submitNativeAuthorityCheckOut({
     operationId,
-    decisionTimestampMs,
     workerId,
     companyId,
     projectId,

@@ -95,7 +95,6 @@ async function submitCheckOut(call: CheckOut): Promise<SeamlessCallbackResult> {
     const held = timeTrackingService.getActiveSession();
     const answer = await submitToCore(call, LABEL, {
       action: 'checkout',
-      ...dropUndefined({ decisionTimestampMs: call.context.decisionTimestampMs }),
       reasonCode: call.isExplicitStop ? 'manual_checkout_native_authority' : LABEL,
       reasonMessage: call.isExplicitStop
         ? 'Worker explicitly finished duty'

@@ -1,0 +1,32 @@
+import { clock } from '#platform/clock';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
+import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { endOf, type ScheduledShift, startOf } from './shifts';
+
+export interface OpenVisit {
+  checkInTime: number;
+  projectId?: string;
+}
+
+/** A worker may have stayed through an earlier shift of the day. A visit older than this was forgotten. */
+const EARLIEST_ARRIVAL_MS = 12 * 3_600_000;
+
+export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: OpenVisit): boolean {
+  const isElsewhere = Boolean(shift.projectId && projectId) && shift.projectId !== projectId;
+  return !isElsewhere && checkInTime >= startOf(shift) - EARLIEST_ARRIVAL_MS && checkInTime < endOf(shift);
+}
+
+/**
+ * Whether the visit that a check-out would end now is that shift's, and over with it. The core is asked where there is
+ * one: what the application believes may be hours old, after a process that slept.
+ */
+export async function isVisitOverWith(shift: ScheduledShift, believed: OpenVisit | null): Promise<boolean> {
+  if (!isMobileNativeAttendanceAuthorityActive()) return believed !== null && isVisitOf(shift, believed);
+  const { confirmation } = await getAttendanceContinuationState();
+  if (confirmation && !confirmation.endedAt && confirmation.maxEndTsUtc > clock.now()) return false;
+  const open = mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
+  return open !== null && open.workerId === readSignedInWorker()?.workerId && isVisitOf(shift, open);
+}
