@@ -45,6 +45,9 @@ export function runQueuedWrite<T>(
   });
 }
 
+/** For reads that decide something: outside the queue they would see the rows of a transaction that may still fail. */
+export const runQueuedRead = runQueuedWrite;
+
 /**
  * A body that waits for another turn of the queue waits for ever, and every local database with it. Development engines
  * name the awaiting functions in their traces, which tells such a call from one that merely comes at the same time.

@@ -89,3 +89,27 @@ test.each([
 ])('check-out %s in state %s runs: %s', (checkOutTs, state, active) => {
   expect(isAttendanceOperationallyActive(checkOutTs, state)).toBe(active);
 });
+
+test('nobody sees a check-in that is about to be refused', async () => {
+  const { store, database } = await openTestStore();
+  const { entryId } = await store.commitCheckIn(checkIn('1'));
+  const run = database.run.bind(database);
+  const seen: Promise<unknown[]>[] = [];
+  jest.spyOn(database, 'run').mockImplementation(async (...statement) => {
+    const answer = await run(...statement);
+    // Other work of the process gets its turn between two statements.
+    setImmediate(() => {
+      const open = store.getOpenEntryForWorker('company', 'worker');
+      const linkage = store.resolveEntryLinkage({ ...checkIn('1'), entryId });
+      const interruption = store.getOutboxByOperationId('company', `interruption:${entryId}:0`);
+      seen.push(
+        Promise.all([open.then((entry) => entry?.entryId), linkage.then(({ status }) => status), interruption]),
+      );
+    });
+    await new Promise((next) => setImmediate(next));
+    return answer;
+  });
+  await expect(store.commitCheckIn(checkIn('1'))).rejects.toThrow('UNIQUE');
+  expect(seen.length).toBeGreaterThan(0);
+  expect(await Promise.all(seen)).toEqual(seen.map(() => [entryId, 'exact', null]));
+});

@@ -1,4 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { runQueuedRead } from '../../atomicTransaction';
 import type { AttendanceRuntimeContext, EntryOperationalState, SessionStatus } from '../types';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
@@ -59,10 +60,12 @@ export async function hasActiveSessionForWorker(
   if (!worker) return false;
   const company = context.requireCompanyId(companyId, 'offline_v2_active_session_lookup');
   const database = await context.getDb();
-  const active = await database.first<{ sessionId: string }>(
-    `SELECT session_id AS sessionId FROM sessions
+  const active = await runQueuedRead(database, () =>
+    database.first<{ sessionId: string }>(
+      `SELECT session_id AS sessionId FROM sessions
       WHERE company_id = ? AND worker_id = ? AND status = 'active_local' ORDER BY created_at DESC LIMIT 1`,
-    [company, worker],
+      [company, worker],
+    ),
   );
   return !!active?.sessionId;
 }
@@ -192,8 +195,9 @@ export async function findEntryForAttendanceCommit(
 }
 
 function readEntries(database: SqliteConnection, condition: string, values: SqlValue[]): Promise<StoredRow[]> {
-  return database.all<StoredRow>(
-    `SELECT e.entry_id AS entryId, e.session_id AS sessionId, s.status AS sessionStatus, e.company_id AS companyId,
+  return runQueuedRead(database, () =>
+    database.all<StoredRow>(
+      `SELECT e.entry_id AS entryId, e.session_id AS sessionId, s.status AS sessionStatus, e.company_id AS companyId,
         e.worker_id AS workerId, e.project_id AS projectId, e.project_name AS projectName,
         e.server_entry_id AS serverEntryId, e.check_in_ts AS checkInTs, e.check_out_ts AS checkOutTs,
         e.operational_state AS operationalState, e.local_revision AS localRevision,
@@ -203,7 +207,8 @@ function readEntries(database: SqliteConnection, condition: string, values: SqlV
         s.automation_lifecycle_kind AS automationLifecycleKind, s.boundary_phase AS boundaryPhase
       FROM time_entries_v2 e LEFT JOIN sessions s ON s.session_id = e.session_id
       WHERE ${condition}`,
-    values,
+      values,
+    ),
   );
 }
 

@@ -1,3 +1,4 @@
+import { runQueuedRead } from '../../atomicTransaction';
 import type { OutboxRowV2, OutboxState } from '../types';
 import type { StoreContext } from './context';
 import { type StoredRow, toOutboxRow } from './rows';
@@ -79,9 +80,11 @@ export async function getOutboxByOperationId(
   const operation = trimmedText(operationId);
   if (!operation) return null;
   const database = await context.getDb();
-  const row = await database.first<StoredRow>(
-    'SELECT * FROM outbox_v2 WHERE company_id = ? AND operation_id = ? ORDER BY created_at DESC LIMIT 1',
-    [company, operation],
+  const row = await runQueuedRead(database, () =>
+    database.first<StoredRow>(
+      'SELECT * FROM outbox_v2 WHERE company_id = ? AND operation_id = ? ORDER BY created_at DESC LIMIT 1',
+      [company, operation],
+    ),
   );
   return row ? toOutboxRow(row) : null;
 }
@@ -96,12 +99,14 @@ export async function getCheckInOutboxForEntry(
 ): Promise<OutboxRowV2 | null> {
   const company = context.requireCompanyId(companyId, 'offline_v2_original_checkin_read');
   const database = await context.getDb();
-  const row = await database.first<StoredRow>(
-    `SELECT o.* FROM time_entries_v2 e
+  const row = await runQueuedRead(database, () =>
+    database.first<StoredRow>(
+      `SELECT o.* FROM time_entries_v2 e
       JOIN outbox_v2 o ON o.company_id = e.company_id AND o.worker_id = e.worker_id AND o.operation_id = e.operation_id
         AND o.entry_id = e.entry_id AND o.session_id = e.session_id AND o.event_type = 'checkin_create'
       WHERE e.entry_id = ? AND e.company_id = ? AND e.worker_id = ? AND e.session_id = ?`,
-    [entryId, company, workerId, sessionId],
+      [entryId, company, workerId, sessionId],
+    ),
   );
   return row ? toOutboxRow(row) : null;
 }
