@@ -86,11 +86,17 @@ test.each<[string, Parameters<typeof useEngine>[0], string | null, { syncs: numb
     'a native row that cannot be recorded',
     { native: { ...COMMITTED, errors: ['first', 'second'] } },
     'first',
-    { syncs: 0, refreshes: 0 },
+    { syncs: 1, refreshes: 0 },
   ],
   [
     'a native row that has to wait',
     { native: { ...NOTHING_TO_COMMIT, rowResults: [row(null), row('not yet')] } },
+    'not yet',
+    { syncs: 1, refreshes: 0 },
+  ],
+  [
+    'a native row that has to wait, offline',
+    { native: { ...NOTHING_TO_COMMIT, rowResults: [row('not yet')] }, isOnline: false },
     'not yet',
     { syncs: 0, refreshes: 0 },
   ],

@@ -83,9 +83,12 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
     const sync = await synchronise({ forceReplay: true, continueOnNativeMaterializationDeferred: true });
     return sync.success ? null : { message: sync.errors[0] || native.deferredReason || 'background_sync_failed' };
   }
-  if (native.errors.length > 0) return { message: native.errors[0] || 'native_materialization_failed' };
-  const refused = native.rowResults.find((row) => !row.pushed && (row.errorCode || row.errorMessage));
-  if (refused) return { message: refused.errorCode || refused.errorMessage };
+  const nativeObstacle = findNativeObstacle(native);
+  if (nativeObstacle) {
+    // The visits that are in the ledger already do not wait for the row that is not.
+    if (await isOnline()) await synchronise({ forceReplay: true });
+    return nativeObstacle;
+  }
 
   const hasCommitted = native.pushed > 0 || native.rowResults.some(({ pushed }) => pushed);
   if (await isOnline()) {
@@ -101,6 +104,12 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
   }
   await refreshWorkSites().catch(() => undefined);
   return null;
+}
+
+function findNativeObstacle({ errors, rowResults }: NativeMaterializationResult): Obstacle | null {
+  if (errors.length > 0) return { message: errors[0] || 'native_materialization_failed' };
+  const refused = rowResults.find((row) => !row.pushed && (row.errorCode || row.errorMessage));
+  return refused ? { message: refused.errorCode || refused.errorMessage } : null;
 }
 
 async function refreshWorkSites(): Promise<void> {

@@ -3,6 +3,7 @@ import { OfflineV2StorageFullError } from '@/database/offlineV2';
 import { classifyNativeMaterializationAckDisposition } from './ackDisposition';
 
 const SOON = 5000;
+const IN_A_MINUTE = 60_000;
 const LATER = 3_600_000;
 const storageFull = new OfflineV2StorageFullError(new Error('disk is full'));
 
@@ -23,10 +24,14 @@ test.each<[string | null, string | null, number | null]>([
   ['Error code 26: file is not a database', null, LATER],
   ['Error code 7: out of memory', null, LATER],
   ['Call to NativeDatabase.execAsync failed: near "NOTNULL": syntax error', null, LATER],
-  ['near "NOTNULL": syntax error', null, null],
+  ['near "NOTNULL": syntax error', null, IN_A_MINUTE],
+  ['Atomic transaction failed [offline_v2_commit_checkin]: Access to closed resource', null, IN_A_MINUTE],
+  ['Atomic transaction failed [x]: UNIQUE constraint failed: outbox_v2.operation_id', null, null],
+  ['Atomic transaction failed [x]: offline_v2_checkout_invalid_timestamp', null, null],
+  ['materialize_failed', 'dead_letter', null],
   ['native_checkout_linkage_ambiguous', 'ambiguous', null],
   ['unsupported_native_outbox_payload', null, null],
-  ['', '', null],
+  ['', '', IN_A_MINUTE],
 ])('a row that failed with "%s" (%s) is offered again after %s ms', (code, message, delayMs) => {
   jest.spyOn(clock, 'now').mockReturnValue(1000);
   expect(classifyNativeMaterializationAckDisposition(code, message)).toEqual(

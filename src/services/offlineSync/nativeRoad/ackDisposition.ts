@@ -15,6 +15,7 @@ export interface NativeAckDisposition {
 export class RowMustWaitError extends Error {}
 
 const RETRY_SOON_MS = 5000;
+const RETRY_UNKNOWN_MS = 60_000;
 const RETRY_LATER_MS = 3_600_000;
 
 const RETRYABLE_REASONS = [
@@ -63,10 +64,27 @@ const STORAGE_TEXTS = [
   'out of memory',
 ];
 
+/** What our own code and the ledger's constraints say of a row that can never be recorded. */
+const VERDICTS = [
+  'unsupported_native_outbox_payload',
+  'native_outbox_',
+  'native_checkin_',
+  'native_checkout_',
+  'native_interruption_',
+  'offline_v2_commit_identity_invalid',
+  'offline_v2_checkout_',
+  'offline_v2_interruption_',
+  'gps_archive_checkout_timestamp_invalid',
+  'materialize_failed',
+  'company_id_required',
+];
+const CONSTRAINT_TEXTS = ['constraint failed', 'sqlite_constraint'];
+const TRANSACTION_LABEL = /^atomic transaction failed \[[^\]]*\]: /;
+
 const SCHEMA_DEFECT = 'near "notnull": syntax error';
 const SCHEMA_DEFECT_SOURCES = ['sqlite_schema_execution_defect', 'nativedatabase.execasync'];
 
-/** A row that is judged terminal is never offered again: what may pass by itself must not end here as "failed". */
+/** A row that is judged terminal is never offered again: a failure in words that nobody foresaw waits. */
 export function classifyNativeMaterializationAckDisposition(
   code?: string | null,
   message?: string | null,
@@ -77,10 +95,16 @@ export function classifyNativeMaterializationAckDisposition(
     return retryAfterReason('sqlite_schema_execution_defect');
   }
   if (STORAGE_TEXTS.some(mentions)) return retryAfterReason('storage_pressure');
-  const reason = code || message || 'materialize_failed';
-  return isRetryableNativeAttendanceMaterializationReason(reason)
-    ? retryAfterReason(reason)
-    : { status: 'failed', materializationState: 'failed_terminal', nextRetryAt: null };
+  const reason = code || message || '';
+  if (isRetryableNativeAttendanceMaterializationReason(reason)) return retryAfterReason(reason);
+  return isVerdict(reason) || CONSTRAINT_TEXTS.some(mentions)
+    ? { status: 'failed', materializationState: 'failed_terminal', nextRetryAt: null }
+    : retryIn(RETRY_UNKNOWN_MS);
+}
+
+function isVerdict(reason: string): boolean {
+  const text = reason.trim().toLowerCase().replace(TRANSACTION_LABEL, '');
+  return VERDICTS.some((verdict) => text.startsWith(verdict));
 }
 
 export function isRetryableNativeAttendanceMaterializationReason(reason: unknown): boolean {

@@ -242,6 +242,18 @@ test('a damaged page elsewhere in the ledger keeps the working day waiting, and 
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
 });
 
+test.each(['commitCheckIn', 'commitCheckOut'] as const)(
+  'a failure of %s in unknown words loses no day',
+  async (commit) => {
+    work(current.phone);
+    jest.spyOn(offlineV2Store, commit).mockRejectedValueOnce(new Error('NativeStatement.runAsync has been rejected'));
+    await createEngine().pushAttendanceCoreOutbox();
+    current.phone.pass(MINUTE);
+    await createEngine().pushAttendanceCoreOutbox();
+    expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
+  },
+);
+
 test('a secret in the text of a failure reaches neither the core nor the caller', async () => {
   work(current.phone);
   const failure = new Error('database is locked {"sessionToken":"s3cret"}');
@@ -413,6 +425,17 @@ test('the rows of colleagues do not keep the worker’s own from being reached',
   }));
   onBoard.replaced = { listPendingAttendanceOutbox: async (limit: number) => [...theirs, ...own].slice(0, limit) };
   expect(await createEngine().pushAttendanceCoreOutbox()).toMatchObject({ pushed: 2, errors: [] });
+});
+
+test('rows that wait do not hide the check-out that they wait for', async () => {
+  const { phone } = current;
+  work(phone);
+  await createEngine().pushAttendanceCoreOutbox(1);
+  const [checkOut] = await phone.module.listPendingAttendanceOutbox(1);
+  const waiting = Array.from({ length: 30 }, (_, n) => ({ ...checkOut!, outboxId: `later-${n}`, state: 'retrying' }));
+  onBoard.replaced = { listPendingAttendanceOutbox: async (limit: number) => [...waiting, checkOut].slice(0, limit) };
+  await createEngine().pushAttendanceCoreOutbox();
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed' }]);
 });
 
 test('passes take turns, and say how many are outstanding', async () => {

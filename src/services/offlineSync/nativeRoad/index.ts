@@ -153,7 +153,10 @@ async function deferToStartupRecovery(
   return true;
 }
 
-/** The core lists the rows of all workers: those of others on a shared phone must not take the places of this one's. */
+/**
+ * The core lists the rows of all workers, oldest first. Neither those of others on a shared phone nor those that had to
+ * wait before may take the places of what can be recorded now.
+ */
 async function listRowsInReach(
   engine: OfflineSyncService,
   limit: number,
@@ -161,7 +164,7 @@ async function listRowsInReach(
 ): Promise<NativeAttendanceOutboxRow[]> {
   for (let asked = limit; ; ) {
     const rows = await engine.getNativeAttendanceOutboxRows(asked);
-    const wanted = limit + rows.filter((row) => isForeign(row, workerId)).length;
+    const wanted = limit + rows.filter((row) => isForeign(row, workerId) || row.state === 'retrying').length;
     if (rows.length < asked || asked >= wanted) return rows;
     asked = wanted;
   }
