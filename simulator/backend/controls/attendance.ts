@@ -1,5 +1,5 @@
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { changeEntry, hoursBetween } from '../rules/entries';
+import { changeEntry, hoursBetween, openEntry, openEntryOf } from '../rules/entries';
 import { resolveReview } from '../rules/receipts';
 import { shiftsOfDay } from '../rules/schedule';
 import type { ReviewDecision } from '../schema';
@@ -33,6 +33,15 @@ export function attendanceControls({ store, now }: ControlParts) {
         if (receipt?.status !== 'needs_review') throw new Error(`There is no review ${review.receiptId}`);
         const reviewer = { actorId: 'office', reason: review.reason ?? 'Decided in the panel' };
         return resolveReview(db, receipt, review.decision, reviewer, now());
+      }),
+    /** The office checks a worker in. */
+    openEntry: ({ workerId, projectId, checkIn }: { workerId: string; projectId: string; checkIn?: number }) =>
+      store.transact((db) => {
+        const [worker, project] = [db.get('workers', workerId), db.get('projects', projectId)];
+        if (!worker || !project) throw new Error('There is no such worker or site');
+        if (openEntryOf(db, workerId)) throw new Error('The worker is checked in already');
+        const at = checkIn ?? now();
+        return openEntry(db, { worker, project, at, source: 'manual', operationId: `office_${workerId}_${at}` });
       }),
     /** The office corrects the times of a visit. */
     correctEntry: ({ entryId, checkIn, checkOut }: { entryId: string; checkIn?: number; checkOut?: number }) =>

@@ -1,6 +1,7 @@
 import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { findVisitGeneration } from './visitGeneration';
 
 /** The identity of one native interruption: a repeat is recognised by it. */
 export interface NativeSessionInterruptionProof {
@@ -112,10 +113,8 @@ export async function materializeNativeSessionInterruption(
   }
 
   const { companyId, workerId, projectId, checkInTs, interruptedAt, interruptionReason } = proof;
-  const checkIn = await store.getCheckInOutboxForEntry(companyId, workerId, visit.entryId, visit.sessionId);
-  if (!checkIn || (proof.sessionGeneration !== null && proof.sessionGeneration !== checkIn.sessionGeneration)) {
-    throw new Error('native_interruption_original_operation_mismatch');
-  }
+  const checkIn = await findVisitGeneration(store, visit, proof.sessionGeneration);
+  if (!checkIn) throw new Error('native_interruption_original_operation_mismatch');
   const { outboxId } = await store.commitSessionInterruption({
     companyId,
     workerId,

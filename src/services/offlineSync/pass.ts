@@ -1,15 +1,12 @@
 import { clock } from '#platform/clock';
-import { resolveConvexUrl } from '@/config/convexRuntime';
-import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { consentOwner, getSessionVersionGateMessage, isCompleteOwner, useAuthStore } from '@/store/authStore';
-import { attempt } from '@/utils/attempt';
 import { dismissNotificationsByType } from '@/utils/notifications';
 import type { NativeMaterializationResult } from './nativeRoad';
 import type { OfflineSyncService } from './offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
 import { messageOf, reportFailure } from './reporting';
+import { anchorServerTime } from './serverTimeAnchor';
 import { setLastSyncAt } from './storedState';
 import { classifySyncOutcome, recordSidecarError, type SyncResult } from './syncResult';
 import { withBoundedTimeout } from './timing';
@@ -119,14 +116,6 @@ async function housekeeping(step: () => unknown): Promise<void> {
 
 function inBackground(work: () => unknown): void {
   (async () => work())().catch(() => undefined);
-}
-
-/** The native core needs the server's time to know when a worker really came. */
-async function anchorServerTime(): Promise<void> {
-  const url = serverTimeOffsetService.hasAnchor() ? undefined : attempt(() => resolveConvexUrl().convexUrl);
-  if (url) await serverTimeOffsetService.refreshFromServerDateHeader(url);
-  const anchor = serverTimeOffsetService.getAnchorForNativePush();
-  if (anchor) attendanceCoreModule.setServerTimeAnchor(anchor.serverWallMs, anchor.elapsedRealtimeMs);
 }
 
 function deliverConsentWithdrawals(): Promise<boolean> {

@@ -17,7 +17,7 @@ export interface AttendanceReceiptOperation {
   transitionSeq: number;
   payloadHash: string;
   payload: PlainRecord;
-  /** The entry that a check-out closes, as far as this phone can prove that it is the visit's own. */
+  /** The entry that a check-out or an interruption ends, as far as this phone can prove that it is the visit's own. */
   serverEntryId?: string;
 }
 

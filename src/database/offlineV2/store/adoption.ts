@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
+import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
@@ -36,6 +36,8 @@ export interface ServerCheckInMirrorCommand {
   companyId: string;
   serverEntryId: string;
   checkInTs: number;
+  /** The same moment by the phone's clock, where that differs: a new visit is kept in the phone's time, as all others. */
+  phoneCheckInTs?: number;
   /** Romania day of the check-in. */
   dateKey: string;
   workerId?: string | null;
@@ -167,7 +169,7 @@ export async function mirrorServerCheckIn(
     workerId,
     projectId,
     projectName,
-    checkInTs,
+    checkInTs: command.phoneCheckInTs ?? checkInTs,
     dateKey,
     operationId,
     idempotencyKey: trimmedText(command.idempotencyKey) || derivedId,
@@ -218,9 +220,11 @@ async function findByServerId(
   companyId: string,
   serverEntryId: string,
 ): Promise<MirroredCheckIn | null> {
-  const entry = await database.first<KnownEntry>(
-    `${KNOWN_ENTRY} WHERE +company_id = ? AND server_entry_id = ? ORDER BY created_at DESC LIMIT 1`,
-    [companyId, serverEntryId],
+  const entry = await runQueuedRead(database, () =>
+    database.first<KnownEntry>(
+      `${KNOWN_ENTRY} WHERE +company_id = ? AND server_entry_id = ? ORDER BY created_at DESC LIMIT 1`,
+      [companyId, serverEntryId],
+    ),
   );
   if (!entry) return null;
   requireActive(entry);
@@ -233,10 +237,12 @@ async function linkByTime(
   visit: [companyId: string, workerId: string, projectId: string, checkInTs: number],
   server: { serverEntryId: string; projectName: string },
 ): Promise<MirroredCheckIn | null> {
-  const entry = await database.first<KnownEntry>(
-    `${KNOWN_ENTRY} WHERE company_id = ? AND worker_id = ? AND project_id = ? AND check_in_ts = ?
+  const entry = await runQueuedRead(database, () =>
+    database.first<KnownEntry>(
+      `${KNOWN_ENTRY} WHERE company_id = ? AND worker_id = ? AND project_id = ? AND check_in_ts = ?
       ORDER BY updated_at DESC LIMIT 1`,
-    visit,
+      visit,
+    ),
   );
   if (!entry) return null;
   requireActive(entry);

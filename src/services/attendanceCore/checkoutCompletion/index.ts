@@ -9,6 +9,7 @@ import type { OutboxRowV2, OutboxState } from '@/database/offlineV2/types';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
+import { findVisitGeneration } from '../visitGeneration';
 import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './claimKey';
 import { type CompletedVisit, completionOf, type NativeCheckoutCompletion, type NativeCheckoutReason } from './outcome';
 
@@ -278,16 +279,13 @@ class CheckoutCompletion {
 
   /** A check-out may settle an interrupted visit only when there is no doubt that it is the same one. */
   private async findInterruption(visit: ResolvedAttendanceEntry, { matchedBy }: EntryLinkageResolution) {
-    const { companyId, workerId, entryId, sessionId, checkInTs, localRevision, interruptionOperationId } = visit;
+    const { checkInTs, localRevision, interruptionOperationId } = visit;
     const isExact = matchedBy !== 'worker_project_time' && checkInTs === this.request.checkInTs;
     if (!isExact || !interruptionOperationId || !Number.isInteger(localRevision)) {
       throw new Error('native_checkout_interruption_exact_linkage_required');
     }
-    const checkIn = await this.store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId);
-    const generation = this.request.sessionGeneration ?? null;
-    if (!checkIn || (generation !== null && generation !== checkIn.sessionGeneration)) {
-      throw new Error('native_checkout_interruption_original_operation_mismatch');
-    }
+    const checkIn = await findVisitGeneration(this.store, visit, this.request.sessionGeneration ?? null);
+    if (!checkIn) throw new Error('native_checkout_interruption_original_operation_mismatch');
     return {
       sessionGeneration: checkIn.sessionGeneration,
       expectedLocalRevision: localRevision,

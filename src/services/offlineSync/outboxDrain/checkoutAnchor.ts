@@ -86,12 +86,15 @@ export async function resolveTrustedCheckoutServerEntryAnchor({
       );
 }
 
-/** The same for an operation that is about to be sent: a refusal keeps it from being sent. */
+/**
+ * The same for an operation that is about to be sent: a refusal keeps it from being sent. An interruption names its
+ * entry too, as the server knows a visit that was opened elsewhere by nothing else.
+ */
 export async function requireCheckoutAnchor(
   request: Parameters<typeof resolveTrustedCheckoutServerEntryAnchor>[0],
 ): Promise<string | null> {
   const { item } = request;
-  if (item.eventType !== 'checkout_update') return null;
+  if (item.eventType === 'checkin_create') return null;
   const { serverEntryId, errorCode, errorMessage } = await resolveTrustedCheckoutServerEntryAnchor(request);
   if (errorCode) throw buildCheckoutAnchorRetry(item, errorCode, errorMessage ?? errorCode);
   return serverEntryId;

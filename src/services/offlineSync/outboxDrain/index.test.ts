@@ -5,6 +5,7 @@ import { keyValue } from '#platform/keyValue';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import {
   ANDREI,
   COMPANY,
@@ -74,6 +75,29 @@ test('attendance that the native core decided waits for receipts, however long t
   backend().controls.liftFault();
   expect(await drainUntilQuiet()).toBe(4);
   expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('the interruption of a visit that the office opened names its entry', async () => {
+  await signIn(ANDREI);
+  const checkInTs = clock.now() - 2 * HOUR;
+  const { _id } = backend().controls.openEntry({ workerId: ANDREI, projectId: SITE, checkIn: checkInTs });
+  const visit = { companyId: COMPANY, workerId: ANDREI, projectId: SITE, checkInTs };
+  const mirror = { ...visit, serverEntryId: _id, projectName: 'Titan', dateKey: toRomaniaDateKey(checkInTs) };
+  await offlineV2Store.commitSessionInterruption({
+    ...visit,
+    ...(await offlineV2Store.mirrorServerCheckIn(mirror)),
+    interruptedAt: checkInTs + HOUR,
+    interruptionReason: 'max_shift_timeout',
+    operationId: 'cut',
+    idempotencyKey: 'cut',
+    expectedLocalRevision: 0,
+  });
+  expect(await createEngine().pushOfflineV2Outbox()).toMatchObject({ pushed: 1, errors: [] });
+  expect(
+    backend()
+      .controls.listEntries()
+      .find((entry) => entry._id === _id)?.operationalState,
+  ).toBe('interrupted');
 });
 
 test('a renewed token is used at once', async () => {

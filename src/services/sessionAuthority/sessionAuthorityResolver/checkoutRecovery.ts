@@ -5,7 +5,8 @@ import type { OfflineV2Store } from '@/database/offlineV2';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { trimmedOrNull } from '@/utils/plainData';
+import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { clearNativeProjectionInternal } from './nativeCommands';
 import {
   buildActiveSessionFromCheckoutEvidence,
@@ -15,6 +16,7 @@ import {
   parseOutboxCheckoutEvidence,
   type RecoverableCheckoutState,
 } from './nativeEvidence';
+import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
 
 interface CheckoutRecoveryRequest {
   projection: AttendanceCoreUiProjection | null;
@@ -45,13 +47,14 @@ export async function recoverPendingNativeCheckout(
   };
 
   const isShownRecovered = async (evidence: NativeCheckoutEvidence) => {
-    if (!(await complete(evidence))) return false;
-    // The core settles a transition that is still in its outbox by itself, once it is acknowledged.
-    if (!queued.some((other) => isSameTransition(evidence, other))) {
-      const reason = 'native_checkout_projection_reconciled_without_outbox';
-      const session = buildActiveSessionFromCheckoutEvidence(evidence);
-      await clearNativeProjectionInternal(reason, session, { allowRecoverableCheckoutClear: true });
-    }
+    // Its row knows the clock's error and the core's doubts, and the core settles it once that row is acknowledged.
+    const row = queued.find((other) => isSameTransition(evidence, other));
+    if (row) return await complete(row);
+    const deviceClockOffsetMs = await readClockOffsetOfCheckIn(store, evidence);
+    if (!(await complete({ ...evidence, deviceClockOffsetMs }))) return false;
+    const reason = 'native_checkout_projection_reconciled_without_outbox';
+    const session = buildActiveSessionFromCheckoutEvidence(evidence);
+    await clearNativeProjectionInternal(reason, session, { allowRecoverableCheckoutClear: true });
     return true;
   };
   if (shown && (await isShownRecovered(shown).catch(() => false))) return { ...state, recovered: true };
@@ -64,8 +67,26 @@ export async function recoverPendingNativeCheckout(
 
 function isSameTransition(shown: NativeCheckoutEvidence, queued: NativeCheckoutEvidence): boolean {
   return shown.nativeTransitionId === null
-    ? shown.projectId === queued.projectId
+    ? shown.projectId === queued.projectId && shown.checkInTs === queued.checkInTs
     : shown.nativeTransitionId === queued.nativeTransitionId;
+}
+
+/** Both ends of a visit are in one time. One that the server reported has no check-in here, and is in the phone's. */
+async function readClockOffsetOfCheckIn(
+  store: OfflineV2Store,
+  evidence: NativeCheckoutEvidence,
+): Promise<number | null> {
+  const { companyId, workerId, offlineV2EntryId, localEntryId, offlineV2SessionId: sessionId } = evidence;
+  const entryId = offlineV2EntryId ?? localEntryId;
+  const { entry } = await store.resolveEntryLinkage({
+    ...evidence,
+    entryId,
+    sessionId,
+    toleranceMs: CHECKIN_TOLERANCE_MS,
+  });
+  const checkIn = entry && (await store.getCheckInOutboxForEntry(companyId, workerId, entry.entryId, entry.sessionId));
+  if (!checkIn) return serverTimeOffsetService.currentOffsetMs();
+  return finiteOrNull(JSON.parse(checkIn.payloadJson)[CAPTURE_OFFSET_PAYLOAD_KEY]);
 }
 
 async function completeCheckout(

@@ -1,7 +1,10 @@
 import { FAR_AWAY, HOUR, MINUTE, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
+import { clock } from '#platform/clock';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import {
   CAME,
   createEngine,
@@ -11,6 +14,7 @@ import {
   withNativeAttendance,
 } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { readCorrectedPayload } from '@/services/offlineSync/outboxDrain/preparation';
 import { type SessionAuthorityOptions, type SessionAuthorityResolution, sessionAuthorityResolver } from '.';
 import { nativeProjectionNeedsIdentityBackfill, shouldPreserveNativeProjection } from './mirrors';
 import { shouldBlockServerBootstrap } from './serverBootstrap';
@@ -514,4 +518,68 @@ test('a worker who has just left keeps his check-out, though somebody else takes
   phone.pass(10 * MINUTE);
   await materialize();
   expect(await visitsInLedger()).toMatchObject([{ workerId, checkOut: leftAt }]);
+});
+
+/** What the server will be told, in its own time. */
+async function toBeSent() {
+  const rows = await offlineV2Store.listReadyOutboxForWorker(WORKER.companyId, workerId, 10, Number.MAX_SAFE_INTEGER);
+  return rows.map(readCorrectedPayload);
+}
+
+/** The office has opened a visit, and the phone takes it over. */
+async function takeOverFromServer(): Promise<void> {
+  current.phone.passUntil(CAME + HOUR);
+  const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: serverEntry() };
+  await sessionAuthorityResolver.syncLocalMirrors((await sessionAuthorityResolver.resolve(options)).canonicalSession);
+}
+
+describe.each([HOUR, -HOUR])('on a phone whose clock is wrong by %i ms', (wrongBy) => {
+  const DIRECT = { ...RELOAD, allowDirectNativeCheckoutRecovery: true };
+  const hideQueue = () => Object.assign(onBoard.replaced, { listUnresolvedAttendanceOutbox: async () => [] });
+
+  beforeEach(() => {
+    const { phone } = current;
+    phone.wallError = wrongBy;
+    jest.mocked(clock.now).mockImplementation(() => phone.now + wrongBy);
+    serverTimeOffsetService.setServerTime(phone.now);
+  });
+  afterEach(() => serverTimeOffsetService.reset());
+
+  test.each([
+    ['that waits in the core’s queue', () => undefined],
+    ['that the core only shows', hideQueue],
+  ])('a check-out %s is booked in the server’s time', async (_, prepare) => {
+    await arriveAndRecord();
+    await leave();
+    prepare();
+    await sessionAuthorityResolver.resolve(DIRECT);
+    expect(await toBeSent()).toMatchObject([{ check_in: CAME }, { check_in: CAME, check_out: CAME + HOUR }]);
+  });
+
+  test('a visit that the office opened ends when the worker ends it', async () => {
+    await takeOverFromServer();
+    current.phone.passUntil(CAME + 8 * HOUR);
+    await current.phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+    await materialize();
+    expect(await toBeSent()).toMatchObject([{ check_in: CAME, check_out: CAME + 8 * HOUR, hours_worked: 8 }]);
+  });
+});
+
+test('a check-out that the core doubts is left to people, whoever completes it', async () => {
+  await arriveAndRecord();
+  await current.phone.module.submitManualFallback({ action: 'checkout', ...WORKER, requiresSupervisorApproval: true });
+  await sessionAuthorityResolver.resolve({ ...RELOAD, allowDirectNativeCheckoutRecovery: true });
+  expect((await toBeSent())[1]).toMatchObject({ requiresReview: true, reviewReason: 'manual_confirmation' });
+});
+
+test('a visit that the office opened and nobody ended is interrupted, and a late check-out still settles it', async () => {
+  await takeOverFromServer();
+  current.phone.passUntil(CAME + 17 * HOUR);
+  await materialize();
+  expect(await visitsInLedger()).toMatchObject([{ state: 'interrupted', operations: 'session_interrupted' }]);
+
+  const visit = { ...WORKER, projectId: SITE_A.id, checkInTs: CAME, localEntryId: 'server-1' };
+  const checkOut = { ...visit, nativeTransitionId: 'late', checkOutTs: CAME + 8 * HOUR };
+  await completeNativeCheckoutTransition(checkOut, { claimOwner: 'test', offlineV2Store });
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed', checkOut: CAME + 8 * HOUR }]);
 });

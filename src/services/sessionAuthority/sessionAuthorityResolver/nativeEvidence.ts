@@ -24,6 +24,8 @@ export interface NativeCheckoutEvidence {
   offlineV2SessionId: string | null;
   offlineV2EntryId: string | null;
   updatedAt: number | null;
+  /** What turns its times into the server's. The projection does not tell. */
+  deviceClockOffsetMs: number | null;
   locationProofState: string | null;
   requiresReview: boolean;
   reviewReason: string | null;
@@ -122,6 +124,7 @@ export function mapProjectionCheckoutEvidence(
     checkOutTs: finiteOrNull(transition.checkOutTs),
     ...linksIn(transition),
     updatedAt: null,
+    deviceClockOffsetMs: null,
     locationProofState: null,
     requiresReview: false,
     reviewReason: null,
@@ -158,6 +161,7 @@ export function parseOutboxCheckoutEvidence(
     checkOutTs,
     ...linksIn(payload),
     updatedAt: finiteOrNull(row.updatedAt),
+    deviceClockOffsetMs: finiteOrNull(payload.deviceClockOffsetMs),
     locationProofState: trimmedOrNull(payload.locationProofState),
     requiresReview: payload.requiresReview === true,
     reviewReason: trimmedOrNull(payload.reviewReason),

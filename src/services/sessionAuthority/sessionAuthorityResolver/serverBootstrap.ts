@@ -1,7 +1,9 @@
 import { clock } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { applyClockOffset, serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
@@ -41,8 +43,15 @@ export async function bootstrapCanonicalFromServer(
 
   const { workerId, projectId, projectName, checkInTime, date } = session;
   const operationId = `server_bootstrap_${serverEntryId}`;
+  // The core takes a check-in for the phone's time, and its check-out is set right by the clock's error.
+  await anchorServerTime();
+  const phoneCheckInTs = applyClockOffset(
+    checkInTime,
+    -Math.round(serverTimeOffsetService.currentOffsetMs() ?? 0),
+  ).corrected;
+  if (getAuthScopeForWorker(workerId).companyId !== companyId) return null;
   try {
-    const { entryId, sessionId } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
+    const { entryId, sessionId, created } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
       store.mirrorServerCheckIn({
         companyId,
         workerId,
@@ -50,12 +59,14 @@ export async function bootstrapCanonicalFromServer(
         projectName,
         serverEntryId,
         checkInTs: checkInTime,
+        phoneCheckInTs,
         dateKey: date,
         operationId,
         idempotencyKey: operationId,
       }),
     );
-    return { ...session, localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
+    const links = { localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
+    return { ...session, ...links, checkInTime: created ? phoneCheckInTs : checkInTime };
   } catch (error) {
     // The phone knows the end of this visit, and the server will.
     if (errorText(error).includes('offline_v2_mirror_visit_not_active')) return null;
