@@ -23,6 +23,8 @@ export interface FaultRule {
   fault: Fault;
   /** How many requests it meets; all of them when left out. */
   times?: number;
+  /** It meets only mutations whose arguments, as JSON, hold this text. */
+  mentioning?: string;
 }
 
 interface StandingRule extends FaultRule {
@@ -61,8 +63,9 @@ export class Faults {
   }
 
   /** The fault that this request meets, if any. */
-  meet(target: string): Meeting {
-    const rule = this.rules.find((candidate) => candidate.target === target && candidate.left > 0);
+  meet(target: string, args: unknown = null): Meeting {
+    const isMet = ({ mentioning }: FaultRule) => !mentioning || JSON.stringify(args).includes(mentioning);
+    const rule = this.rules.find((candidate) => candidate.target === target && candidate.left > 0 && isMet(candidate));
     if (!rule) return { fault: null, answer: (send) => send() };
     rule.left -= 1;
     return { fault: rule.fault, answer: (send) => this.answer(rule, send) };

@@ -236,7 +236,7 @@ class Connection {
   }
 
   private mutate(requestId: number, name: string, args: JSONValue): void {
-    const meeting = this.faults.meet(name);
+    const meeting = this.faults.meet(name, args);
     if (this.isLost(meeting, 'mutation', name, args)) return;
     const outcome = this.calls.mutation(name, args, { client: this.client, id: requestId }, meeting.fault);
     meeting.answer(() => {

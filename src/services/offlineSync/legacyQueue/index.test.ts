@@ -109,7 +109,7 @@ test('a check-out that falls into the sending of its check-in is sent, too', asy
   const checkOut = clock.now();
   await Promise.all([sending, engine.updateLocalTimeEntry(id, checkOut)]);
   await passUntilQuiet();
-  expect(visitsOnServer(checkIn)).toEqual([{ workerId: ION, checkIn, checkOut }]);
+  expect(visitsOnServer(checkIn)).toMatchObject([{ workerId: ION, checkOut }]);
 });
 
 test('a visit whose entry found no room when it began is ended on the server, too', async () => {

@@ -102,8 +102,9 @@ async function sendRun(
     if (!outcomes?.size) {
       const message = 'OfflineV2 receipt batch returned no complete result set.';
       await release(claimed, 'receipt_batch_no_results', message);
-      // Only alone can they take another road, so they must not wait for the next batch.
-      if (!outcomes) for (const { outboxId } of claimed) sent.delete(outboxId);
+      if (outcomes) drain.result.errors.push(`OfflineV2 retry batch: ${message}`);
+      // Only alone does each meet its own fate: in the next batch one bad row would spoil the others again.
+      else for (const { outboxId } of claimed) sent.delete(outboxId);
       return;
     }
     for (const item of claimed) {
@@ -122,6 +123,8 @@ async function sendRun(
   } catch (error) {
     const errorMessage = safeMessageOf(error);
     await logRuntimeEvent({ event: 'offline_v2_receipt_batch_fallback', batchSize: run.length, errorMessage });
+    if (claimed.some(({ outboxId }) => sent.has(outboxId)))
+      drain.result.errors.push(`OfflineV2 retry batch: ${errorMessage}`);
     await release(claimed, 'receipt_batch_failed', errorMessage);
   }
 }

@@ -1,11 +1,11 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
-import { inferSyncTelemetryErrorCode } from '../errors';
+import { inferSyncTelemetryErrorCode, MutationTimeoutError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { type AttendanceReceiptResult, doesReceiptMatchOutboxIdentity, isSuccessReceipt } from '../receiptWire';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
-import { getReceiptServerEntryId, shouldFallbackFromReceiptIngest } from './receiptErrors';
+import { getReceiptServerEntryId } from './receiptErrors';
 import { captureReceiptEvidence, completeReceipt, type OfflineV2PushResult, receiptsOf } from './receiptSend';
 
 /** What the backend made of one row of a batch. */
@@ -28,8 +28,8 @@ const KIND_OF_REFUSAL: Record<string, 'needs_review' | 'rejected' | undefined> =
 const NOT_ONE_RECEIPT = 'OfflineV2 receipt batch did not return exactly one matching row outcome.';
 
 /**
- * By outbox id; empty when nothing is known of any row, and null when the backend takes no receipts at all. Never
- * rejects.
+ * By outbox id. Empty when the server stayed silent; null when the batch failed, perhaps for one of its rows alone.
+ * Never rejects.
  */
 export async function pushPreparedOfflineV2ReceiptBatch(
   engine: OfflineSyncService,
@@ -63,10 +63,9 @@ export async function pushPreparedOfflineV2ReceiptBatch(
     );
     return outcomes;
   } catch (error) {
-    if (shouldFallbackFromReceiptIngest(error)) return null;
     const event = 'offline_v2_receipt_batch_fallback';
     await logRuntimeEvent({ event, batchSize: preparedItems.length, errorMessage: safeMessageOf(error) });
-    return new Map();
+    return error instanceof MutationTimeoutError ? new Map() : null;
   }
 }
 

@@ -73,9 +73,9 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   ],
   [
     'own attendance, and an ingest that fails for no reason',
-    OWN_ROW,
+    TIRED,
     failedIngest('Server Error'),
-    'retry sync_item_failed',
+    'retry receipt_ingest_missing',
   ],
   ['a delay', OWN_ROW, later('busy'), 'retry sync_item_failed'],
   ['no answer', OWN_ROW, new Error('Mutation timeout — server may have succeeded'), 'retry mutation_timeout'],

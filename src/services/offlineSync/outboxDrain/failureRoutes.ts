@@ -11,12 +11,12 @@ import {
 import { extractSyncErrorMessage } from '../syncErrors';
 import {
   buildNativeReceiptRequiredRetry,
+  isMaskedReceiptIngestFailure,
   isNativeReceiptIngestMissingRetry,
   isOfflineV2NonRecoverableError,
   isReceiptNeedsReview,
   type ParsedReceiptSyncError,
   parseReceiptSyncError,
-  shouldProtectMaskedNativeReceiptIngestFailure,
 } from './receiptErrors';
 
 /** From this many retries on, a further failure is a matter for people. */
@@ -185,9 +185,8 @@ const RULES: readonly Rule[] = [
     },
   },
   {
-    // The backend does not take receipts yet. However long that lasts, the attendance is not given up.
-    applies: ({ row, message }) =>
-      isNativeReceiptIngestMissingRetry(message) || shouldProtectMaskedNativeReceiptIngestFailure(row, message),
+    // The backend does not take receipts yet, or not now. However long that lasts, the attendance is not given up.
+    applies: ({ message }) => isNativeReceiptIngestMissingRetry(message) || isMaskedReceiptIngestFailure(message),
     route: (failure) => {
       const { row, message } = failure;
       const errorMessage = isNativeReceiptIngestMissingRetry(message)

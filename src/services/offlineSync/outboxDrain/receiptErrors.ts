@@ -227,12 +227,8 @@ export function isOfflineV2LocalAuthorityAttendance(row: OutboxRowV2, payload: P
   return isAdopted || NATIVE_SOURCE_PREFIXES.some((prefix) => source.startsWith(prefix));
 }
 
-/** Whether an ingest that failed for no stated reason is to be waited for, rather than the attendance given up. */
-export function shouldProtectMaskedNativeReceiptIngestFailure(row: OutboxRowV2, message: string): boolean {
+/** The ingest failed for no stated reason: an outage reads the same as an operation that the server throws on. */
+export function isMaskedReceiptIngestFailure(message: string): boolean {
   const lowerCase = message.toLowerCase();
-  if (!isIngestFailure(lowerCase) || includesAny(lowerCase, ['sync_receipt_permanent:', 'sync_receipt_retry:'])) {
-    return false;
-  }
-  const payload = attempt<unknown>(() => JSON.parse(row.payloadJson || '{}'));
-  return isRecord(payload) && isOfflineV2LocalAuthorityAttendance(row, payload);
+  return isIngestFailure(lowerCase) && !includesAny(lowerCase, ['sync_receipt_permanent:', 'sync_receipt_retry:']);
 }
