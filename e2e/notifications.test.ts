@@ -54,7 +54,7 @@ test('a worker hears of a decision, opens it from the closed application, and le
   await phone.kill();
   phone.control.notifications.tap(tray()[0]!.identifier);
   await phone.open();
-  await heading('Concedii').waitFor();
+  await heading('Concedii și absențe').waitFor();
 
   decideLeave(ion);
   await inTray('Cererea ta de concediu a fost aprobată');

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ConcediiScreen() {
-  return <NotAvailableYet title="Concedii" />;
-}
+export { ConcediiScreen as default } from '@/screens/leave/ConcediiScreen';

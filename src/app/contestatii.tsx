@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ContestatiiScreen() {
-  return <NotAvailableYet title="Contestații" />;
-}
+export { ContestatiiScreen as default } from '@/screens/disputes/ContestatiiScreen';

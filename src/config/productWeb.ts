@@ -10,3 +10,7 @@ export function getTrackingHealthHelpHost(): string {
 export function getApkDownloadUrl(): string {
   return resolvePublicEnvValue('ANDROID_APK_DOWNLOAD_URL') ?? `${PRODUCT_WEB}/download`;
 }
+
+export function getPrivacyPolicyUrl(): string {
+  return resolvePublicEnvValue('PRIVACY_POLICY_URL') ?? `${PRODUCT_WEB}/privacy`;
+}

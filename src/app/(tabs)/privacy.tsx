@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function PrivacyScreen() {
-  return <NotAvailableYet title="Confidențialitate" />;
-}
+export { PrivacyScreen as default } from '@/screens/profile/PrivacyScreen';

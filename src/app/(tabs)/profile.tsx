@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ProfileScreen() {
-  return <NotAvailableYet isMainTab title="Profil" />;
-}
+export { ProfileScreen as default } from '@/screens/profile/ProfileScreen';

@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { ActivityIndicator, Pressable, type TextInput, View } from 'react-native';
+import { ActivityIndicator, type TextInput, View } from 'react-native';
 import type { DisputeFormState } from '@/hooks/disputes/useDisputeForm';
 import { useMobileCopy } from '@/i18n';
 import type { DisputeType } from '@/services/submissions';
@@ -8,8 +8,9 @@ import { GN_ACCENTS } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { Button } from '../Button';
 import { Icon } from '../Icon';
-import { layout, type } from '../pageStyles';
+import { type } from '../pageStyles';
 import { TextField } from '../TextField';
+import { TextLink } from '../TextLink';
 import { CopyText, FontScaleText } from '../text';
 import { fullDayText } from './dayText';
 import { type DisputeProject, DurationInput, ProjectPicker, TimeInput } from './fields';
@@ -28,20 +29,12 @@ export function DetailsStep({ form, disputeType, projects }: DetailsStepProps) {
   const areTimesOptional = disputeType === 'missing_entry';
   return (
     <>
-      <Pressable
-        accessibilityRole="button"
-        disabled={isBusy}
+      <TextLink
+        label={copy('Schimbă ziua sau problema')}
+        iconBefore="chevron-back"
+        isDisabled={isBusy}
         onPress={form.backToType}
-        style={({ pressed }) => [
-          layout.row,
-          layout.target,
-          { justifyContent: 'flex-start' },
-          pressed && layout.pressed,
-        ]}
-      >
-        <Icon name="chevron-back" size={20} color={GN_ACCENTS.steel} />
-        <CopyText style={type.link}>Schimbă ziua sau problema</CopyText>
-      </Pressable>
+      />
       <View>
         <CopyText accessibilityRole="header" style={type.heading}>
           {disputeTypeLabel(disputeType)}

@@ -17,6 +17,18 @@ function counted(
 
 export const countedTexts: readonly CountedText[] = [
   counted(
+    '{{count}} contestații salvate pe telefon așteaptă trimiterea.',
+    {
+      one: '{{count}} contestație salvată pe telefon așteaptă trimiterea.',
+      few: '{{count}} contestații salvate pe telefon așteaptă trimiterea.',
+      many: '{{count}} de contestații salvate pe telefon așteaptă trimiterea.',
+    },
+    {
+      one: '{{count}} dispute saved on your phone is waiting to be sent.',
+      other: '{{count}} disputes saved on your phone are waiting to be sent.',
+    },
+  ),
+  counted(
     '{{count}} membri · grup comun',
     {
       one: '{{count}} membru · grup comun',

@@ -72,8 +72,6 @@ export const disputeTexts = {
   'Orele tale contează. Cere o verificare și urmărește răspunsul.':
     'Your hours matter. Ask for a review and follow the reply.',
   'Intră în cont pentru a vedea contestațiile.': 'Sign in to see your disputes.',
-  '{{count}} contestații salvate pe telefon așteaptă trimiterea.':
-    'Disputes saved on your phone and waiting to be sent: {{count}}.',
   '{{count}} cereri vechi fără identitate verificabilă sunt păstrate pentru asistență. Nu le trimitem din alt cont.':
     '{{count}} old requests without a verifiable identity are kept for support. We do not send them from another account.',
   'Coada locală nu poate fi citită. Nu înlocuim cererile salvate; verifică spațiul telefonului.':
@@ -82,6 +80,8 @@ export const disputeTexts = {
   'Ai un pontaj de corectat?': 'Does a record need correcting?',
   'Nu ai contestații trimise. Alege ziua, spune ce nu este corect, iar responsabilul îți va răspunde aici.':
     'You have not sent any disputes. Choose the day, say what is wrong, and your manager will reply here.',
+  'Contestațiile nu pot fi verificate acum. Nu presupunem că lipsesc.':
+    'Your disputes cannot be checked right now. We do not assume that there are none.',
   'Verifică o zi': 'Check a day',
   'În lucru': 'In progress',
   Rezolvate: 'Resolved',

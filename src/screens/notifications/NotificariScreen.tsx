@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AuroraRule } from '@/components/Aurora';
 import { Icon } from '@/components/Icon';
 import { ScreenHeader } from '@/components/ScreenHeader';
+import { SectionLabel } from '@/components/SectionLabel';
 import { FontScaleText } from '@/components/text';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
@@ -127,23 +128,6 @@ function Section({ title, count, items }: { title: string; count?: number; items
   );
 }
 
-function SectionLabel({ title, count }: { title: string; count?: number }) {
-  return (
-    <View style={styles.section}>
-      <FontScaleText accessibilityRole="header" style={styles.sectionTitle}>
-        {title}
-      </FontScaleText>
-      {count !== undefined && (
-        <View style={styles.pill}>
-          <FontScaleText maxFontSizeMultiplier={1.4} style={styles.pillText}>
-            {count}
-          </FontScaleText>
-        </View>
-      )}
-    </View>
-  );
-}
-
 const semibold = { fontFamily: FONTS.semibold, fontWeight: '600', color: INK_SURFACES.text } as const;
 
 const styles = StyleSheet.create({
@@ -168,17 +152,5 @@ const styles = StyleSheet.create({
   subtitle: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 23, color: INK_SURFACES.textMuted },
   empty: { alignItems: 'center', gap: 10, paddingVertical: 32 },
   centred: { textAlign: 'center' },
-  section: { flexDirection: 'row', alignItems: 'center', gap: 8, paddingVertical: 8 },
-  sectionTitle: {
-    fontFamily: FONTS.semibold,
-    fontWeight: '600',
-    fontSize: 13,
-    lineHeight: 18,
-    letterSpacing: 0.8,
-    textTransform: 'uppercase',
-    color: INK_SURFACES.textMuted,
-  },
-  pill: { paddingHorizontal: 8, borderRadius: RADII.pill, backgroundColor: INK_SURFACES.surfaceRaised },
-  pillText: { ...semibold, fontSize: 13, lineHeight: 20 },
   divider: { height: 1, backgroundColor: INK_SURFACES.surfaceHair },
 });

@@ -1,1 +1,3 @@
 export { AccountCard } from './AccountCard';
+export { DisputesCard } from './DisputesCard';
+export { LeaveCard } from './LeaveCard';

@@ -1,0 +1,106 @@
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { andrei: workerId } = DEMONSTRATION.workers;
+const phone = phoneInBrowser();
+
+const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
+const text = (words: string | RegExp) => phone.page.getByText(words, { exact: true }).filter({ visible: true });
+const leave = () => phone.office.listLeave({ workerId });
+
+async function until(isSo: () => boolean): Promise<void> {
+  while (!isSo()) await phone.page.waitForTimeout(50);
+}
+
+async function fromProfile(row: string): Promise<void> {
+  await phone.page.getByTestId('tab-profile').click();
+  await phone.page.getByTestId('profile-screen').getByRole('button', { name: row, exact: true }).click();
+}
+
+/** Days of the month that the calendar opens with, so always of the balance's year. */
+async function askForLeave(first: number, last: number): Promise<void> {
+  await button(/^Prima zi/).click();
+  await button(new RegExp(`^${first} \\S+ \\d{4}$`)).click();
+  await button(/^Ultima zi/).click();
+  await button(new RegExp(`^${last} \\S+ \\d{4}$`)).click();
+  await button('Trimite cererea').click();
+}
+
+beforeAll(async () => {
+  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+  const { permissions } = phone.control;
+  for (const name of ['notifications', 'locationForeground', 'locationBackground'] as const) {
+    permissions.set(name, 'granted');
+  }
+  permissions.setExactAlarms(true);
+  permissions.setBatteryOptimized(false);
+  permissions.setPausesUnusedApp(false);
+  await phone.signIn(workerId);
+  await phone.page.getByTestId('consent-read-checkbox').click();
+  await phone.page.getByTestId('consent-accept-btn').click();
+});
+
+test('a worker asks for leave, sees it approved, and withdraws another request', async () => {
+  await fromProfile('Concediile mele');
+  await text('21 zile disponibile').waitFor();
+  await askForLeave(10, 11);
+  await text('Cererea a fost trimisă').waitFor();
+  phone.office.decideLeave({ absenceId: leave()[0]!._id, status: 'approved' });
+  await text('Aprobată').waitFor();
+  await text('19 zile disponibile').waitFor();
+  const tray = () => phone.control.notifications.state().shown.map(({ content }) => content.title);
+  await until(() => tray().includes('Cererea ta de concediu a fost aprobată'));
+
+  await askForLeave(20, 22);
+  await button('Retrage cererea').click();
+  await button('Confirmă retragerea').click();
+  await text('Retrasă').waitFor();
+});
+
+test('a request made offline arrives once after the application was killed, without its screen', async () => {
+  phone.control.network.disconnect();
+  await askForLeave(25, 25);
+  await text('O cerere pe telefon').waitFor();
+  await button('Înapoi').click();
+  await button('Concediile mele').waitFor();
+  await phone.kill();
+  await phone.open();
+  await phone.page.getByTestId('tab-profile').waitFor();
+  expect(leave()).toHaveLength(2);
+  phone.control.network.connect();
+  await until(() => leave().length > 2);
+  expect(leave().map(({ status }) => status)).toEqual(['pending', 'withdrawn', 'approved']);
+});
+
+test('the language survives a restart', async () => {
+  await phone.page.getByTestId('tab-profile').click();
+  await phone.page.getByRole('radio', { name: 'English' }).click();
+  await text('App language').waitFor();
+  await phone.kill();
+  await phone.open();
+  await phone.page.getByTestId('tab-profile').click();
+  await text('App language').waitFor();
+  await phone.page.getByRole('radio', { name: 'Română' }).click();
+});
+
+test('consent that is withdrawn offline ends at once, and the server learns of it later', async () => {
+  const withdrawals = () =>
+    phone.simulator.backend.change((db) => db.all('consents', ({ state }) => state === 'withdrawn'));
+  const entries = phone.office.listEntries({ workerId });
+  await fromProfile('Confidențialitate GPS');
+  phone.control.network.disconnect();
+  await button('Retrage consimțământul').click();
+  await button('Retrage acordul').click();
+  await phone.page.getByTestId('consent-accept-btn').waitFor();
+  expect(withdrawals()).toEqual([]);
+  phone.control.network.connect();
+  await until(() => withdrawals().length > 0);
+  expect(phone.office.listEntries({ workerId })).toEqual(entries);
+});
+
+test('a worker signs out', async () => {
+  await phone.page.getByTestId('consent-read-checkbox').click();
+  await phone.page.getByTestId('consent-accept-btn').click();
+  await fromProfile('Ies din cont');
+  await phone.page.getByRole('dialog').getByRole('button', { name: 'Ies din cont' }).click();
+  await phone.page.getByTestId('login-screen').waitFor();
+});

@@ -1,0 +1,38 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { TONES, type ToneName } from '@/theme/ink';
+import { Icon, type IconName } from './Icon';
+import { layout, type } from './pageStyles';
+import { FontScaleText } from './text';
+
+interface TextLinkProps {
+  label: string;
+  onPress: () => void;
+  tone?: ToneName;
+  iconBefore?: IconName;
+  iconAfter?: IconName;
+  isDisabled?: boolean;
+}
+
+/** A minor action in the run of a text, as high as a button. */
+export function TextLink({ label, onPress, tone = 'blue', iconBefore, iconAfter, isDisabled = false }: TextLinkProps) {
+  const color = TONES[tone].base;
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      disabled={isDisabled}
+      onPress={onPress}
+      style={({ pressed }) => [styles.link, pressed && layout.pressed, isDisabled && styles.disabled]}
+    >
+      {iconBefore && <Icon name={iconBefore} size={20} color={color} />}
+      <FontScaleText style={[type.link, styles.label, { color }]}>{label}</FontScaleText>
+      {iconAfter && <Icon name={iconAfter} size={18} color={color} />}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  link: { flexDirection: 'row', alignItems: 'center', gap: 8, minHeight: 48 },
+  label: { flexShrink: 1, textAlign: 'left' },
+  disabled: { opacity: 0.45 },
+});

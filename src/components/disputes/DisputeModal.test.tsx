@@ -1,0 +1,73 @@
+import { phone } from '@simulator/testing/phone';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { alertService } from '@/services/feedback/alertService';
+import { convex } from '@/services/foundation/convex';
+import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { pendingSubmissionsService as queue } from '@/services/submissions';
+import { press, showSignedIn } from '../testing';
+import { DisputeModal } from './DisputeModal';
+
+jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
+
+const MESSAGE = 'Am lucrat până seara.';
+const PATIENCE = { timeout: 10_000 };
+const mutation = jest.spyOn(convex, 'mutation');
+const [onClose, onSuccess] = [jest.fn(), jest.fn()];
+const waiting = () => queue.list('dispute');
+
+async function fillIn(): Promise<void> {
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} sessionToken="token-of-bogdan" {...{ onClose, onSuccess }} />);
+  await press(/^Ore lipsă/);
+  fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
+}
+
+beforeEach(async () => {
+  jest.clearAllMocks();
+  phone.storage.setFaults([]);
+  await queue.drain('dispute', async () => undefined);
+});
+
+test('a double press queues one dispute; without an answer it is called saved, and a late one still removes it', async () => {
+  let answer = (_: unknown) => {};
+  mutation.mockReturnValue(new Promise((answered) => (answer = answered)));
+  await fillIn();
+  const send = screen.getByText('Trimite contestația');
+  act(() => {
+    fireEvent.press(send);
+    fireEvent.press(send);
+  });
+  await waitFor(() => expect(mutation).toHaveBeenCalled(), PATIENCE);
+  await press('Închide');
+  await act(() => phone.time.advance(15_000));
+  await screen.findByText('Salvată pe telefon', {}, PATIENCE);
+  expect([onClose.mock.calls.length, onSuccess.mock.calls.length]).toEqual([0, 1]);
+  expect(await waiting()).toMatchObject([{ owner: BOGDAN, payload: { message: MESSAGE } }]);
+
+  answer({ success: true });
+  await waitFor(async () => expect(await waiting()).toEqual([]), PATIENCE);
+});
+
+test('a dispute that the phone could not keep stays in the form, and can be sent again', async () => {
+  mutation.mockResolvedValue({ success: true });
+  await fillIn();
+  phone.storage.setFaults([
+    { store: 'keyValue', operation: 'write', matching: 'pending_sub', effect: 'full', times: 1 },
+  ]);
+  await press('Trimite contestația');
+  await waitFor(() => expect(alertService.current()?.title).toBe('Contestația nu a fost salvată'), PATIENCE);
+  await press('Trimite contestația');
+  await screen.findByText('Contestație trimisă', {}, PATIENCE);
+  expect(mutation.mock.calls).toMatchObject([[expect.any(String), { message: MESSAGE }]]);
+});
+
+test('what was typed is not closed away unasked, and is never shown to the next worker', async () => {
+  await fillIn();
+  await press('Închide');
+  await press('Continuă editarea');
+  screen.getByDisplayValue(MESSAGE);
+  expect(onClose).not.toHaveBeenCalled();
+
+  act(() => signInAs(CARMEN));
+  screen.getByText('Sesiune expirată');
+  expect(screen.queryByDisplayValue(MESSAGE)).toBeNull();
+});

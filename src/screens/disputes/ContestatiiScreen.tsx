@@ -1,0 +1,144 @@
+import { router } from 'expo-router';
+import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Button } from '@/components/Button';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
+import { layout, type } from '@/components/pageStyles';
+import { SectionLabel } from '@/components/SectionLabel';
+import { CopyText, FontScaleText } from '@/components/text';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS } from '@/theme/ink';
+import { DisputeCard } from './DisputeCard';
+import { type DisputeRow, isBeingHandled } from './disputeRows';
+import { useDisputes } from './useDisputes';
+
+export function ContestatiiScreen() {
+  const { companyId, workerId } = useSessionOwner();
+  return (
+    <ErrorBoundary key={`${companyId}:${workerId}`}>
+      <ContestatiiScreenContent />
+    </ErrorBoundary>
+  );
+}
+
+function ContestatiiScreenContent() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const { isSignedIn, list, ownCount, ownerlessCount, isQueueUnreadable } = useDisputes();
+  return (
+    <View style={[layout.page, { paddingTop: top }]}>
+      <WorkerListHeader
+        title={copy('Contestații')}
+        subtitle={copy('Orele tale contează. Cere o verificare și urmărește răspunsul.')}
+      />
+      <ScrollView contentContainerStyle={[styles.body, { paddingBottom: bottom + 24 }]}>
+        {!isSignedIn && <CopyText style={type.muted}>Intră în cont pentru a vedea contestațiile.</CopyText>}
+        {ownCount > 0 && (
+          <FontScaleText style={type.warning}>
+            {copy('{{count}} contestații salvate pe telefon așteaptă trimiterea.', { count: ownCount })}
+          </FontScaleText>
+        )}
+        {ownerlessCount > 0 && (
+          <FontScaleText style={type.muted}>
+            {copy(
+              '{{count}} cereri vechi fără identitate verificabilă sunt păstrate pentru asistență. Nu le trimitem din alt cont.',
+              { count: ownerlessCount },
+            )}
+          </FontScaleText>
+        )}
+        {isQueueUnreadable && (
+          <CopyText accessibilityRole="alert" style={type.warning}>
+            Coada locală nu poate fi citită. Nu înlocuim cererile salvate; verifică spațiul telefonului.
+          </CopyText>
+        )}
+        {isSignedIn && <DisputeList list={list} />}
+      </ScrollView>
+    </View>
+  );
+}
+
+const openCalendar = () => router.push('/calendar');
+
+function DisputeList({ list }: Pick<ReturnType<typeof useDisputes>, 'list'>) {
+  const { copy } = useMobileCopy();
+  const isOnline = usePhoneIsOnline();
+  const { rows, isLoadingMore } = list;
+  if (list.error) {
+    return (
+      <>
+        <CopyText accessibilityRole="header" style={type.heading}>
+          A apărut o eroare
+        </CopyText>
+        <CopyText accessibilityRole="alert" style={type.warning}>
+          Contestațiile nu pot fi verificate acum. Nu presupunem că lipsesc.
+        </CopyText>
+        <Button label={copy('Încercați din nou')} onPress={list.retry} />
+      </>
+    );
+  }
+  if (list.isLoading) {
+    return (
+      <View style={styles.waiting}>
+        {isOnline && <ActivityIndicator color={GN_ACCENTS.steel} size="large" />}
+        <CopyText style={[type.muted, type.centred]}>
+          {isOnline ? 'Îți căutăm contestațiile…' : 'Nu ești conectat la internet acum.'}
+        </CopyText>
+      </View>
+    );
+  }
+  if (rows.length === 0) {
+    return (
+      <WorkerListEmpty
+        icon="chatbubble-ellipses-outline"
+        title={copy('Ai un pontaj de corectat?')}
+        body={copy(
+          'Nu ai contestații trimise. Alege ziua, spune ce nu este corect, iar responsabilul îți va răspunde aici.',
+        )}
+        actionLabel={copy('Verifică o zi')}
+        onAction={openCalendar}
+      />
+    );
+  }
+  return (
+    <>
+      <View style={[layout.card, styles.shortcut]}>
+        <ListRow dark isLast ion="calendar-outline" title={copy('Verifică o zi')} onPress={openCalendar} />
+      </View>
+      <Section title={copy('În lucru')} rows={rows.filter(isBeingHandled)} />
+      <Section title={copy('Rezolvate')} rows={rows.filter((row) => !isBeingHandled(row))} />
+      {(list.hasMore || isLoadingMore) && (
+        <Button
+          variant="outline"
+          label={isLoadingMore ? undefined : copy('Mai multe contestații')}
+          accessibilityLabel={copy('Mai multe contestații')}
+          aria-busy={isLoadingMore}
+          isDisabled={isLoadingMore}
+          onPress={list.loadMore}
+        >
+          {isLoadingMore && <ActivityIndicator color={GN_ACCENTS.steel} />}
+        </Button>
+      )}
+    </>
+  );
+}
+
+function Section({ title, rows }: { title: string; rows: readonly DisputeRow[] }) {
+  if (rows.length === 0) return null;
+  return (
+    <>
+      <SectionLabel title={title} count={rows.length} />
+      {rows.map((row) => (
+        <DisputeCard key={row._id} row={row} />
+      ))}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { gap: 12, padding: 20 },
+  waiting: { alignItems: 'center', gap: 16, paddingVertical: 32 },
+  shortcut: { paddingVertical: 4 },
+});

@@ -1,0 +1,113 @@
+import { StyleSheet, View } from 'react-native';
+import { dayText } from '@/components/disputes/dayText';
+import { decorative, Icon, type IconName } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { INK_SURFACES, RADII, TONES, withOpacity } from '@/theme/ink';
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { formatWorkerDate, formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
+import { type DisputeRow, type DisputeTone, disputeStatusMeta } from './disputeRows';
+
+/** A refusal is an answer, not a fault of the worker's: it is grey, never red. */
+const BADGE_TONES: Readonly<Record<DisputeTone, { fill: string; color: string }>> = {
+  pending: { fill: withOpacity(TONES.amber.base, 0.16), color: TONES.amber.base },
+  approved: { fill: withOpacity(TONES.green.base, 0.16), color: TONES.green.base },
+  rejected: { fill: withOpacity(INK_SURFACES.text, 0.07), color: INK_SURFACES.textMuted },
+};
+
+function typeIcon(disputeType: string | undefined): IconName {
+  if (disputeType === 'wrong_project') return 'location-outline';
+  return disputeType === 'missing_entry' ? 'calendar-outline' : 'time-outline';
+}
+
+export function DisputeCard({ row }: { row: DisputeRow }) {
+  const { copy } = useMobileCopy();
+  const { claimedHours, recordedHours, createdAt } = row;
+  const { label, tone } = disputeStatusMeta(row.status);
+  const day = dayText(row.date, { day: 'numeric', month: 'short', year: 'numeric' });
+  const date = formatWorkerDate(createdAt);
+  const sent =
+    date === WORKER_DATE_FALLBACK
+      ? copy('Trimisă')
+      : copy('Trimisă pe {{date}}, {{time}}', { date, time: formatWorkerTime(createdAt) });
+  return (
+    <View style={[layout.card, styles.card]}>
+      <View style={layout.row}>
+        <Icon name={typeIcon(row.type)} size={22} color={INK_SURFACES.textMuted} />
+        <View style={layout.grow}>
+          <CopyText style={type.strong}>{disputeTypeLabel(row.type)}</CopyText>
+          {day !== WORKER_DATE_FALLBACK && <FontScaleText style={type.small}>{day}</FontScaleText>}
+        </View>
+      </View>
+      <StatusBadge label={label} tone={tone} />
+      {!!row.message && <FontScaleText style={type.body}>{row.message}</FontScaleText>}
+      {typeof claimedHours === 'number' && claimedHours > 0 && (
+        <FontScaleText style={type.small}>
+          {`${copy('Ore raportate de tine:')} ${formatHoursMinutes(claimedHours)}`}
+          {typeof recordedHours === 'number' && ` · ${copy('în sistem:')} ${formatHoursMinutes(recordedHours)}`}
+        </FontScaleText>
+      )}
+      <FontScaleText style={type.small}>
+        {tone === 'pending' ? `${sent} · ${copy('responsabilul o verifică')}` : sent}
+      </FontScaleText>
+      {!!(row.resolvedAt || row.resolvedByName) && <Answer row={row} isApproved={tone === 'approved'} />}
+    </View>
+  );
+}
+
+function StatusBadge({ label, tone }: { label: string; tone: DisputeTone }) {
+  const { fill, color } = BADGE_TONES[tone];
+  return (
+    <View style={[styles.badge, { backgroundColor: fill }]}>
+      <View style={[styles.dot, { backgroundColor: color }]} />
+      <CopyText style={[type.kicker, { color }]}>{label}</CopyText>
+    </View>
+  );
+}
+
+function Answer({ row, isApproved }: { row: DisputeRow; isApproved: boolean }) {
+  const { copy } = useMobileCopy();
+  const name = row.resolvedByName || copy('echipa ta');
+  const date = row.resolvedAt ? ` · ${formatWorkerDate(row.resolvedAt)}` : '';
+  return (
+    <View style={styles.answer}>
+      <View style={layout.row}>
+        <View {...decorative} style={styles.person}>
+          <FontScaleText allowFontScaling={false} style={type.strong}>
+            {name.trim().charAt(0).toUpperCase() || '?'}
+          </FontScaleText>
+        </View>
+        <FontScaleText style={[type.small, layout.grow, isApproved && styles.approved]}>
+          {copy('Răspuns de {{name}}{{date}}', { name, date })}
+        </FontScaleText>
+      </View>
+      {!!row.resolution && <FontScaleText style={type.body}>{row.resolution}</FontScaleText>}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { gap: 10 },
+  badge: {
+    alignSelf: 'flex-start',
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 6,
+    paddingHorizontal: 10,
+    paddingVertical: 4,
+    borderRadius: RADII.pill,
+  },
+  dot: { width: 6, height: 6, borderRadius: 3 },
+  answer: { gap: 8, paddingTop: 12, borderTopWidth: 1, borderTopColor: INK_SURFACES.surfaceHair },
+  person: {
+    width: 32,
+    height: 32,
+    borderRadius: 16,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: INK_SURFACES.surfaceRaised,
+  },
+  approved: { color: TONES.green.base },
+});

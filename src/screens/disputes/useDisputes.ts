@@ -1,0 +1,31 @@
+import { useEffect, useState } from 'react';
+import { useLivePages } from '@/hooks/useLivePages';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { type PendingSubmission, pendingSubmissionsService } from '@/services/submissions';
+import { isSameOwner } from '@/store/authStore';
+import type { DisputeRow } from './disputeRows';
+
+const PAGE_SIZE = 20;
+
+/** The office's disputes, followed; and those that waited on the phone when the screen was opened. */
+export function useDisputes() {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const list = useLivePages<DisputeRow>(
+    'disputes:listForSessionPage',
+    sessionToken ? { sessionToken } : null,
+    PAGE_SIZE,
+  );
+  const [queued, setQueued] = useState<PendingSubmission[] | 'unreadable'>([]);
+  useEffect(() => {
+    pendingSubmissionsService.list('dispute').then(setQueued, () => setQueued('unreadable'));
+  }, []);
+
+  const items = queued === 'unreadable' ? [] : queued;
+  return {
+    isSignedIn: Boolean(sessionToken),
+    list,
+    isQueueUnreadable: queued === 'unreadable',
+    ownCount: items.filter(({ owner }) => isSameOwner(owner, { companyId, workerId })).length,
+    ownerlessCount: items.filter(({ owner }) => !owner).length,
+  };
+}

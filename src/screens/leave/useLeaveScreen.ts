@@ -1,0 +1,153 @@
+import { useEffect, useRef, useState } from 'react';
+import { backKey } from '#platform/backKey';
+import { clock } from '#platform/clock';
+import { goBack } from '@/components/goBack';
+import { useLeaveDraft } from '@/hooks/leave/useLeaveDraft';
+import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmissions';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useLatest } from '@/hooks/useLatest';
+import { useLivePages } from '@/hooks/useLivePages';
+import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { drainPendingSubmissions, pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
+import { periodOf } from '@/services/submissions/leaveDraftService';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { AbsenceRow, AnnualLeaveBalance, PeriodEnd } from './leaveRules';
+
+const PAGE_SIZE = 20;
+
+export type LeaveScreenState = ReturnType<typeof useLeaveScreen>;
+
+/** Lives under one session. `showNotices` brings into view the place where the screen says what has happened. */
+export function useLeaveScreen(showNotices: () => void) {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const draft = useLeaveDraft(companyId, workerId);
+  const queued = usePendingLeaveSubmissions(companyId, workerId);
+  const year = Number(toRomaniaDateKey(clock.now()).slice(0, 4));
+  const balance = useLiveQuery<AnnualLeaveBalance>('leaveEntitlements:getWorkerSessionAnnualBalance', {
+    sessionToken,
+    year,
+  });
+  const absences = useLivePages<AbsenceRow>('absences:listForWorkerSessionPage', { sessionToken }, PAGE_SIZE);
+
+  const [message, setMessage] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [wasSent, setSent] = useState(false);
+  const [confirmingId, setConfirmingId] = useState<string | null>(null);
+  const [savingIds, setSavingIds] = useState<readonly string[]>([]);
+  const [pickedEnd, setPickedEnd] = useState<PeriodEnd | null>(null);
+  const isWorking = useRef(false);
+  const lastRequestId = useRef<string | null>(null);
+
+  function tell(text: string): void {
+    setMessage(text);
+    showNotices();
+  }
+
+  async function whileBusy(work: () => Promise<void>, failure: string): Promise<void> {
+    if (isWorking.current) return;
+    isWorking.current = true;
+    setBusy(true);
+    await work().catch(() => tell(failure));
+    isWorking.current = false;
+    setBusy(false);
+  }
+
+  async function submit(): Promise<void> {
+    const { value, editor } = draft;
+    if (!value || !queued.loaded) return;
+    if (!periodOf(value)) return tell('Alege prima și ultima zi, în ordine.');
+    if (!isCurrent()) return tell('Intră din nou în cont pentru a trimite cererea.');
+    await whileBusy(async () => {
+      setMessage(null);
+      setSent(false);
+      lastRequestId.current = value.operationId;
+      const item = await editor.queueRequest(value.operationId);
+      showNotices();
+      // Not waited for: without a connection it may never end, and meanwhile the worker may make another request.
+      void sendAtOnce(item).then((isSent) => lastRequestId.current === item.id && setSent(isSent));
+    }, 'Cererea nu a fost salvată. Verifică spațiul telefonului și încearcă din nou.');
+  }
+
+  const withdrawalOf = ({ _id }: AbsenceRow) => queued.withdrawals.find(({ payload }) => payload.absenceId === _id);
+  const canWithdraw = (row: AbsenceRow) =>
+    row.status === 'pending' && queued.loaded && !withdrawalOf(row) && !savingIds.includes(row._id);
+
+  async function withdraw(row: AbsenceRow): Promise<void> {
+    setConfirmingId(null);
+    if (!companyId || !workerId || !isCurrent() || !canWithdraw(row)) return;
+    const { _id: absenceId, revision: expectedRevision, type, startDate, endDate } = row;
+    setSavingIds((ids) => [...ids, absenceId]);
+    setMessage(null);
+    try {
+      const item = await pendingSubmissionsService.enqueue(
+        'leave_withdrawal',
+        { absenceId, expectedRevision },
+        { companyId, workerId },
+        { type, startDate, endDate },
+      );
+      void sendAtOnce(item);
+    } catch {
+      tell('Retragerea nu a fost salvată. Verifică spațiul telefonului și încearcă din nou.');
+    }
+    setSavingIds((ids) => ids.filter((id) => id !== absenceId));
+  }
+
+  async function retrySending(): Promise<void> {
+    await drainPendingSubmissions().catch(() => tell('Trimiterea nu s-a încheiat. Cererile rămân salvate pe telefon.'));
+    await queued.refresh();
+  }
+
+  const isUnsaved = draft.value !== null && draft.status !== 'saved';
+  const isLeaving = useRef(false);
+  async function leave(): Promise<void> {
+    if (isWorking.current || isLeaving.current) return;
+    isLeaving.current = true;
+    try {
+      if (isUnsaved) await draft.editor.flush();
+      if (isCurrent()) goBack();
+    } catch {
+      // The worker stays, and the form says that it is not saved.
+    }
+    isLeaving.current = false;
+  }
+  useBackKeyWhile(isUnsaved && pickedEnd === null, leave);
+
+  return {
+    year,
+    balance: balance.answer,
+    absences,
+    cannotBeRead: balance.error !== undefined || absences.error !== null,
+    draft,
+    queued,
+    message,
+    isBusy,
+    wasSent,
+    confirmingId,
+    savingIds,
+    pickedEnd,
+    setConfirmingId,
+    setPickedEnd,
+    withdrawalOf,
+    canWithdraw,
+    submit,
+    withdraw,
+    retrySending,
+    leave,
+    discard: () => whileBusy(() => draft.editor.discard(), 'Formularul nu a fost șters. Încearcă din nou.'),
+  };
+}
+
+function useBackKeyWhile(isWanted: boolean, onBack: () => void): void {
+  const isTaken = useIsScreenFocused() && isWanted;
+  const latest = useLatest(onBack);
+  useEffect(() => {
+    if (!isTaken) return;
+    return backKey.subscribe(() => {
+      latest.current();
+      return true;
+    });
+  }, [isTaken, latest]);
+}

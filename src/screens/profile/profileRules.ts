@@ -1,0 +1,55 @@
+import type { DashboardStats } from '@/services/workerSession/mobileSessionBootstrap';
+import { calculateLevel, formatHoursMinutes, type WorkerLevel } from '@/utils/gamificationUtils';
+import { finiteOrNull } from '@/utils/plainData';
+
+const ENDED_SESSIONS = ['invalid_session', 'expired', 'revoked', 'superseded'];
+const UNKNOWN = '—';
+
+export interface MonthTotals {
+  hours: string;
+  days: string;
+  level: WorkerLevel | null;
+  isPartial: boolean;
+  /** A source text for the lookup. */
+  notice: string | null;
+}
+
+interface ServerMonth {
+  stats: DashboardStats | null | undefined;
+  status: string;
+  isLoading: boolean;
+  isOnline: boolean;
+}
+
+export function monthTotals(server: ServerMonth): MonthTotals {
+  const stats = ENDED_SESSIONS.includes(server.status) ? null : server.stats;
+  const isPartial = stats?.hoursCompleteness === 'partial';
+  const [hours, days] = [finiteOrNull(stats?.monthHours) ?? -1, finiteOrNull(stats?.daysWorkedThisMonth) ?? -1];
+  const [hasHours, hasDays] = [hours >= 0, days >= 0 && Number.isInteger(days)];
+  const hasBoth = hasHours && hasDays;
+  // A zero in an incomplete month only says that the server does not know.
+  const isTelling = (value: number) => !isPartial || value > 0;
+  return {
+    hours: hasHours && isTelling(hours) ? formatHoursMinutes(hours) : UNKNOWN,
+    days: hasDays && isTelling(days) ? String(days) : UNKNOWN,
+    level: hasBoth && !isPartial ? calculateLevel(hours, finiteOrNull(stats?.streak) ?? 0) : null,
+    isPartial,
+    notice: totalsNotice(server, hasBoth),
+  };
+}
+
+function totalsNotice({ status, isLoading, isOnline }: ServerMonth, hasTotals: boolean): string | null {
+  if (ENDED_SESSIONS.includes(status)) {
+    return 'Sesiunea nu mai permite citirea totalului de pe server. Reconectează-te pentru actualizare.';
+  }
+  if (!isOnline) {
+    return hasTotals
+      ? 'Fără internet. Acesta este ultimul total primit de la server; se actualizează la reconectare.'
+      : 'Fără internet. Totalul de pe server nu este disponibil; orele de pe telefon sunt în Orele mele.';
+  }
+  if (isLoading) return hasTotals ? 'Se actualizează totalul de pe server…' : 'Se citește totalul de pe server…';
+  return hasTotals ? null : 'Totalul de pe server nu este disponibil acum. Orele de pe telefon sunt în Orele mele.';
+}
+
+/** Each of the two needs 96 points for its words, beside its padding and the line between them. */
+export const mustStackTotals = (stripWidth: number, fontScale: number) => ((stripWidth - 3) / 2 - 24) / fontScale < 96;

@@ -1,0 +1,51 @@
+import { useEffect, useState } from 'react';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useNiche } from '@/hooks/useNiche';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { changeLanguage, type Language, useMobileCopy } from '@/i18n';
+import { isRealWorker } from '@/services/autoTracking/controller/assignmentScope';
+import { getUiSoundsEnabled, hapticService, setUiSoundsEnabled } from '@/services/feedback';
+import { useAuthStore } from '@/store/authStore';
+import { monthTotals } from './profileRules';
+
+export type ProfileState = ReturnType<typeof useProfile>;
+
+export function useProfile() {
+  const { copy } = useMobileCopy();
+  const user = useAuthStore((session) => session.user);
+  const { worker } = useNiche();
+  const enabled = isRealWorker(user?.workerId ?? null);
+  const { myStats, status, isLoading } = useMobileSessionBootstrap({ enabled, recentEntryLimit: 14, projectLimit: 50 });
+  const isOnline = usePhoneIsOnline();
+
+  const [overlay, setOverlay] = useState<'support' | 'signOut' | null>(null);
+  const [languageChange, setLanguageChange] = useState<'running' | 'failed' | null>(null);
+  const [hasSounds, setSounds] = useState<boolean | null>(null);
+  useEffect(() => void getUiSoundsEnabled().then(setSounds), []);
+
+  return {
+    name: user?.name || copy(worker.singular),
+    totals: monthTotals({ stats: myStats, status, isLoading, isOnline }),
+    overlay,
+    setOverlay,
+    languageChange,
+    hasSounds,
+    chooseLanguage(language: Language) {
+      setLanguageChange('running');
+      changeLanguage(language).then(
+        () => setLanguageChange(null),
+        () => setLanguageChange('failed'),
+      );
+    },
+    switchSounds(isOn: boolean) {
+      setSounds(isOn);
+      void setUiSoundsEnabled(isOn);
+    },
+    askToSignOut() {
+      void hapticService.medium();
+      setOverlay('signOut');
+    },
+    /** The tabs lead to the sign-in by themselves once nobody is signed in. */
+    signOut: () => void useAuthStore.getState().logout(),
+  };
+}

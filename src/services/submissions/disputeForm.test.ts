@@ -1,0 +1,92 @@
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import {
+  buildDispute,
+  type DisputeFields,
+  dayChoices,
+  emptyDisputeFields,
+  readTypedDay,
+  recordedHoursOf,
+  timeToTimestamp,
+} from './disputeForm';
+import { parseWorkerDuration } from './workerDuration';
+
+/** Half past midnight on 15 July in Romania, and still the 14th in UTC. */
+const NIGHT = Date.parse('2026-07-14T21:30:00Z');
+
+test.each([
+  ['', ' ', undefined],
+  ['16', '0', 16],
+  ['', '30', 0.5],
+  [' 7 ', '45', 7.75],
+  ['0', '0', null],
+  ['16', '1', null],
+  ['7', '60', null],
+  ['123', '', null],
+  ['1a', '', null],
+])('"%s" hours and "%s" minutes are %s', (hours, minutes, duration) => {
+  expect(parseWorkerDuration(hours, minutes)).toBe(duration);
+});
+
+test.each([
+  ['7', '', '2026-01-15T12:00Z', '2026-01-15T05:00Z'],
+  ['07', '00', '2026-07-14T21:30Z', '2026-07-15T04:00Z'],
+  ['07', '00', '2026-03-29T12:00Z', '2026-03-29T04:00Z'],
+  ['07', '00', '2026-10-25T12:00Z', '2026-10-25T05:00Z'],
+  ['', '30', '2026-01-15T12:00Z', '2026-01-14T22:30Z'],
+  ['24', '00', '2026-01-15T12:00Z', undefined],
+  ['', '', '2026-01-15T12:00Z', undefined],
+])('%s:%s on the Romanian day of %s is %s', (hours, minutes, day, instant) => {
+  expect(timeToTimestamp(hours, minutes, Date.parse(day))).toBe(instant && Date.parse(instant));
+});
+
+test('days are those of Romania', () => {
+  const keys = (initialDay: number | null) => dayChoices(NIGHT, initialDay).map(toRomaniaDateKey);
+  expect(keys(Date.parse('2026-07-09T12:00Z'))).toEqual(
+    ['15', '14', '13', '12', '11', '10', '09'].map((day) => `2026-07-${day}`),
+  );
+  expect(keys(Date.parse('2026-07-08T12:00Z')).slice(6)).toEqual(['2026-07-09', '2026-07-08']);
+  const typed = ['2026-07-15', '2026-07-16', '2024-02-30', '2026-07'].map((text) => readTypedDay(text, NIGHT));
+  expect(typed).toEqual([Date.parse('2026-07-15T12:00Z'), null, null, null]);
+});
+
+test("the recorded hours are those of the day's entries that name it as a text", () => {
+  const others = [
+    { date: NIGHT, hoursWorked: 5 },
+    { date: '2026-07-14', hoursWorked: 8 },
+  ];
+  expect(recordedHoursOf(others, NIGHT)).toBeUndefined();
+  expect(recordedHoursOf([...others, { date: '2026-07-15' }], NIGHT)).toBe(0);
+  expect(
+    recordedHoursOf([...others, ...[2, 1.5].map((hoursWorked) => ({ date: '2026-07-15', hoursWorked }))], NIGHT),
+  ).toBe(3.5);
+});
+
+const FILLED: DisputeFields = {
+  ...emptyDisputeFields(NIGHT, ' Am lucrat toată ziua. '),
+  type: 'missing_entry',
+  duration: { hours: '8', minutes: '30' },
+  claimedProjectId: 'titan',
+  arrival: { hours: '7', minutes: '' },
+  departure: { hours: '24', minutes: '00' },
+};
+const claimedCheckIn = Date.parse('2026-07-15T04:00Z');
+
+test.each([
+  ['missing_hours', { claimedHours: 8.5 }],
+  ['wrong_hours', { claimedHours: 8.5 }],
+  ['wrong_project', { claimedProjectId: 'titan' }],
+  ['overtime_dispute', { claimedCheckIn }],
+  ['missing_entry', { claimedHours: 8.5, claimedProjectId: 'titan', claimedCheckIn }],
+] as const)('%s claims only what it asked', (type, claims) => {
+  const always = { type, date: NIGHT, recordedHours: 0, message: 'Am lucrat toată ziua.' };
+  expect(buildDispute({ ...FILLED, type }, { recordedHours: 0 })).toStrictEqual({ ...always, ...claims });
+});
+
+test.each<[Partial<DisputeFields>, string]>([
+  [{ duration: { hours: '17', minutes: '' } }, 'duration'],
+  [{ typedDay: '2026-07-1' }, 'day'],
+  [{ claimedProjectId: null }, 'project'],
+  [{ message: '   nouă lite   ' }, 'message'],
+])('%j is not sent for its %s', (change, problem) => {
+  expect(buildDispute({ ...FILLED, ...change }, {})).toBe(problem);
+});
