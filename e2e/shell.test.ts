@@ -20,6 +20,12 @@ async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
   while (!(await isSo())) await new Promise((look) => setTimeout(look, 50));
 }
 
+async function agentStorageAtStart() {
+  const outcome = () => lastRun().find(({ stage }) => stage.startsWith('mobile_agent_encrypted_storage'));
+  await until(() => outcome() !== undefined);
+  return outcome()?.details;
+}
+
 beforeAll(async () => {
   await phone.page.addInitScript(() => {
     const texts: string[] = [];
@@ -70,6 +76,7 @@ test('a cold start without a worker goes straight to the sign-in, and its trail 
   const found = stages();
   expect(inOrder.filter((stage) => !found.includes(stage))).toEqual([]);
   expect([...inOrder].sort((a, b) => found.indexOf(a) - found.indexOf(b))).toEqual(inOrder);
+  expect(await agentStorageAtStart()).toMatchObject({ dbSchemaVersion: 6, pendingCommands: 0 });
 });
 
 describe('a signed-in worker', () => {
@@ -95,6 +102,7 @@ describe('a signed-in worker', () => {
     await phone.page.getByTestId('tab-home').waitFor();
     await until(() => stages().includes('tabs_layout_mounted'));
     expect((await seen()).filter((text) => !OPENING.test(text) && !text.includes('Acasă'))).toEqual([]);
+    expect(await agentStorageAtStart()).toMatchObject({ dbSchemaVersion: 6 });
   });
 
   /** What a link leads to; whoever is signed in already can do nothing with a used or false token. */

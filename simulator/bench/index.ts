@@ -1,3 +1,4 @@
+import { measureFieldActionClaim } from './agentStoreMeasures';
 import { startApplication } from './application';
 import type { Measure } from './compare';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
@@ -8,7 +9,14 @@ const ratioOf = ({ measured, reference }: Measure) => measured / reference;
 export async function measureAll(): Promise<Measure[]> {
   const application = await startApplication();
   const measures: Measure[] = [];
-  for (const measure of [measureVisit, measureReadyOutbox, measureHistoryPage, measureIdlePass, measureDrain]) {
+  for (const measure of [
+    measureVisit,
+    measureReadyOutbox,
+    measureHistoryPage,
+    measureIdlePass,
+    measureDrain,
+    measureFieldActionClaim,
+  ]) {
     measures.push(...(await measure()));
   }
   await application.close();

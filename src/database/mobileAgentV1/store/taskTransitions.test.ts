@@ -1,0 +1,133 @@
+import type { PlainRecord } from '@/utils/plainData';
+import {
+  COLLEAGUE,
+  copyFirstRow,
+  fieldAction,
+  fieldReceipt,
+  ME,
+  NOW,
+  openTestStore,
+  reply,
+  taskSnapshot,
+} from '../testing';
+import type { FieldActionReceiptStatus, NewTaskWorkerEvent } from '../types';
+
+const owner = 'sender';
+
+function event(changes: Partial<NewTaskWorkerEvent> = {}): NewTaskWorkerEvent {
+  return { scope: ME, taskId: 'task', eventType: 'started', occurredAt: NOW, guardPendingTask: true, ...changes };
+}
+
+const started = (taskBaseRevision?: unknown) => ({ eventType: 'started', taskBaseRevision });
+const STEPS = { eventType: 'steps_submitted_v1' };
+
+test.each<[string, PlainRecord, FieldActionReceiptStatus | null, number | null, boolean]>([
+  ['unsent', started(), null, 9, true],
+  ['delivered, and the revision has not moved', started(5), 'accepted', 5, true],
+  ['delivered, and the revision has moved', started(5), 'accepted', 6, false],
+  ['delivered, and the task has no snapshot', started(0), 'accepted', null, true],
+  ['delivered, and made against no revision', started('5'), 'accepted', 5, false],
+  ['refused', started(), 'rejected', 9, true],
+  ['steps that were refused', STEPS, 'rejected', 9, false],
+  ['steps held for review', STEPS, 'review_required', 9, true],
+  ['a mere look', { eventType: 'seen' }, null, 9, false],
+])('a field action that is %s', async (_, payload, status, revision, isPending) => {
+  const { store } = await openTestStore();
+  await store.enqueueFieldAction(fieldAction('a', { payload }));
+  await store.upsertFieldSubjectSnapshot({ ...taskSnapshot(99), scope: COLLEAGUE });
+  if (revision !== null) await store.upsertFieldSubjectSnapshot({ ...taskSnapshot(revision), scope: ME });
+  if (status) {
+    await store.claimFieldActions({ scope: ME, owner });
+    await store.applyFieldActionReceipt({ operationId: 'a', owner, receipt: fieldReceipt('a', { status }) });
+  }
+  const { rows } = await store.listPendingTaskTransitions(ME, ['task']);
+  expect(rows).toMatchObject(
+    isPending ? [{ operationId: 'a', channel: 'field_action', eventType: payload.eventType }] : [],
+  );
+  expect((await store.listPendingTaskTransitions(COLLEAGUE, ['task'])).rows).toEqual([]);
+});
+
+test('a delivered event is pending until a snapshot shows a later revision', async () => {
+  const { store } = await openTestStore();
+  const operationId = await store.recordTaskWorkerEvent(event({ payload: { taskBaseRevision: 5 } }));
+  await store.claimTaskEvents({ scope: ME, owner });
+  await store.markTaskEventDone(operationId, owner);
+  expect(await store.listPendingTaskTransitions(ME, ['task', 'task'])).toEqual({
+    complete: true,
+    rows: [
+      { taskId: 'task', operationId, eventType: 'in_progress', channel: 'task_event', state: 'done', occurredAt: NOW },
+    ],
+  });
+
+  await store.upsertFieldSubjectSnapshot({ ...taskSnapshot(6), scope: ME });
+  expect(await store.listPendingTaskTransitions(ME, ['task'])).toEqual({
+    complete: true,
+    rows: [],
+    progress: [{ taskId: 'task', serverRevision: 6, workerState: 'new', workerStateUpdatedAt: null }],
+  });
+});
+
+test('of several guarded changes at once the first passes, and a read behind them sees it', async () => {
+  const { store } = await openTestStore();
+  const outcomes = await Promise.allSettled([
+    store.enqueueFieldAction(fieldAction('a', { guardPendingTask: true })),
+    store.enqueueFieldAction(fieldAction('b', { guardPendingTask: true })),
+    store.recordTaskWorkerEvent(event()),
+    store.recordTaskWorkerEvent(event({ eventType: 'seen' })),
+    store.recordTaskWorkerEvent(event({ payload: { source: 'canonical_confirmed' } })),
+    store.listPendingTaskTransitions(ME, ['task']),
+  ]);
+  const refused = { reason: { message: expect.stringContaining('task_transition_pending') } };
+  const stored = { status: 'fulfilled' };
+  expect(outcomes).toMatchObject([
+    stored,
+    refused,
+    refused,
+    stored,
+    stored,
+    { value: { rows: [{ operationId: 'a' }] } },
+  ]);
+});
+
+test('a repeated event answers the stored one; under the guard it must be the same', async () => {
+  const { store } = await openTestStore();
+  const first = event({ idempotencyKey: 'key' });
+  const eventId = await store.recordTaskWorkerEvent(first);
+  const changed = { ...first, payload: { note: 'More' } };
+  expect(await store.recordTaskWorkerEvent(first)).toBe(eventId);
+  expect(await store.recordTaskWorkerEvent({ ...changed, guardPendingTask: false })).toBe(eventId);
+  await expect(store.recordTaskWorkerEvent(changed)).rejects.toThrow('task_event_identity_collision');
+  await expect(store.recordTaskWorkerEvent({ ...first, eventId, idempotencyKey: 'other' })).rejects.toThrow(
+    `failed to persist task event ${eventId}`,
+  );
+  expect(await store.listTaskEvents()).toHaveLength(1);
+});
+
+test('a reading says when it was cut, and one unreadable payload does not fail it', async () => {
+  const { store, db } = await openTestStore();
+  await store.enqueueFieldAction(fieldAction('a'));
+  await copyFirstRow(db, 'field_action_outbox_v1', 500, {
+    operation_id: 'n',
+    idempotency_key: 'n',
+    payload_json: "'{'",
+  });
+  const { complete, rows } = await store.listPendingTaskTransitions(ME, ['task']);
+  expect([complete, rows.length]).toEqual([false, 500]);
+  const tooMany = Array.from({ length: 501 }, (_, index) => `task ${index}`);
+  await expect(store.listPendingTaskTransitions(ME, tooMany)).rejects.toThrow('task_pending_scope_limit');
+});
+
+test('screens are told of writes that concern tasks, and of no others', async () => {
+  const { store } = await openTestStore();
+  const listener = jest.fn();
+  const unsubscribe = store.subscribeTaskTransitions(listener);
+  await store.enqueueWorkerReply(reply('a'));
+  await store.recordNotificationOpened({ scope: ME, messageId: 'message' });
+  await store.listPendingTaskTransitions(ME, ['task']);
+  expect(listener).not.toHaveBeenCalled();
+  await store.recordTaskWorkerEvent(event());
+  await store.enqueueFieldAction(fieldAction('a'));
+  unsubscribe();
+  await store.enqueueFieldAction(fieldAction('b'));
+  expect(listener.mock.calls).toEqual([[], []]);
+});
