@@ -50,8 +50,18 @@ export interface TimeEntry {
   interruptionReason?: string;
   mobileSessionId?: string;
   mobileSegmentId?: string;
-  payrollStatus: 'none' | 'eligible' | 'approved' | 'rejected';
+  payrollStatus:
+    | 'none'
+    | 'eligible'
+    | 'approved'
+    | 'rejected'
+    | 'blocked_review'
+    | 'locked_paid'
+    | 'shadowed_by_canonical';
   approvedAt?: number;
+  rejectedAt?: number;
+  /** Taken off the hours already. */
+  breakMinutes?: number;
   /** Above 0 once the office has changed the times. */
   sourceCorrectionRevision?: number;
   /** Grows with every change of the worker's entries; the change feed is read by it. */

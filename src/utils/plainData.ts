@@ -36,6 +36,11 @@ export function finiteOrNull(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? value : null;
 }
 
+/** A number, also one written as a text; null and the empty text are 0. Null for anything else. */
+export function lenientNumber(value: unknown): number | null {
+  return value === null || typeof value === 'string' ? finiteOrNull(Number(value)) : finiteOrNull(value);
+}
+
 /** The record without its members that are undefined, so that it reads the same before and after it was stored. */
 export function dropUndefined<T extends object>(record: T): T {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;

@@ -1,5 +1,7 @@
 import { clock } from '#platform/clock';
 import { copy, getMobileLocale } from '@/i18n/copy';
+import { noonOfDay } from './calendarMonth';
+import { ROMANIA_TIME_ZONE } from './romaniaDay';
 
 /** Shown for a moment that is missing or cannot be read. */
 export const WORKER_DATE_FALLBACK = '—';
@@ -10,6 +12,7 @@ export type Moment = Date | number | string | null | undefined;
 const DATE: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' };
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' };
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', day: 'numeric', month: 'long' };
+const MONTH: Intl.DateTimeFormatOptions = { month: 'long', year: 'numeric' };
 
 // Building a formatter is slow on a cheap phone, and screens ask for one at every drawing.
 const formatters = new Map<string, Intl.DateTimeFormat>();
@@ -47,6 +50,16 @@ export function formatWorkerTime(
   locale: string = getMobileLocale(),
 ): string {
   return formatWorkerDate(moment, options, locale);
+}
+
+/** A Romania day by its key, named alike in every time zone; in full unless other fields are asked for. */
+export function formatRomaniaDay(dayKey: string, options: Intl.DateTimeFormatOptions = DAY): string {
+  return formatWorkerDate(noonOfDay(dayKey), { ...options, timeZone: ROMANIA_TIME_ZONE });
+}
+
+/** "martie 2025", unless other fields are asked for. */
+export function formatMonth(monthKey: string, options: Intl.DateTimeFormatOptions = MONTH): string {
+  return formatRomaniaDay(`${monthKey}-15`, options);
 }
 
 /** "Astăzi", "Ieri", or the day in full. */

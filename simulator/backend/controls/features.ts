@@ -1,4 +1,5 @@
 export { accountControls } from './accounts';
 export { attendanceControls } from './attendance';
 export { connectionControls } from './connection';
+export { payrollControls } from './payroll';
 export { workerRequestControls } from './workerRequests';

@@ -1,9 +1,11 @@
+import { paginationOptsValidator } from 'convex/server';
 import { v } from 'convex/values';
-import { query } from '../define';
+import { dayKeysOfMonth, isMonthKey } from '@/utils/calendarMonth';
+import { query, refusal } from '../define';
 import { projectsOf, workersSeenBy } from '../rules/access';
 import { entriesOf, todaysEntries } from '../rules/entries';
-import { signedInOrNull } from '../rules/sessions';
-import { dashboardStats } from '../rules/workedHours';
+import { requireSession, signedInOrNull } from '../rules/sessions';
+import { dashboardStats, dayOf, payrollDaysOf } from '../rules/workedHours';
 
 export const getStatsByWorkerId = query({
   args: { workerId: v.string(), sessionToken: v.optional(v.string()) },
@@ -35,6 +37,33 @@ export const getMyTimeEntriesForSession = query({
   run: (context, { sessionToken, limit }) => {
     const signedIn = signedInOrNull(context, sessionToken);
     return signedIn ? entriesOf(context.db, new Set([signedIn.worker._id])).slice(0, limit) : [];
+  },
+});
+
+// The month's queries refuse where the others answer with nothing: an empty month would read as "no hours".
+
+function daysOfMonth(monthKey: string): string[] {
+  if (!isMonthKey(monthKey)) throw refusal('invalid_month', 'Luna cerută nu este validă');
+  return dayKeysOfMonth(monthKey);
+}
+
+export const getMyMonthEntriesPageForSession = query({
+  args: { sessionToken: v.string(), monthKey: v.string(), paginationOpts: paginationOptsValidator },
+  run: (context, { sessionToken, monthKey, paginationOpts }) => {
+    const { worker } = requireSession(context, sessionToken);
+    const days = daysOfMonth(monthKey);
+    const entries = entriesOf(context.db, new Set([worker._id]))
+      .map((entry) => ({ ...entry, dayKey: dayOf(entry) }))
+      .filter(({ dayKey }) => days.includes(dayKey));
+    return context.paginate(entries, (entry) => [entry.checkIn, entry._id], paginationOpts);
+  },
+});
+
+export const getMyMonthPayrollForSession = query({
+  args: { sessionToken: v.string(), monthKey: v.string() },
+  run: (context, { sessionToken, monthKey }) => {
+    const { worker } = requireSession(context, sessionToken);
+    return payrollDaysOf(context.db, worker._id, daysOfMonth(monthKey));
   },
 });
 

@@ -1,22 +1,44 @@
-import { getRomaniaWeekDayKeys, toRomaniaDateKey } from '@/utils/romaniaDay';
-import type { Document, Reader } from '../store';
+import { dayKeysOfMonth, monthOfDay, noonOfDay } from '@/utils/calendarMonth';
+import { finiteOrNull } from '@/utils/plainData';
+import {
+  addDaysToKey,
+  getRomaniaWeekDayKeys,
+  romaniaWallTimeToInstant,
+  toRomaniaDateKey,
+  weekdayOfKey,
+} from '@/utils/romaniaDay';
+import type { Document, Reader, Writer } from '../store';
 import { entriesOf } from './entries';
 
+declare module '../schema' {
+  interface Tables {
+    /** Days that payroll is working out anew. */
+    updatingPayrollDays: { workerId: string; dayKey: string };
+  }
+}
+
 type Entry = Document<'timeEntries'>;
+type Receipt = Document<'attendanceReceipts'>;
 
 const FULL_DAY_MINUTES = 8 * 60;
+const PAYABLE: Entry['payrollStatus'][] = ['approved', 'locked_paid'];
 
 /** Hours of finished visits; the phone itself adds the one that is running. */
 export function dashboardStats(db: Reader, workerId: string, now: number) {
-  const entries = entriesOf(db, new Set([workerId]));
+  const entries = countedEntriesOf(db, workerId);
   const week = getRomaniaWeekDayKeys(now);
   const weekDailyHours = week.map((date) => ({
     date,
     hours: hoursOf(entries.filter((entry) => dayOf(entry) === date)),
   }));
   const isPartial = entries.some((entry) => entry.operationalState === 'interrupted' && week.includes(dayOf(entry)));
+  const today = toRomaniaDateKey(now);
+  const ofMonth = entries.filter((entry) => entry.hoursWorked && monthOfDay(dayOf(entry)) === monthOfDay(today));
   return {
-    todayHours: weekDailyHours.find(({ date }) => date === toRomaniaDateKey(now))?.hours ?? 0,
+    monthHours: hoursOf(ofMonth),
+    daysWorkedThisMonth: new Set(ofMonth.map(dayOf)).size,
+    streak: streakUntil(today, new Set(entries.map(dayOf))),
+    todayHours: weekDailyHours.find(({ date }) => date === today)?.hours ?? 0,
     weekHours: weekDailyHours.reduce((sum, { hours }) => sum + hours, 0),
     weekDailyHours,
     isCheckedIn: entries.some((entry) => entry.operationalState === 'active'),
@@ -24,42 +46,99 @@ export function dashboardStats(db: Reader, workerId: string, now: number) {
   };
 }
 
+/** Days worked in a row. A weekend breaks no streak, nor does a today that has not been worked yet. */
+function streakUntil(today: string, workedDays: ReadonlySet<string>): number {
+  let streak = 0;
+  for (let day = today; ; day = addDaysToKey(day, -1)) {
+    if (workedDays.has(day)) streak += 1;
+    else if (day !== today && weekdayOfKey(day) % 6 !== 0) return streak;
+  }
+}
+
+type PayrollDay = ReturnType<typeof payrollDay>;
+
 export function payrollOf(db: Reader, workerId: string, now: number) {
-  const periodMonthKey = toRomaniaDateKey(now).slice(0, 7);
-  const entries = entriesOf(db, new Set([workerId]));
-  const daysFrom = (isIncluded: (dayKey: string) => boolean) =>
-    [...new Set(entries.map(dayOf).filter(isIncluded))].sort().map((dayKey) => payrollDay(dayKey, entries));
-  const week = getRomaniaWeekDayKeys(now);
-  const days = daysFrom((dayKey) => dayKey.startsWith(periodMonthKey));
+  const periodMonthKey = monthOfDay(toRomaniaDateKey(now));
+  const days = payrollDaysOf(db, workerId, dayKeysOfMonth(periodMonthKey));
   return {
     periodMonthKey,
-    month: { ...totalsOf(days), nightMinutes: 0, status: 'open', locked: false },
-    week: totalsOf(daysFrom((dayKey) => week.includes(dayKey))),
+    month: { ...totalsOf(days), status: 'open', locked: false },
+    week: totalsOf(payrollDaysOf(db, workerId, getRomaniaWeekDayKeys(now))),
     days,
   };
 }
 
-function payrollDay(dayKey: string, entries: Entry[]) {
-  const ofDay = entries.filter((entry) => dayOf(entry) === dayKey);
-  const workedMinutes = minutesOf(ofDay);
+/** Those of the days of which payroll has something to say; of a visit that is still running it knows nothing. */
+export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly string[]): PayrollDay[] {
+  const isOwn = (record: { workerId: string }) => record.workerId === workerId;
+  const entries = countedEntriesOf(db, workerId);
+  const absences = db.all('absences', (absence) => isOwn(absence) && absence.status === 'approved');
+  const updating = db.all('updatingPayrollDays', isOwn).map(({ dayKey }) => dayKey);
+  const inReview = [
+    ...entries.filter(({ payrollStatus }) => payrollStatus === 'blocked_review').map(dayOf),
+    ...db
+      .all('attendanceReceipts', (receipt) => isOwn(receipt) && isWaiting(receipt))
+      .map((receipt) => dayOfOperation(db, receipt)),
+  ];
+
+  return dayKeys.flatMap((dayKey) => {
+    const finished = entries.filter((entry) => entry.checkOut !== undefined && dayOf(entry) === dayKey);
+    const leave = absences.find(
+      ({ startDate, endDate }) => toRomaniaDateKey(startDate) <= dayKey && dayKey <= toRomaniaDateKey(endDate),
+    );
+    const status = updating.includes(dayKey) ? 'updating' : inReview.includes(dayKey) ? 'needs_review' : 'ready';
+    return finished.length > 0 || leave || status !== 'ready' ? [payrollDay(dayKey, status, finished, leave)] : [];
+  });
+}
+
+const isWaiting = ({ status, reviewResolution }: Receipt) => status === 'needs_review' && !reviewResolution;
+
+function dayOfOperation(db: Reader, { operation, serverEntryId, acceptedAt }: Receipt): string {
+  const entry = db.get('timeEntries', serverEntryId ?? operation.serverEntryId);
+  return entry ? dayOf(entry) : toRomaniaDateKey(finiteOrNull(operation.payload.check_in) ?? acceptedAt);
+}
+
+function payrollDay(dayKey: string, status: string, entries: Entry[], leave?: Document<'absences'>) {
+  const workedMinutes = minutesOf(entries);
   return {
     dayKey,
+    status,
     workedMinutes,
-    payableMinutes: minutesOf(ofDay.filter((entry) => entry.payrollStatus === 'approved')),
+    payableMinutes: minutesOf(entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus))),
     overtimeMinutes: Math.max(0, workedMinutes - FULL_DAY_MINUTES),
+    nightMinutes: Math.round(entries.reduce((sum, entry) => sum + nightMsOf(entry), 0) / 60_000),
+    leaveType: leave?.type ?? null,
+    leaveStatus: leave?.status ?? null,
   };
 }
 
-function totalsOf(days: ReturnType<typeof payrollDay>[]) {
-  const sum = (field: 'workedMinutes' | 'payableMinutes' | 'overtimeMinutes') =>
+/** Between 22:00 and 06:00 in Romania. */
+function nightMsOf({ checkIn, checkOut = checkIn }: Entry): number {
+  let total = 0;
+  const lastDay = toRomaniaDateKey(checkOut);
+  for (let day = addDaysToKey(toRomaniaDateKey(checkIn), -1); day <= lastDay; day = addDaysToKey(day, 1)) {
+    const [dusk, dawn] = [romaniaWallTimeToInstant(day, 22), romaniaWallTimeToInstant(addDaysToKey(day, 1), 6)];
+    total += Math.max(0, Math.min(checkOut, dawn) - Math.max(checkIn, dusk));
+  }
+  return total;
+}
+
+function totalsOf(days: PayrollDay[]) {
+  const sum = (field: `${'worked' | 'payable' | 'overtime' | 'night'}Minutes`) =>
     days.reduce((total, day) => total + day[field], 0);
   return {
     workedMinutes: sum('workedMinutes'),
     payableMinutes: sum('payableMinutes'),
     overtimeMinutes: sum('overtimeMinutes'),
+    nightMinutes: sum('nightMinutes'),
     daysWorked: days.filter((day) => day.workedMinutes > 0).length,
     paidDays: days.filter((day) => day.payableMinutes > 0).length,
   };
+}
+
+/** The hours of a replaced entry stand in the one that took its place. */
+function countedEntriesOf(db: Reader, workerId: string): Entry[] {
+  return entriesOf(db, new Set([workerId])).filter(({ payrollStatus }) => payrollStatus !== 'shadowed_by_canonical');
 }
 
 function hoursOf(entries: Entry[]): number {
@@ -70,6 +149,19 @@ function minutesOf(entries: Entry[]): number {
   return Math.round(hoursOf(entries) * 60);
 }
 
-function dayOf(entry: Entry): string {
+export function dayOf(entry: Entry): string {
   return toRomaniaDateKey(entry.date);
+}
+
+/** A day of paid leave that the office enters by itself. */
+export function enterLeaveDay(db: Writer, worker: { companyId: string; workerId: string }, dayKey: string) {
+  const day = { startDate: noonOfDay(dayKey), endDate: noonOfDay(dayKey), days: 1 };
+  return db.insert('absences', {
+    ...worker,
+    ...day,
+    type: 'CO',
+    status: 'approved',
+    revision: 1,
+    requestSource: 'office',
+  });
 }

@@ -1,0 +1,63 @@
+import { changeEntry, hoursBetween } from '../rules/entries';
+import { enterLeaveDay } from '../rules/workedHours';
+import type { TimeEntry } from '../schema';
+import type { Document, Reader } from '../store';
+import type { ControlParts } from './parts';
+
+export type EntryVerdict = 'approved' | 'rejected' | 'blocked_review' | 'locked_paid' | 'shadowed_by_canonical';
+
+interface DayOfWorker {
+  workerId: string;
+  dayKey: string;
+}
+
+function finishedEntry(db: Reader, entryId: string) {
+  const entry = db.get('timeEntries', entryId);
+  if (!entry || entry.withdrawn) throw new Error('There is no such entry');
+  if (entry.checkOut === undefined) throw new Error('The visit has not ended yet');
+  return entry as Document<'timeEntries'> & { checkOut: number };
+}
+
+function companyOf(db: Reader, workerId: string): string {
+  const worker = db.get('workers', workerId);
+  if (!worker) throw new Error('There is no such worker');
+  return worker.companyId;
+}
+
+export function payrollControls({ store, now }: ControlParts) {
+  return {
+    /** The office decides whether a finished visit is paid. */
+    judgeEntry: ({ entryId, verdict }: { entryId: string; verdict: EntryVerdict }) =>
+      store.transact((db) => {
+        const entry = finishedEntry(db, entryId);
+        const dates: Partial<Record<EntryVerdict, Partial<TimeEntry>>> = {
+          approved: { approvedAt: now(), rejectedAt: undefined },
+          locked_paid: { approvedAt: entry.approvedAt ?? now(), rejectedAt: undefined },
+          rejected: { approvedAt: undefined, rejectedAt: now() },
+        };
+        return changeEntry(db, entry, { payrollStatus: verdict, ...dates[verdict] });
+      }),
+    deductBreak: ({ entryId, minutes }: { entryId: string; minutes: number }) =>
+      store.transact((db) => {
+        const entry = finishedEntry(db, entryId);
+        return changeEntry(db, entry, {
+          breakMinutes: minutes,
+          hoursWorked: Math.max(0, hoursBetween(entry.checkIn, entry.checkOut - minutes * 60_000)),
+          sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
+        });
+      }),
+    giveLeaveDay: ({ workerId, dayKey }: DayOfWorker) =>
+      store.transact((db) => enterLeaveDay(db, { companyId: companyOf(db, workerId), workerId }, dayKey)),
+    /** While payroll works a day out anew, its figures are not to be shown. */
+    setPayrollDayUpdating: ({ workerId, dayKey, isUpdating }: DayOfWorker & { isUpdating: boolean }) =>
+      store.transact((db) => {
+        const marks = db.all('updatingPayrollDays', (day) => day.workerId === workerId && day.dayKey === dayKey);
+        for (const { _id } of marks) db.remove('updatingPayrollDays', _id);
+        if (isUpdating) db.insert('updatingPayrollDays', { workerId, dayKey });
+      }),
+    listUpdatingPayrollDays: ({ workerId }: { workerId: string }) =>
+      store
+        .read((db) => db.all('updatingPayrollDays', (day) => day.workerId === workerId))
+        .value.map(({ dayKey }) => dayKey),
+  };
+}
