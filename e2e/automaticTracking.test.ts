@@ -4,7 +4,7 @@ import { type BrowserPhone, DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from '
 const { ion } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 
-const hasArrived = ({ page }: BrowserPhone) => page.getByRole('heading', { name: 'Acasă', exact: true }).waitFor();
+const hasArrived = ({ page }: BrowserPhone) => page.getByTestId('home-ready-anchor').waitFor();
 
 /** Ion's first morning, until the native core knows him and is allowed everything that it needs. */
 async function beginShift(phone: BrowserPhone): Promise<void> {

@@ -16,7 +16,7 @@ async function signIn(workerId: string): Promise<void> {
   await phone.signIn(workerId);
   await phone.page.getByTestId('consent-read-checkbox').click();
   await phone.page.getByTestId('consent-accept-btn').click();
-  await heading('Acasă').waitFor();
+  await phone.page.getByTestId('home-ready-anchor').waitFor();
 }
 
 function decideLeave(workerId: string): void {

@@ -7,7 +7,7 @@ const phone = phoneInBrowser();
 const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
 const part = (id: string) => phone.page.getByTestId(id);
 const shown = (words: string) => phone.page.getByText(words).first().waitFor();
-const hasArrived = () => phone.page.getByRole('heading', { name: 'Acasă', exact: true }).waitFor();
+const hasArrived = () => phone.page.getByTestId('home-ready-anchor').waitFor();
 
 /** The firm either has a notice of its own, or leaves the choice to the plain form. */
 const useNotice = (usesWorkerNotice: boolean) =>

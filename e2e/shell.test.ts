@@ -140,7 +140,7 @@ describe('a signed-in worker', () => {
       await phone.page.evaluate(() => history.back());
       // A browser goes back when it finds the time, and would take the next link's screen with it.
       await phone.page.waitForURL(({ pathname }) => pathname === '/');
-      await phone.page.getByRole('heading', { name: 'Acasă', exact: true }).waitFor();
+      await phone.page.getByTestId('home-ready-anchor').waitFor();
     }
     expect(logs(printed)).not.toContain('hush');
   });

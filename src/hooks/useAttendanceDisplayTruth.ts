@@ -12,6 +12,12 @@ import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { useSessionOwner } from './useSessionOwner';
 import { useRomaniaToday, useTicking } from './useTicking';
 
+interface AttendanceDisplayOptions {
+  enabled?: boolean;
+  /** What the server once said of today; counts until it answers again. */
+  rememberedTodayHours?: number;
+}
+
 /**
  * Whether the worker is checked in, where, since when, and for how many hours today. Every screen that shows any of it
  * asks here: all of them then give the same answer from the same sources. The snapshot is that of the screen's own
@@ -19,7 +25,7 @@ import { useRomaniaToday, useTicking } from './useTicking';
  */
 export function useAttendanceDisplayTruth(
   canonical: LocalAttendanceDisplaySnapshot | null,
-  { enabled = true }: { enabled?: boolean } = {},
+  { enabled = true, rememberedTodayHours }: AttendanceDisplayOptions = {},
 ): AttendanceDisplayTruth {
   const { companyId, workerId } = useSessionOwner();
   const { session, projection, isProjectionStale } = useStore(presentAttendance);
@@ -30,6 +36,7 @@ export function useAttendanceDisplayTruth(
   // Nothing tells the server's answer that another day has begun.
   const isOfToday = !bootstrap?.generatedAt || toRomaniaDateKey(bootstrap.generatedAt) === today;
   const todayHours = isOfToday ? myStats?.todayHours : 0;
+  const remembered = rememberedTodayHours === undefined ? null : { todayHours: rememberedTodayHours };
 
   // Drawn again each second for as long as the hours grow.
   const isRunning = Boolean(canonical?.activeEntry || session || projection?.activeSession);
@@ -38,9 +45,9 @@ export function useAttendanceDisplayTruth(
     canonical,
     currentCompanyId: companyId,
     currentWorkerId: workerId,
-    localActiveSession: session,
+    localActiveSession: session?.workerId === workerId ? session : null,
     nativeProjection: projection,
     nativeProjectionStale: isProjectionStale,
-    server: myStats ? { isCheckedIn: myStats.isCheckedIn, todayHours } : null,
+    server: myStats ? { isCheckedIn: myStats.isCheckedIn, todayHours } : remembered,
   });
 }

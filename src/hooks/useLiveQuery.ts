@@ -33,7 +33,11 @@ export function useLiveQuery<Answer>(name: string, args: BackendArguments | null
     const update = () => setLatest({ question, received: read(watch) });
     const stop = watch.onUpdate(update);
     update();
-    return stop;
+    return () => {
+      stop();
+      // Whoever asks again is to hear the server, not this failure.
+      setLatest((last) => (last.received.error === undefined ? last : { question: null, received: NOT_ASKED }));
+    };
   }, [question]);
 
   // The answer to an earlier question may be another worker's.

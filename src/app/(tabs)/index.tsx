@@ -1,10 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-import { NotificationBell } from '@/components/NotificationBell';
-
-export default function HomeScreen() {
-  return (
-    <NotAvailableYet isMainTab title="Acasă">
-      <NotificationBell />
-    </NotAvailableYet>
-  );
-}
+export { HomeScreen as default } from '@/screens/home/HomeScreen';

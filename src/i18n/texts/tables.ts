@@ -2,6 +2,8 @@ export { attendanceTexts } from './attendance';
 export { disputeTexts } from './disputes';
 export { engagementTexts } from './engagement';
 export { fieldSubjectTexts } from './fieldSubjects';
+export { homeTexts } from './home';
+export { hoursTexts } from './hours';
 export { kitTexts } from './kit';
 export { leaveTexts } from './leave';
 export { materialTexts } from './materials';

@@ -1,5 +1,5 @@
 import { copy } from '@/i18n';
-import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import type { MobileSessionBootstrap, PayrollSection } from '@/services/workerSession/mobileSessionBootstrap';
 import { attempt } from '@/utils/attempt';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { finiteOrNull, isRecord, type PlainRecord, recordsOf, toText } from '@/utils/plainData';
@@ -113,7 +113,7 @@ function scheduleRows(schedules: unknown): ScheduleRow[] | undefined {
   );
 }
 
-function payrollMonthRow({ periodMonthKey, month }: PlainRecord): PayrollMonthRow | null {
+function payrollMonthRow({ periodMonthKey, month }: PayrollSection): PayrollMonthRow | null {
   if (!isRecord(month)) return null;
   const key = idText(periodMonthKey);
   return {

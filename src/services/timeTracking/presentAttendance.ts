@@ -1,14 +1,16 @@
 import { createStore } from 'zustand/vanilla';
+import { appState } from '#platform/appState';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
-import { onSessionOwnerChange } from '@/store/authStore';
+import { loadLocalFallbackSession } from '@/services/sessionAuthority/stateRecoveryService/fallbackSession';
+import { consentOwner, onSessionOwnerChange, useAuthStore } from '@/store/authStore';
 import { timeTrackingService } from './timeTrackingService';
 import type { ActiveSession } from './timeTrackingService/types';
 
 export interface PresentAttendance {
-  /** As the time tracking service holds it. */
+  /** As the time tracking service holds it; on a phone without the ledger, else as it was stored. */
   session: ActiveSession | null;
   /** What the native core last showed; null while it has not answered. */
   projection: AttendanceCoreUiProjection | null;
@@ -28,12 +30,18 @@ let stop: () => void = () => undefined;
 export function followPresentAttendance(): () => void {
   if (followers === 0) stop = follow();
   followers += 1;
+  readSessionAgain();
   return () => {
     followers -= 1;
     if (followers > 0) return;
     stop();
     presentAttendance.setState(UNKNOWN);
   };
+}
+
+/** Another process may have begun or ended a visit while nobody looked. */
+function readSessionAgain(): void {
+  timeTrackingService.refreshActiveSessionFromStorage().catch(() => undefined);
 }
 
 function follow(): () => void {
@@ -53,8 +61,25 @@ function follow(): () => void {
     presentAttendance.setState({ session, projection, isProjectionStale });
   };
 
+  let newestSessionNews = 0;
+  let fallback: ActiveSession | null = null;
+  const showSession = async (session: ActiveSession | null) => {
+    newestSessionNews += 1;
+    const news = newestSessionNews;
+    if (session) fallback = null;
+    show({ session: session ?? fallback });
+    if (session) return;
+    const stored = await loadLocalFallbackSession(consentOwner(useAuthStore.getState()).workerId);
+    if (!isFollowed || news !== newestSessionNews || stored === fallback) return;
+    fallback = stored;
+    show({ session: stored });
+  };
+
   const stops = [
-    timeTrackingService.subscribe((session) => show({ session })),
+    timeTrackingService.subscribe((session) => void showSession(session)),
+    appState.subscribe((state) => {
+      if (state === 'active') readSessionAgain();
+    }),
     onSessionOwnerChange(() => show({ projection: null })),
   ];
   if (isMobileNativeAttendanceAuthorityActive()) {

@@ -33,9 +33,52 @@ export interface DashboardStats {
 export interface ServerTimeEntry extends ServerRecord {
   projectId?: string;
   projectName?: string;
+  /** The beginning of its Romania day, or that day's key. */
+  date?: number | string;
   checkIn?: number;
   checkOut?: number;
   hoursWorked?: number;
+  operationalState?: string;
+  checkInOperationId?: string;
+  /** How it was recorded. */
+  source?: string;
+  /** "eligible", "approved", "locked_paid", "rejected", "blocked_review" or "shadowed_by_canonical". */
+  payrollStatus?: string;
+  approvalStatus?: string;
+  approvedAt?: number;
+  rejectedAt?: number;
+  breakMinutes?: number;
+}
+
+/** The server sends some of its numbers as texts. */
+type Amount = number | string | null;
+
+export interface PayrollPeriod {
+  workedMinutes?: Amount;
+  payableMinutes?: Amount;
+  overtimeMinutes?: Amount;
+  nightMinutes?: Amount;
+  daysWorked?: Amount;
+  paidDays?: Amount;
+}
+
+export interface PayrollDay {
+  dayKey: string;
+  workedMinutes?: number | null;
+  payableMinutes?: number | null;
+  overtimeMinutes?: number | null;
+  /** "updating" while the firm works the day out anew, "needs_review" while it waits for a decision. */
+  status?: string;
+  leaveType?: string | null;
+  leaveStatus?: string | null;
+}
+
+export interface PayrollSection {
+  /** "YYYY-MM" */
+  periodMonthKey?: string;
+  month?: PayrollPeriod & { status?: string; locked?: boolean };
+  week?: PayrollPeriod;
+  days?: PayrollDay[];
 }
 
 export interface BootstrapProject extends ServerRecord {
@@ -84,7 +127,7 @@ export interface MobileSessionBootstrap extends MobileSessionBootstrapV2 {
   schedule?: WorkerSchedule | null;
   config?: { autoMockLocationGateEnabled?: boolean; [field: string]: unknown } | null;
   consent?: Record<string, unknown> | null;
-  payroll?: { days?: unknown[]; [field: string]: unknown } | null;
+  payroll?: PayrollSection | null;
 }
 
 export type BootstrapTask = ServerRecord;

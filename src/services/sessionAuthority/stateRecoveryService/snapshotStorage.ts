@@ -59,6 +59,11 @@ export async function loadSnapshot(currentWorker: string | null): Promise<Active
   return use(load).catch(() => null);
 }
 
+/** The main value as it stands, for a reader that must change nothing. */
+export function peekSnapshotText(): Promise<string | null> {
+  return use((storage) => storage.getItem(KEY));
+}
+
 async function moveToMain(storage: LimitedStorage, companion: string, text: string): Promise<void> {
   await storage.setItem(KEY, text);
   await storage.multiRemove([companion]);

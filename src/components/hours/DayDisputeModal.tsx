@@ -1,0 +1,23 @@
+import { memo, useMemo } from 'react';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { withoutShadowed } from '@/services/hours/entryStatus';
+import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { DisputeModal, type DisputeModalProps } from '../disputes/DisputeModal';
+
+interface DayDisputeModalProps
+  extends Omit<DisputeModalProps, 'workerId' | 'companyId' | 'sessionToken' | 'weekEntries'> {
+  /** As the server sends them. */
+  entries: readonly ServerTimeEntry[];
+}
+
+/** The dispute form for the signed-in worker. It tells the office the sum of a day's entries, so each counts once. */
+export const DayDisputeModal = memo(({ entries, ...form }: DayDisputeModalProps) => {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const weekEntries = useMemo(
+    () => withoutShadowed(entries).map(({ date, hoursWorked }) => ({ date: toRomaniaDateKey(date), hoursWorked })),
+    [entries],
+  );
+  if (!workerId) return null;
+  return <DisputeModal {...form} {...{ companyId, workerId, sessionToken, weekEntries }} />;
+});

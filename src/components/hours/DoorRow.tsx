@@ -1,0 +1,39 @@
+import { router } from 'expo-router';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { INK_SURFACES } from '@/theme/ink';
+import { Icon, type IconName } from '../Icon';
+import { layout, type } from '../pageStyles';
+import { FontScaleText } from '../text';
+import { IconTile } from './IconTile';
+import { look } from './look';
+
+interface DoorRowProps {
+  icon: IconName;
+  title: string;
+  detail?: string;
+  route: string;
+  accessibilityLabel?: string;
+  testID?: string;
+}
+
+/** A row that leads to another screen. */
+export function DoorRow({ icon, title, detail, route, accessibilityLabel, testID }: DoorRowProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={accessibilityLabel ?? (detail ? `${title}. ${detail}` : title)}
+      onPress={() => router.push(route)}
+      style={({ pressed }) => [look.card, layout.row, styles.door, pressed && layout.pressed]}
+      testID={testID}
+    >
+      <IconTile name={icon} />
+      <View style={layout.grow}>
+        <FontScaleText style={type.strong}>{title}</FontScaleText>
+        {!!detail && <FontScaleText style={type.small}>{detail}</FontScaleText>}
+      </View>
+      <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({ door: { padding: 14, borderRadius: 22 } });

@@ -1,0 +1,28 @@
+import { useMemo } from 'react';
+import { clock } from '#platform/clock';
+import { buildMonthLedger, type MonthLedger } from '@/services/hours/monthLedger';
+import { monthOfDay } from '@/utils/calendarMonth';
+import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
+
+export interface MonthLedgerView {
+  /** Null until the server has answered: before that, every day would look unrecorded. */
+  ledger: MonthLedger | null;
+  coverage: 'full' | 'week_only';
+  isLoading: boolean;
+}
+
+export function useMonthLedger(wantedMonth?: string, { enabled = true }: { enabled?: boolean } = {}): MonthLedgerView {
+  const currentMonth = monthOfDay(new Date(clock.now()).toISOString());
+  const monthKey = wantedMonth ?? currentMonth;
+  const { myTimeEntries, payroll, status, isFallback, isLoading } = useMobileSessionBootstrap({
+    enabled,
+    recentEntryLimit: 50,
+    projectLimit: 10,
+  });
+  const hasAnswered = status === 'ok' || (isFallback && !isLoading);
+  const ledger = useMemo(() => {
+    if (!hasAnswered) return null;
+    return buildMonthLedger({ entries: myTimeEntries, payrollDays: payroll?.days, monthKey, now: clock.now() });
+  }, [hasAnswered, myTimeEntries, payroll, monthKey]);
+  return { ledger, coverage: monthKey === currentMonth ? 'full' : 'week_only', isLoading: isLoading && !ledger };
+}

@@ -1,0 +1,37 @@
+import { memo, useMemo } from 'react';
+import { type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
+import { monthOfDay, noonOfDay } from '@/utils/calendarMonth';
+import { RhythmInkCard, type RhythmInkCardProps } from './RhythmInkCard';
+
+interface RhythmProps extends Omit<RhythmInkCardProps, 'monthLedger' | 'monthComplete'> {
+  enabled: boolean;
+  localEntries: readonly AttendanceHistoryRow[];
+  localComplete: boolean;
+}
+
+export const HomeRhythmCard = memo(({ sessionToken, ...rhythm }: RhythmProps & { sessionToken: string | null }) => (
+  // Without a token the feed asks nothing, and the card stays the same one: its bars do not grow anew at each return.
+  <WorkerCalendarServer monthKey={monthOfDay(rhythm.todayKey)} sessionToken={rhythm.enabled ? sessionToken : null}>
+    {(feed) => <RhythmOfMonth {...rhythm} feed={feed} />}
+  </WorkerCalendarServer>
+));
+
+function RhythmOfMonth(props: RhythmProps & { feed: WorkerCalendarFeed }) {
+  const { enabled, localEntries, localComplete, feed, ...card } = props;
+  const { todayKey } = card;
+  const calendar = useMemo(() => {
+    if (!enabled) return null;
+    return buildWorkerCalendar({
+      monthKey: monthOfDay(todayKey),
+      now: noonOfDay(todayKey),
+      localEntries,
+      localComplete,
+      serverEntries: feed.entries,
+      payrollDays: feed.payroll,
+      serverComplete: feed.complete,
+    });
+  }, [enabled, todayKey, localEntries, localComplete, feed]);
+  return <RhythmInkCard {...card} monthLedger={calendar} monthComplete={localComplete && feed.complete} />;
+}

@@ -1,0 +1,126 @@
+import { useCallback, useState } from 'react';
+import { Platform, ScrollView, StatusBar, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { haptics } from '#platform/haptics';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
+import { look } from '@/components/hours/look';
+import { SalaryInkCard } from '@/components/hours/SalaryInkCard';
+import { openScreen } from '@/components/openScreen';
+import { layout } from '@/components/pageStyles';
+import { CopyText } from '@/components/text';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import { feedback } from '@/services/feedback';
+import type { SuspectDay } from '@/services/hours/suspectDays';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
+import { DiscrepancyCard } from './DiscrepancyCard';
+import { Entering } from './Entering';
+import { HeroCard } from './HeroCard';
+import { HomeHeader } from './HomeHeader';
+import { HomeQuickAccess } from './HomeQuickAccess';
+import { HomeRhythmCard } from './HomeRhythmCard';
+import { HomeScreenSkeleton } from './HomeScreenSkeleton';
+import { MachinesHomeDoor } from './MachinesHomeDoor';
+import { TomorrowBand } from './TomorrowBand';
+import { useHome } from './useHome';
+
+function openHours(): void {
+  haptics.impact('light');
+  openScreen('/ore');
+}
+
+function openCalendar(): void {
+  feedback('navigate');
+  openScreen('/calendar');
+}
+
+// In a browser this role hides all that lies inside it from the screen reader.
+const SCROLL_ROLE = Platform.OS === 'web' ? undefined : 'scrollbar';
+
+export function HomeScreen() {
+  const { companyId, workerId } = useSessionOwner();
+  return (
+    <ErrorBoundary key={`${companyId}:${workerId}`}>
+      <HomeScreenContent />
+    </ErrorBoundary>
+  );
+}
+
+function HomeScreenContent() {
+  const { copy } = useMobileCopy();
+  const home = useHome();
+  const { isFocused, hero, pay, weekStats, tomorrow } = home;
+  const isStill = useReducedMotion() || !isFocused;
+  const tabBarHeight = getWorkerTabBarHeight(useWindowDimensions().fontScale, useSafeAreaInsets().bottom);
+  const [disputed, setDisputed] = useState<SuspectDay | null>(null);
+  const closeDispute = useCallback(() => setDisputed(null), []);
+  if (home.isAwaited) return <HomeScreenSkeleton />;
+
+  return (
+    <View style={layout.page} testID="home-screen">
+      <StatusBar barStyle="light-content" />
+      <ScrollView
+        accessibilityLabel={copy('Ecran principal - deruleaza pentru mai mult continut')}
+        accessibilityRole={SCROLL_ROLE}
+        contentContainerStyle={{ paddingBottom: Math.max(120, tabBarHeight + 24) }}
+        showsVerticalScrollIndicator={false}
+      >
+        <HomeHeader
+          greeting={home.greeting}
+          hasWorked={home.hasWorked}
+          isCheckedIn={hero.isCheckedIn}
+          isStill={isStill}
+          name={home.name}
+          today={home.today}
+        />
+        <View style={look.column}>
+          <Entering accessibilityRole="summary" delay={100}>
+            <HeroCard {...hero} isFocused={isFocused} onReadAgain={home.readHistoryAgain} />
+          </Entering>
+          <DiscrepancyCard onVerify={setDisputed} />
+          {pay && (
+            <Entering delay={200}>
+              <SalaryInkCard {...pay} onPress={openHours} />
+            </Entering>
+          )}
+          <Entering delay={250}>
+            <HomeRhythmCard
+              enabled={isFocused}
+              localComplete={home.localComplete}
+              localEntries={home.localEntries}
+              onPress={openCalendar}
+              reducedMotion={isStill}
+              sessionToken={home.sessionToken}
+              todayKey={home.today}
+              weekStats={weekStats}
+              weekTotalLabel={formatHoursMinutes(weekStats.totalHours)}
+            />
+          </Entering>
+          {tomorrow && (
+            <Entering delay={300}>
+              <TomorrowBand {...tomorrow} />
+            </Entering>
+          )}
+          <MachinesHomeDoor />
+          <CopyText accessibilityRole="header" style={[look.kicker, look.section]}>
+            ACCES RAPID
+          </CopyText>
+          <Entering delay={400}>
+            <HomeQuickAccess onNavigate={openScreen} projectsCount={home.projectsCount} tasksCount={home.tasksCount} />
+          </Entering>
+        </View>
+      </ScrollView>
+      <DayDisputeModal
+        entries={home.recentEntries}
+        initialDate={disputed?.suggestedDispute.date}
+        initialMessage={disputed?.suggestedDispute.prefillMessage}
+        isOpen={disputed !== null}
+        onClose={closeDispute}
+        projects={home.work.projects}
+      />
+    </View>
+  );
+}

@@ -1,0 +1,45 @@
+import { memo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { IconTile } from '@/components/hours/IconTile';
+import { look } from '@/components/hours/look';
+import { InkGlow } from '@/components/InkGlow';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { TONES } from '@/theme/ink';
+import type { ResolvedScheduleDay } from '@/utils/workerSchedule';
+
+export const TomorrowBand = memo(({ siteName, startTime, endTime }: ResolvedScheduleDay) => {
+  const { copy } = useMobileCopy();
+  const site = siteName || copy('locul tău de muncă');
+  const from = startTime ? `, ${copy('de la {{time}}', { time: startTime })}` : '';
+  return (
+    <View
+      accessible
+      accessibilityLabel={`${copy('Mâine:')} ${site}${from}`}
+      role="group"
+      style={[look.card, layout.row, styles.band]}
+    >
+      <InkGlow color={TONES.amber.base} intensity={0.1} cx={0.5} radius={1} aspect={5} />
+      <IconTile name="partly-sunny-outline" tone="amber" />
+      <View style={[layout.grow, styles.lines]}>
+        <View style={layout.row}>
+          <CopyText style={[look.kicker, layout.grow, { color: TONES.amber.base }]}>MÂINE</CopyText>
+          {!!startTime && (
+            <FontScaleText adjustsFontSizeToFit minimumFontScale={0.82} numberOfLines={1} style={look.label}>
+              {endTime ? `${startTime}–${endTime}` : startTime}
+            </FontScaleText>
+          )}
+        </View>
+        <FontScaleText adjustsFontSizeToFit minimumFontScale={0.86} numberOfLines={1} style={type.strong}>
+          {site}
+        </FontScaleText>
+      </View>
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  band: { padding: 14, paddingRight: 18, borderRadius: 22 },
+  lines: { gap: 1 },
+});

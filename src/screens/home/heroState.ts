@@ -1,0 +1,88 @@
+import { copy } from '@/i18n/copy';
+import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
+
+const PROGRAMME_HOURS = 8;
+
+export interface HeroInput {
+  truth: Pick<AttendanceDisplayTruth, 'isCheckedIn' | 'todayHours' | 'hoursCompleteness' | 'unknownDepartureToday'> & {
+    activeSession: { checkInTime: number } | null;
+  };
+  history: { available: boolean; loaded: boolean; error: string | null };
+  projectName?: string | null;
+  todayEntry?: { checkIn?: number; checkOut?: number } | null;
+}
+
+type Phase = 'reading' | 'unreadable' | 'on_shift' | 'unknown_departure' | 'ended' | 'free';
+
+/** Plain values that stay the same for a minute, so that the card is not drawn again each second. */
+export interface HeroState {
+  phase: Phase;
+  isCheckedIn: boolean;
+  title: string;
+  caption: string;
+  /** A dash while the phone's own record is not known. */
+  value: string;
+  /** Of the programme, from 0 to 1. */
+  progress: number;
+  programme: string | null;
+  overtime: string | null;
+  label: string;
+}
+
+const TITLES: Readonly<Record<Phase, string>> = {
+  reading: 'VERIFICĂM PONTAJUL',
+  unreadable: 'PONTAJ INDISPONIBIL',
+  on_shift: 'ÎN TURĂ',
+  unknown_departure: 'PLECARE NECLARIFICATĂ',
+  ended: 'ZI ÎNCHEIATĂ',
+  free: 'LIBER',
+};
+
+/** To the minute, as the hours are written. */
+export const toWholeMinutes = (hours: number) => Math.round(hours * 60) / 60;
+
+function phaseOf({ truth, history }: HeroInput): Phase {
+  if (history.available && history.error) return 'unreadable';
+  if (history.available && !history.loaded) return 'reading';
+  if (truth.isCheckedIn) return 'on_shift';
+  if (truth.unknownDepartureToday) return 'unknown_departure';
+  return truth.todayHours > 0 ? 'ended' : 'free';
+}
+
+function captionOf(phase: Phase, { truth, todayEntry }: HeroInput): string {
+  if (phase === 'reading') return copy('citim datele salvate pe telefon');
+  if (phase === 'unreadable') return copy('apasă pentru a reîncerca');
+  if (truth.hoursCompleteness === 'partial') return copy('ore cunoscute · total incomplet');
+  const since = truth.activeSession?.checkInTime;
+  if (phase === 'on_shift' && since) return copy('din {{time}}', { time: formatWorkerTime(since) });
+  if (phase !== 'ended') return copy('azi · nicio tură încă');
+  const { checkIn, checkOut } = todayEntry ?? {};
+  if (!checkIn || !checkOut) return copy('azi · ore înregistrate');
+  return copy('azi · {{start}}–{{end}}', { start: formatWorkerTime(checkIn), end: formatWorkerTime(checkOut) });
+}
+
+export function deriveHeroState(input: HeroInput): HeroState {
+  const { todayHours, hoursCompleteness, isCheckedIn } = input.truth;
+  const phase = phaseOf(input);
+  const isKnown = phase !== 'reading' && phase !== 'unreadable';
+  const isPartial = hoursCompleteness === 'partial';
+  const hours = formatHoursMinutes(todayHours);
+  const place = phase === 'on_shift' && input.projectName ? ` · ${input.projectName.toUpperCase()}` : '';
+  const title = copy(TITLES[phase]) + place;
+  const caption = captionOf(phase, input);
+  const ofProgramme = todayHours >= PROGRAMME_HOURS ? '8h de program' : `${hours} / 8h`;
+  const spoken = isKnown ? `${copy(isPartial ? 'Ore cunoscute azi, total incomplet' : 'Ore azi')}: ${hours}` : caption;
+  return {
+    phase,
+    isCheckedIn,
+    title,
+    caption,
+    value: isKnown ? hours : WORKER_DATE_FALLBACK,
+    progress: Math.min(1, toWholeMinutes(todayHours) / PROGRAMME_HOURS),
+    programme: todayHours > 0 && !isPartial ? ofProgramme : null,
+    overtime: todayHours > PROGRAMME_HOURS ? `+${formatHoursMinutes(todayHours - PROGRAMME_HOURS)} suplimentar` : null,
+    label: `${title}. ${spoken}`,
+  };
+}

@@ -1,0 +1,87 @@
+import { useMemo, useState } from 'react';
+import { clock } from '#platform/clock';
+import { useMonthPay } from '@/hooks/hours/useMonthPay';
+import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntries';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useRomaniaToday } from '@/hooks/useTicking';
+import { useMobileCopy } from '@/i18n';
+import { deriveHomeWeek, todayOfDashboard } from '@/services/hours/homeDashboard';
+import { useAuthStore } from '@/store/authStore';
+import { deriveTomorrowSchedule } from '@/utils/workerSchedule';
+import { deriveHeroState, toWholeMinutes } from './heroState';
+import { countOpenTasks, countProjectsUnderWay, greetingFor, shiftProjectName } from './homeRules';
+import { useHomeDashboard } from './useHomeDashboard';
+
+const NONE: never[] = [];
+
+/** Everything that the home screen shows. It belongs to one worker: the screen starts afresh for the next. */
+export function useHome() {
+  useMobileCopy();
+  const owner = useSessionOwner();
+  const name = useAuthStore(({ user }) => user?.name);
+  const isSessionLoading = useAuthStore(({ isLoading }) => isLoading);
+  const isFocused = useIsScreenFocused();
+  const today = useRomaniaToday();
+  const isRealWorker = !!owner.workerId && !owner.workerId.startsWith('demo-');
+
+  const server = useMobileSessionBootstrap({
+    enabled: isFocused && isRealWorker,
+    recentEntryLimit: 14,
+    projectLimit: 50,
+  });
+  const { dashboard, isRemembered } = useHomeDashboard(owner, server);
+  const { todayHours, todayEntry } = todayOfDashboard(dashboard, today);
+
+  const { timeEntries, localHistory } = useOfflineTimeEntries({ workerId: owner.workerId, enabled: isFocused });
+  const history = useHeldBehind(isFocused, localHistory);
+  const truth = useAttendanceDisplayTruth(history.displaySnapshot, {
+    enabled: isFocused,
+    rememberedTodayHours: isRemembered ? todayHours : undefined,
+  });
+
+  const localRows = history.available ? history.rows : timeEntries;
+  const localCoverage = history.available ? history.coverage : undefined;
+  // To the minute, or the week would be worked out and drawn anew each second.
+  const runningDayHours = truth.activeSession ? toWholeMinutes(truth.todayHours) : 0;
+  const weekStats = useMemo(
+    () => deriveHomeWeek({ today, dashboard, isRemembered, localRows, localCoverage, runningDayHours }),
+    [today, dashboard, isRemembered, localRows, localCoverage, runningDayHours],
+  );
+
+  const { schedule, myProjects: projects } = server;
+  const ready = !server.isLoading && server.status === 'ok';
+  const projectName = shiftProjectName(truth.activeSession, projects, todayEntry);
+  const knownSchedule = dashboard?.schedule;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another day has another tomorrow
+  const tomorrow = useMemo(() => deriveTomorrowSchedule(knownSchedule), [knownSchedule, today]);
+  return {
+    isAwaited: isSessionLoading || (isRealWorker && !dashboard && !history.loaded && !history.error),
+    isFocused,
+    today,
+    name,
+    greeting: greetingFor(name, clock.now()),
+    hasWorked: truth.isCheckedIn || truth.todayHours > 0,
+    hero: deriveHeroState({ truth, history, projectName, todayEntry }),
+    readHistoryAgain: history.refresh,
+    pay: useMonthPay(dashboard?.payroll),
+    weekStats,
+    sessionToken: owner.sessionToken,
+    localEntries: history.available ? history.rows : NONE,
+    localComplete: localCoverage === 'complete',
+    tomorrow,
+    work: useMemo(() => ({ schedule, projects, ready }), [schedule, projects, ready]),
+    recentEntries: dashboard?.myTimeEntries ?? NONE,
+    projectsCount: countProjectsUnderWay(projects),
+    tasksCount: countOpenTasks(server.myTasks),
+  };
+}
+
+/** Nothing is read behind another screen; but home is still seen while that one slides in, and must not go blank. */
+function useHeldBehind<History extends { displaySnapshot: unknown }>(isFocused: boolean, history: History): History {
+  const [held, setHeld] = useState(history);
+  if (isFocused && held.displaySnapshot !== history.displaySnapshot) setHeld(history);
+  return isFocused ? history : held;
+}

@@ -1,0 +1,87 @@
+import { clock } from '#platform/clock';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import { copy } from '@/i18n/copy';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { finiteOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
+import { deductedBreakMinutes, isSettledByOffice } from './entryStatus';
+
+/** A server entry, a row of the phone's ledger, or one merged from both. */
+export interface WordedEntry {
+  checkIn?: number | null;
+  checkOut?: number | null;
+  hoursWorked?: number | null;
+  operationalState?: string | null;
+  hasConflict?: unknown;
+  _isLocal?: unknown;
+  __local?: unknown;
+  _isCanonicalLocal?: unknown;
+  syncState?: unknown;
+  needsReview?: unknown;
+}
+
+export interface EntryTransport {
+  /** A source text for the lookup. */
+  label: string;
+  confirmed: boolean;
+}
+
+const CONFIRMED: EntryTransport = { label: 'confirmarea operației a fost primită', confirmed: true };
+
+/** How far the entry has come on its way to the server. */
+export function describeEntryTransport(entry: WordedEntry): EntryTransport {
+  if (entry.hasConflict === true) {
+    return { label: 'diferență între telefon și server · în verificare', confirmed: false };
+  }
+  if (isSettledByOffice(entry)) return CONFIRMED;
+  const isOfLedger = entry._isCanonicalLocal === true;
+  if (entry._isLocal === true || entry.__local === true || (isOfLedger && entry.syncState !== 'synced')) {
+    return { label: 'salvat pe telefon · confirmare în așteptare', confirmed: false };
+  }
+  return isOfLedger ? CONFIRMED : { label: 'date primite de la server', confirmed: false };
+}
+
+export interface RecentEntryDescription {
+  isOpen: boolean;
+  isInterrupted?: true;
+  /** Open since an earlier day. */
+  isStaleOpen?: boolean;
+  /** Both in the language of the moment. */
+  timeLabel: string;
+  hoursLabel: string;
+}
+
+function clockTime(time: number | null | undefined): string {
+  const text = time ? formatWorkerTime(time) : WORKER_DATE_FALLBACK;
+  return text === WORKER_DATE_FALLBACK ? '--:--' : text;
+}
+
+/** The interval and the duration of an entry, ready to be shown. */
+export function describeRecentEntry(entry: WordedEntry, now: number = clock.now()): RecentEntryDescription {
+  const { checkIn, checkOut, operationalState } = entry;
+  const start = clockTime(checkIn);
+  if (operationalState === 'interrupted') {
+    const timeLabel = `${start} → ${copy('plecare necunoscută')}`;
+    return { isOpen: false, isInterrupted: true, timeLabel, hoursLabel: copy('Neclarificat') };
+  }
+  if (checkIn && isAttendanceOperationallyActive(checkOut, operationalState)) {
+    const isStaleOpen = toRomaniaDateKey(checkIn) !== toRomaniaDateKey(now);
+    const hoursLabel = copy(isStaleOpen ? 'Neînchis' : 'În tură');
+    return { isOpen: true, isStaleOpen, timeLabel: copy('de la {{time}}', { time: start }), hoursLabel };
+  }
+  const hours = finiteOrNull(entry.hoursWorked) ?? -1;
+  const hoursLabel = formatKnownHours(hours >= 0 ? hours : null);
+  return { isOpen: false, timeLabel: `${start} → ${clockTime(checkOut)}`, hoursLabel };
+}
+
+/** A dash for hours that are not known: 0 would say that none were worked. */
+export function formatKnownHours(hours: number | null): string {
+  return hours === null ? WORKER_DATE_FALLBACK : formatHoursMinutes(hours);
+}
+
+export function deriveBreakInfo(entry: { breakMinutes?: unknown }): { kind: 'value'; label: string } | null {
+  const minutes = deductedBreakMinutes(entry);
+  if (minutes === null) return null;
+  return { kind: 'value', label: copy('pauză dedusă: {{minutes}} min (regula firmei)', { minutes }) };
+}

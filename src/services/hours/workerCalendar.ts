@@ -1,0 +1,149 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { finiteOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { isSettledByOffice, withoutShadowed } from './entryStatus';
+import type { WordedEntry } from './entryWording';
+import {
+  buildMonthLedger,
+  type DayState,
+  type MonthLedger,
+  type MonthLedgerDay,
+  minutesAsHours,
+  sumOf,
+} from './monthLedger';
+
+export interface ServerMonthEntry extends ServerTimeEntry {
+  dayKey: string;
+}
+
+/** Three figures that are never added up; null where one cannot be stated yet. */
+export interface WorkerCalendarDay extends MonthLedgerDay {
+  localHours: number | null;
+  serverHours: number | null;
+  approvedHours: number | null;
+  localEntries: AttendanceHistoryRow[];
+  serverEntries: ServerMonthEntry[];
+  /** Phone rows that are unconfirmed or wait for a review; the next two count some of them. */
+  pendingCount: number;
+  failedCount: number;
+  reviewCount: number;
+  /** Phone rows that the server once confirmed and does not list. */
+  serverMissingCount: number;
+  payrollReview: boolean;
+}
+
+export interface WorkerCalendar extends MonthLedger {
+  days: WorkerCalendarDay[];
+  pendingCount: number;
+  /** The figure to show: `totals.payable` also holds hours that nobody has approved. */
+  approvedTotal: number | null;
+  approvedPartial: boolean;
+}
+
+export interface WorkerCalendarInput {
+  monthKey: string;
+  now: number;
+  localEntries: readonly AttendanceHistoryRow[];
+  serverEntries: readonly ServerMonthEntry[];
+  payrollDays: readonly PayrollDay[];
+  localComplete: boolean;
+  serverComplete: boolean;
+}
+
+const HOUR_MS = 3_600_000;
+
+function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] {
+  return [...new Map(rows.map((row) => [idOf(row), row])).values()];
+}
+
+/** An open visit has hours only on the phone, and only on its own day: then `now` is given. */
+function hoursOf({ operationalState, checkIn, checkOut, hoursWorked }: WordedEntry, now?: number): number | null {
+  if (operationalState === 'interrupted') return null;
+  if (checkOut || !checkIn) return notNegative(finiteOrNull(hoursWorked));
+  const isRunning = now !== undefined && toRomaniaDateKey(checkIn) === toRomaniaDateKey(now);
+  return isRunning ? notNegative((now - checkIn) / HOUR_MS) : null;
+}
+
+const notNegative = (hours: number | null) => (hours === null ? null : Math.max(0, hours));
+
+const knownSum = (hours: (number | null)[]) => (hours.includes(null) ? null : sumOf(hours, (each) => each));
+
+const isPending = (row: AttendanceHistoryRow) =>
+  row.needsReview || (row.syncState !== 'synced' && !isSettledByOffice(row));
+
+function findUnmatched(local: AttendanceHistoryRow[], server: ServerMonthEntry[]): AttendanceHistoryRow[] {
+  const ids = new Set<unknown>(server.map(({ _id }) => _id));
+  const operations = new Set(server.map(({ checkInOperationId }) => checkInOperationId).filter(Boolean));
+  return local.filter((row) => !ids.has(row.serverEntryId) && !operations.has(row.checkInOperationId));
+}
+
+export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar {
+  const { monthKey, now, payrollDays, localComplete, serverComplete } = input;
+  const local = distinct(input.localEntries, ({ localEntryId }) => localEntryId);
+  const server = distinct(input.serverEntries, ({ _id }) => _id);
+  const unmatched = findUnmatched(local, server);
+
+  // A visit that the office has settled without taking it over will never be approved: it must not hold its day back.
+  const onlyOnPhone = unmatched.filter((row) => !(serverComplete && isSettledByOffice(row)));
+  // Without its check-in an interrupted visit is filed by its date, and not taken for a running shift.
+  const entries = [...server, ...onlyOnPhone].map((entry) =>
+    entry.operationalState === 'interrupted' ? { ...entry, checkIn: null } : entry,
+  );
+  const ledger = buildMonthLedger({ monthKey, now, payrollDays, entries });
+
+  const counted = withoutShadowed(server);
+  const missing = serverComplete ? unmatched.filter(({ syncState }) => syncState === 'synced') : [];
+  const days = ledger.days.map((day) =>
+    buildDay(day, input, {
+      localEntries: local.filter(({ date }) => date === day.dayKey),
+      serverEntries: counted.filter(({ dayKey }) => dayKey === day.dayKey),
+      serverMissingCount: missing.filter(({ date }) => date === day.dayKey).length,
+    }),
+  );
+  const isUndecided = (day: WorkerCalendarDay) =>
+    (day.serverEntries.length > 0 && day.approvedHours === null) || day.pendingCount > 0 || day.payrollReview;
+  const hasApproved = days.some(({ approvedHours }) => approvedHours !== null);
+  return {
+    ...ledger,
+    days,
+    pendingCount: sumOf(days, ({ pendingCount }) => pendingCount),
+    approvedTotal: hasApproved ? sumOf(days, ({ approvedHours }) => approvedHours) : null,
+    approvedPartial: !serverComplete || !localComplete || days.some(isUndecided),
+  };
+}
+
+function buildDay(
+  ledgerDay: MonthLedgerDay,
+  { now, payrollDays, localComplete, serverComplete }: WorkerCalendarInput,
+  records: Pick<WorkerCalendarDay, 'localEntries' | 'serverEntries' | 'serverMissingCount'>,
+): WorkerCalendarDay {
+  const payroll = payrollDays.find(({ dayKey }) => dayKey === ledgerDay.dayKey);
+  const figures = payroll?.status === 'updating' ? undefined : payroll;
+  const approvedHours = minutesAsHours(figures?.payableMinutes ?? undefined);
+  const entryHours = serverComplete ? knownSum(records.serverEntries.map((entry) => hoursOf(entry))) : null;
+  const pending = records.localEntries.filter(isPending);
+  const day: WorkerCalendarDay = {
+    ...ledgerDay,
+    ...records,
+    localHours: localComplete ? knownSum(records.localEntries.map((row) => hoursOf(row, now))) : null,
+    serverHours: notNegative(minutesAsHours(figures?.workedMinutes)) ?? entryHours,
+    approvedHours,
+    payableHours: approvedHours ?? 0,
+    pendingCount: pending.length,
+    failedCount: pending.filter(({ syncState, needsReview }) => syncState === 'failed' && !needsReview).length,
+    reviewCount: pending.filter(({ needsReview }) => needsReview).length,
+    payrollReview: payroll?.status === 'needs_review',
+  };
+  return { ...day, state: stateOf(day, toRomaniaDateKey(now)) };
+}
+
+function stateOf(day: WorkerCalendarDay, today: string): DayState {
+  if (day.reviewCount > 0 || day.failedCount > 0 || day.payrollReview) return 'pending_review';
+  const isRunning = day.localEntries.some(
+    ({ operationalState, checkOut }) => operationalState === 'active' && !checkOut,
+  );
+  if (day.state === 'open' || (day.dayKey === today && isRunning)) return 'open';
+  const lacksFigure = day.state === 'approved' && day.approvedHours === null;
+  return lacksFigure || day.pendingCount > 0 ? 'worked_unverified' : day.state;
+}
