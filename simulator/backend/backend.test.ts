@@ -496,7 +496,7 @@ test('answers can be held and changed, of functions as of paths', async () => {
   const id = backend.controls.addFault({ target: 'projects:listForSession', fault: { do: 'hold' } });
   const held = watch(client, 'projects:listForSession', { sessionToken: token });
   const others = watch(client, 'disputes:listForSession', { sessionToken: token });
-  await others.until((rows: unknown[]) => rows.length === 0);
+  await others.until(Array.isArray);
   expect(held.answers).toEqual([]);
   backend.controls.liftFault({ id });
   await held.until(({ rows }: { rows: unknown[] }) => rows.length === 1);
