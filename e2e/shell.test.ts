@@ -107,7 +107,7 @@ describe('a signed-in worker', () => {
 
   /** What a link leads to; whoever is signed in already can do nothing with a used or false token. */
   const LINKS = {
-    'kestrane://ore': 'Ore lucrate',
+    'kestrane://ore': 'ZILELE TALE',
     'kestrane:///concedii?luna=5': 'Concedii',
     'kestrane://privacy': 'Confidențialitate',
     'kestrane://login': 'Continuă ca Ion Popescu',

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function AttendanceReviewScreen() {
-  return <NotAvailableYet title="Verificare pontaj" />;
-}
+export { AttendanceReviewScreen as default } from '@/screens/attendanceReview/AttendanceReviewScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function CalendarScreen() {
-  return <NotAvailableYet title="Calendar" />;
-}
+export { CalendarScreen as default } from '@/screens/calendar/CalendarScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function OreScreen() {
-  return <NotAvailableYet title="Ore lucrate" />;
-}
+export { OreScreen as default } from '@/screens/hours/OreScreen';

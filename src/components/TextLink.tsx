@@ -6,6 +6,8 @@ import { FontScaleText } from './text';
 
 interface TextLinkProps {
   label: string;
+  /** Where the label alone does not say enough. */
+  accessibilityLabel?: string;
   onPress: () => void;
   tone?: ToneName;
   iconBefore?: IconName;
@@ -14,12 +16,20 @@ interface TextLinkProps {
 }
 
 /** A minor action in the run of a text, as high as a button. */
-export function TextLink({ label, onPress, tone = 'blue', iconBefore, iconAfter, isDisabled = false }: TextLinkProps) {
+export function TextLink({
+  label,
+  onPress,
+  tone = 'blue',
+  iconBefore,
+  iconAfter,
+  isDisabled = false,
+  accessibilityLabel = label,
+}: TextLinkProps) {
   const color = TONES[tone].base;
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityLabel={label}
+      accessibilityLabel={accessibilityLabel}
       disabled={isDisabled}
       onPress={onPress}
       style={({ pressed }) => [styles.link, pressed && layout.pressed, isDisabled && styles.disabled]}

@@ -14,6 +14,8 @@ import { useRomaniaToday, useTicking } from './useTicking';
 
 interface AttendanceDisplayOptions {
   enabled?: boolean;
+  /** Off for a screen that does not show the growing hours. */
+  ticks?: boolean;
   /** What the server once said of today; counts until it answers again. */
   rememberedTodayHours?: number;
 }
@@ -25,7 +27,7 @@ interface AttendanceDisplayOptions {
  */
 export function useAttendanceDisplayTruth(
   canonical: LocalAttendanceDisplaySnapshot | null,
-  { enabled = true, rememberedTodayHours }: AttendanceDisplayOptions = {},
+  { enabled = true, ticks = true, rememberedTodayHours }: AttendanceDisplayOptions = {},
 ): AttendanceDisplayTruth {
   const { companyId, workerId } = useSessionOwner();
   const { session, projection, isProjectionStale } = useStore(presentAttendance);
@@ -40,7 +42,7 @@ export function useAttendanceDisplayTruth(
 
   // Drawn again each second for as long as the hours grow.
   const isRunning = Boolean(canonical?.activeEntry || session || projection?.activeSession);
-  useTicking(enabled && isRunning, () => Math.floor(clock.now() / 1000));
+  useTicking(enabled && ticks && isRunning, () => Math.floor(clock.now() / 1000));
   return deriveAttendanceDisplayTruth({
     canonical,
     currentCompanyId: companyId,

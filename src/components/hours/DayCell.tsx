@@ -75,7 +75,7 @@ export function DayCell<Day extends GridDay>(props: DayCellProps<Day>) {
           {dayNumber}
         </FontScaleText>
       )}
-      {day.state === 'leave' && !!day.leaveType && (
+      {day.state === 'leave' && !!day.leaveType && size >= LEAST_NUMBERED_SIZE && (
         <FontScaleText allowFontScaling={false} style={[look.label, lettering(0.22)]}>
           {String(day.leaveType).slice(0, 2).toUpperCase()}
         </FontScaleText>

@@ -9,6 +9,9 @@ export const LARGE_FONT_SCALE = 1.3;
 export const look = StyleSheet.create({
   column: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 12, paddingHorizontal: 16 },
   card: { ...layout.card, gap: 12, overflow: 'hidden' },
+  /** Makes a card a list of rows. */
+  list: { padding: 0, gap: 0 },
+  listRow: { paddingVertical: 12, paddingLeft: 12, paddingRight: 16 },
   tightRow: { ...layout.row, gap: 6 },
   rule: { height: 1, backgroundColor: INK_SURFACES.surfaceHair },
   section: { marginTop: 12, marginLeft: 4 },

@@ -35,7 +35,6 @@ export const homeTexts = {
   'ore cunoscute, total incomplet': 'known hours, incomplete total',
   'Repartizarea pe zile nu este disponibilă.': 'The daily breakdown is not available.',
   'Cel puțin {{days}}': 'At least {{days}}',
-  'Datele lunii sunt incomplete': 'The month’s data is incomplete',
   'Apasă pentru calendar': 'Tap for the calendar',
 
   MÂINE: 'TOMORROW',
@@ -45,6 +44,5 @@ export const homeTexts = {
 
   'ACCES RAPID': 'QUICK ACCESS',
   Locații: 'Worksites',
-  Lucrări: 'Tasks',
   'Apasă dublu pentru {{title}}': 'Double-tap for {{title}}',
 } as const;

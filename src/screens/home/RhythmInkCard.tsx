@@ -55,10 +55,10 @@ export function RhythmInkCard(props: RhythmInkCardProps) {
       )}
       <View style={look.rule} />
       <View style={[line, styles.spread]}>
-        <FontScaleText style={[type.small, styles.month]}>
-          <FontScaleText style={[look.label, styles.monthName]}>{monthName}</FontScaleText>
-          {` · ${monthText}`}
-        </FontScaleText>
+        <View style={styles.month}>
+          <FontScaleText style={[type.strong, styles.monthName]}>{`${monthName} · `}</FontScaleText>
+          <FontScaleText style={type.small}>{monthText}</FontScaleText>
+        </View>
         {wholeMonth && <MonthGrid compact dark cellSize={18} days={wholeMonth.days} {...{ monthKey, todayKey }} />}
       </View>
     </CardButton>
@@ -101,7 +101,7 @@ function WeekBar({ hours, maxHours, isToday, index, reducedMotion }: WeekBarProp
   const growth = { from: BAR_HEIGHTS.empty, duration: 520, delay: 120 + 50 * index, reducedMotion };
   const height = useEasedValue(barHeight(hours, maxHours), growth);
   const ofOtherDay = hours > 0 ? TONES.blue.base : withOpacity(INK_SURFACES.text, 0.12);
-  return <Animated.View style={[styles.bar, { height, backgroundColor: isToday ? INK_SURFACES.text : ofOtherDay }]} />;
+  return <Animated.View style={{ height, backgroundColor: isToday ? INK_SURFACES.text : ofOtherDay }} />;
 }
 
 const styles = StyleSheet.create({
@@ -111,8 +111,13 @@ const styles = StyleSheet.create({
   period: { flexDirection: 'row', alignItems: 'center', gap: 2 },
   week: { flexDirection: 'row', gap: 12 },
   day: { flex: 1, gap: 8 },
-  slot: { height: BAR_HEIGHTS.most, justifyContent: 'flex-end' },
-  bar: { borderRadius: 9 },
-  month: { flexShrink: 1 },
+  slot: {
+    height: BAR_HEIGHTS.most,
+    justifyContent: 'flex-end',
+    borderRadius: 9,
+    backgroundColor: withOpacity(INK_SURFACES.text, 0.035),
+    overflow: 'hidden',
+  },
+  month: { flexShrink: 1, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'baseline' },
   monthName: { textTransform: 'capitalize' },
 });

@@ -21,6 +21,10 @@ export interface DisplayTimeEntry {
   mobileSegmentId?: string | null;
   mobileSessionId?: string | null;
   localEntryId?: string | null;
+  payrollStatus?: string | null;
+  breakMinutes?: number | string | null;
+  /** Of a row of the phone's ledger. */
+  syncState?: string | null;
 
   /** The server has not confirmed the visit, or the phone's part of it. */
   _isLocal?: boolean;

@@ -67,7 +67,7 @@ function signedInOwner(engine: OfflineSyncService): Owner {
   return { companyId: engine.getAuthenticatedCompanyId(), workerId: engine.getAuthenticatedWorkerId() };
 }
 
-function countRecords(items: readonly AttendanceReviewItem[]): number {
+export function countRecords(items: readonly AttendanceReviewItem[]): number {
   return new Set(items.map(({ recordId, id }) => recordId ?? id)).size;
 }
 

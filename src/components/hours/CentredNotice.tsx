@@ -1,0 +1,40 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { GN_ACCENTS, type ToneName } from '@/theme/ink';
+import type { IconName } from '../Icon';
+import { type } from '../pageStyles';
+import { FontScaleText } from '../text';
+import { IconTile } from './IconTile';
+
+interface CentredNoticeProps {
+  icon: IconName;
+  tone?: ToneName;
+  title: string;
+  body: string;
+  children?: ReactNode;
+}
+
+/** Stands in place of a list that has nothing to show. */
+export function CentredNotice({ icon, tone, title, body, children }: CentredNoticeProps) {
+  return (
+    <View style={styles.notice}>
+      <IconTile name={icon} size={64} tone={tone} />
+      <FontScaleText style={[type.heading, type.centred]}>{title}</FontScaleText>
+      <FontScaleText style={[type.muted, type.centred]}>{body}</FontScaleText>
+      {children}
+    </View>
+  );
+}
+
+export function BusyNotice({ text }: { text: string }) {
+  return (
+    <View style={styles.notice}>
+      <ActivityIndicator color={GN_ACCENTS.lime} size="large" />
+      <FontScaleText style={[type.muted, type.centred]}>{text}</FontScaleText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  notice: { alignItems: 'center', gap: 12, paddingVertical: 56, paddingHorizontal: 16 },
+});

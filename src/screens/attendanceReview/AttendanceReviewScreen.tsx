@@ -1,0 +1,106 @@
+import { StyleSheet } from 'react-native';
+import { Button } from '@/components/Button';
+import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
+import { ScrollingPage } from '@/components/hours/ScrollingPage';
+import { type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import { countRecords } from '@/services/offlineSync/reviewItems';
+import { TONES } from '@/theme/ink';
+import { ReviewCard } from './ReviewCard';
+import { READ_LIMIT, useAttendanceReview } from './useAttendanceReview';
+
+type Review = ReturnType<typeof useAttendanceReview>;
+
+export function AttendanceReviewScreen() {
+  const { companyId, workerId } = useSessionOwner();
+  return <OwnReview key={`${companyId}:${workerId}`} />;
+}
+
+function OwnReview() {
+  const { copy } = useMobileCopy();
+  const review = useAttendanceReview();
+  return (
+    <ScrollingPage testID="attendance-review-screen" title={copy('Pontaje de verificat')}>
+      <CopyText style={type.muted}>
+        Verifică înregistrările care au nevoie de atenție înainte de trimitere sau confirmare.
+      </CopyText>
+      <Body {...review} />
+      <RetryOutcome {...review.retry} />
+    </ScrollingPage>
+  );
+}
+
+function Body({ status, items, retry, canResend, read, resend }: Review) {
+  const { copy } = useMobileCopy();
+  if (status === 'loading') return <BusyNotice text={copy('Se verifică pontajele locale…')} />;
+  if (status === 'failed') {
+    return (
+      <CentredNotice
+        body={copy('Nu putem confirma starea lor acum. Nu am modificat înregistrările salvate.')}
+        icon="warning-outline"
+        title={copy('Nu am putut verifica pontajele')}
+        tone="amber"
+      >
+        <Button label={copy('Încearcă din nou')} onPress={() => void read()} />
+      </CentredNotice>
+    );
+  }
+  if (items.length === 0) {
+    return (
+      <CentredNotice
+        body={copy('Nu apar înregistrări blocate în lista disponibilă. Starea trimiterii se vede în Ore.')}
+        icon="checkmark-done"
+        title={copy('Nu sunt pontaje blocate')}
+        tone="green"
+      />
+    );
+  }
+  const count = countRecords(items);
+  return (
+    <>
+      <FontScaleText style={[type.strong, styles.box, styles.amber]}>
+        {count === 1
+          ? copy('1 pontaj are nevoie de verificare.')
+          : copy('{{count}} pontaje au nevoie de verificare.', { count })}
+      </FontScaleText>
+      {items.length >= READ_LIMIT && (
+        <CopyText style={type.small}>
+          Sunt afișate primele 50 de pontaje. Pot exista mai multe în coada locală.
+        </CopyText>
+      )}
+      {canResend && (
+        <Button
+          isDisabled={retry.isRunning}
+          label={copy(retry.isRunning ? 'Se reia sincronizarea…' : 'Încearcă sincronizarea din nou')}
+          onPress={() => void resend()}
+        />
+      )}
+      {items.map((item) => (
+        <ReviewCard key={item.id} item={item} />
+      ))}
+    </>
+  );
+}
+
+function RetryOutcome({ hasFailed, resentCount: count }: Review['retry']) {
+  const { copy } = useMobileCopy();
+  if (!hasFailed && count === 0) return null;
+  const resent =
+    count === 1
+      ? copy('Am retrimis 1 pontaj. Dacă rămâne aici, îl rezolvă firma.')
+      : copy('Am retrimis {{count}} pontaje. Dacă rămân aici, le rezolvă firma.', { count });
+  return (
+    <FontScaleText aria-live="polite" style={[type.body, styles.box, hasFailed ? styles.red : styles.green]}>
+      {hasFailed ? copy('Sincronizarea nu a putut fi reluată.') : resent}
+    </FontScaleText>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: { padding: 14, borderRadius: 16 },
+  amber: { backgroundColor: TONES.amber.tint, color: TONES.amber.base },
+  green: { backgroundColor: TONES.green.tint, color: TONES.green.base },
+  red: { backgroundColor: TONES.red.tint, color: TONES.red.base },
+});

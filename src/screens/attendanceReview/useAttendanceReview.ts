@@ -1,0 +1,57 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import type { AttendanceReviewItem } from '@/services/offlineSync/reviewItems';
+
+export const READ_LIMIT = 50;
+
+interface Reading {
+  status: 'loading' | 'failed' | 'read';
+  items: AttendanceReviewItem[];
+}
+
+const NO_RETRY = { isRunning: false, resentCount: 0, hasFailed: false };
+
+export function useAttendanceReview() {
+  const [reading, setReading] = useState<Reading>({ status: 'loading', items: [] });
+  const [retry, setRetry] = useState(NO_RETRY);
+  const newestRead = useRef(0);
+  const isRetrying = useRef(false);
+
+  const read = useCallback(async () => {
+    newestRead.current += 1;
+    const thisRead = newestRead.current;
+    setReading(({ items }) => ({ status: 'loading', items }));
+    // Once the failure is no longer told, the count that came with it must not read as a full success.
+    setRetry((last) => (last.hasFailed ? NO_RETRY : last));
+    const next = await offlineSyncService.getAttendanceReviewItems(READ_LIMIT, { failOnLedgerReadError: true }).then(
+      (items): Reading => ({ status: 'read', items }),
+      (): Reading => ({ status: 'failed', items: [] }),
+    );
+    if (thisRead === newestRead.current) setReading(next);
+  }, []);
+
+  useEffect(() => {
+    // The engine tells its status at once, and that is the first read.
+    const stop = offlineSyncService.subscribe(() => void read());
+    return () => {
+      newestRead.current += 1;
+      stop();
+    };
+  }, [read]);
+
+  const resendable = reading.items.filter(({ requeueSafe }) => requeueSafe).map(({ id }) => id);
+
+  async function resend(): Promise<void> {
+    if (resendable.length === 0 || isRetrying.current) return;
+    isRetrying.current = true;
+    setRetry({ ...NO_RETRY, isRunning: true });
+    // The engine answers its failures as counts.
+    const answer = await offlineSyncService.retryAttendanceReviewItems(resendable).catch(() => null);
+    if (answer) await read();
+    isRetrying.current = false;
+    const resentCount = answer?.requeued ?? 0;
+    setRetry({ isRunning: false, resentCount, hasFailed: resentCount === 0 || answer?.failed !== 0 });
+  }
+
+  return { ...reading, retry, canResend: resendable.length > 0, read, resend };
+}

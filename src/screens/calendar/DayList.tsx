@@ -1,0 +1,78 @@
+import { Fragment } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { DateBlock, dateBlock } from '@/components/hours/DateBlock';
+import { look } from '@/components/hours/look';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { copy, useMobileCopy } from '@/i18n';
+import { formatKnownHours } from '@/services/hours/entryWording';
+import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
+import { TONES } from '@/theme/ink';
+import { formatRomaniaDay } from '@/utils/workerDate';
+import { approvalLabel, transportLabel } from './calendarRules';
+import { useIsStacked } from './hoursPieces';
+
+/** Today is what the phone has counted; any other day, what was approved. */
+const figureOf = (day: WorkerCalendarDay, todayKey: string) =>
+  formatKnownHours(day.dayKey === todayKey ? day.localHours : day.approvedHours);
+
+export function describeCalendarDay(day: WorkerCalendarDay, todayKey: string, onPhone = ''): string {
+  const kind = copy(day.dayKey === todayKey ? 'Înregistrat pe telefon' : 'Aprobate pentru plată');
+  const parts = [formatRomaniaDay(day.dayKey), kind, figureOf(day, todayKey), onPhone, copy(transportLabel(day))];
+  return parts.filter(Boolean).join('. ');
+}
+
+interface ListProps {
+  todayKey: string;
+  onChoose(dayKey: string): void;
+}
+
+export function DayList({ days, ...list }: ListProps & { days: WorkerCalendarDay[] }) {
+  return (
+    <>
+      <CopyText accessibilityRole="header" style={[type.strong, look.section]}>
+        Zilele tale
+      </CopyText>
+      <View style={[look.card, look.list]}>
+        {days.map((day, place) => (
+          <Fragment key={day.dayKey}>
+            {place > 0 && <View style={look.rule} />}
+            <DayRow {...list} day={day} />
+          </Fragment>
+        ))}
+      </View>
+    </>
+  );
+}
+
+function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDay }) {
+  useMobileCopy();
+  const isStacked = useIsStacked();
+  const isToday = day.dayKey === todayKey;
+  const showsPhone = !isToday && day.localEntries.length > 0;
+  const onPhone = showsPhone ? copy('Pe telefon: {{hours}}', { hours: formatKnownHours(day.localHours) }) : '';
+  const needsAttention = day.pendingCount > 0 || day.serverMissingCount > 0;
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={describeCalendarDay(day, todayKey, onPhone)}
+      onPress={() => onChoose(day.dayKey)}
+      style={({ pressed }) => [isStacked ? styles.stacked : layout.row, look.listRow, pressed && layout.pressed]}
+    >
+      <DateBlock {...dateBlock(day.dayKey)} isToday={isToday} />
+      <View style={!isStacked && layout.grow}>
+        <CopyText style={look.label}>{isToday ? 'Azi · telefon' : approvalLabel(day)}</CopyText>
+        <CopyText style={[look.note, needsAttention && { color: TONES.amber.base }]}>{transportLabel(day)}</CopyText>
+      </View>
+      <View style={!isStacked && styles.figures}>
+        <FontScaleText style={type.strong}>{figureOf(day, todayKey)}</FontScaleText>
+        {showsPhone && <FontScaleText style={look.note}>{onPhone}</FontScaleText>}
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  stacked: { alignItems: 'flex-start', gap: 4 },
+  figures: { alignItems: 'flex-end' },
+});

@@ -1,0 +1,91 @@
+import { StyleSheet, View } from 'react-native';
+import { DisputeButton } from '@/components/hours/DisputeButton';
+import { IconTile } from '@/components/hours/IconTile';
+import { look } from '@/components/hours/look';
+import { Icon } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { WorkerSheet } from '@/components/WorkerSheet';
+import { useMobileCopy } from '@/i18n';
+import { describeEntryTransport, describeRecentEntry, type WordedEntry } from '@/services/hours/entryWording';
+import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { formatRomaniaDay } from '@/utils/workerDate';
+import { pendingNoticeOfDay } from './calendarRules';
+import { HoursHelp, HoursReadout, Readouts } from './hoursPieces';
+import { PendingPanel, ResendMessage } from './notices';
+import type { CalendarMonthView } from './useCalendarMonth';
+
+export function DaySheet({ day, ...month }: CalendarMonthView & { day: WorkerCalendarDay }) {
+  const { copy } = useMobileCopy();
+  const { feed, connection, now } = month;
+  const isStale = !feed.complete || connection.isOffline;
+  return (
+    <WorkerSheet dark scrollable visible onClose={month.close} title={formatRomaniaDay(day.dayKey)}>
+      <View style={styles.body}>
+        <Readouts>
+          <HoursReadout hours={day.localHours} icon="phone-portrait-outline" label={copy('Telefon')} />
+          <HoursReadout hours={day.serverHours} icon="cloud-outline" label={copy('Server')} />
+          <HoursReadout
+            hours={day.approvedHours}
+            icon="shield-checkmark-outline"
+            label={copy('Aprobate')}
+            spokenLabel={copy('Aprobate pentru plată')}
+          />
+        </Readouts>
+        {isStale && (
+          <View aria-live="polite" style={look.tightRow}>
+            <Icon name="cloud-offline-outline" size={18} color={TONES.amber.base} />
+            <CopyText style={[type.warning, layout.grow]}>Istoric server neactualizat</CopyText>
+          </View>
+        )}
+        {day.payrollReview && <CopyText style={type.warning}>Aprobate parțial · mai sunt clarificări</CopyText>}
+        <PendingPanel notice={pendingNoticeOfDay(day, connection)} onAct={month.act} />
+        <ResendMessage {...month} />
+        {day.localEntries.length + day.serverEntries.length > 0 && (
+          <CopyText accessibilityRole="header" style={[type.strong, styles.heading]}>
+            Intervalele zilei
+          </CopyText>
+        )}
+        {day.localEntries.map((entry) => (
+          <CalendarInterval key={entry.localEntryId} isOfPhone entry={entry} now={now} />
+        ))}
+        {day.serverEntries.map((entry) => (
+          <CalendarInterval key={entry._id} entry={entry} now={now} />
+        ))}
+        <HoursHelp />
+        {isStale && <CopyText style={type.small}>Contestația necesită istoricul serverului actualizat.</CopyText>}
+        <DisputeButton
+          isDisabled={isStale || connection.needsSignIn}
+          label={copy('Ceva nu e corect? Contestă ziua')}
+          onPress={month.dispute}
+        />
+      </View>
+    </WorkerSheet>
+  );
+}
+
+function CalendarInterval({ entry, now, isOfPhone = false }: { entry: WordedEntry; now: number; isOfPhone?: boolean }) {
+  const { copy } = useMobileCopy();
+  const { timeLabel, hoursLabel } = describeRecentEntry(entry, now);
+  const transport = isOfPhone ? describeEntryTransport(entry) : null;
+  const source = copy(isOfPhone ? 'Telefon' : 'Server');
+  const spoken = [source, timeLabel, hoursLabel, transport && copy(transport.label)].filter(Boolean).join('. ');
+  return (
+    <View accessible accessibilityLabel={spoken} role="group" style={layout.row}>
+      <IconTile name={isOfPhone ? 'phone-portrait-outline' : 'cloud-outline'} />
+      <View style={layout.grow}>
+        <FontScaleText style={look.note}>{source}</FontScaleText>
+        <FontScaleText style={look.label}>{timeLabel}</FontScaleText>
+      </View>
+      <FontScaleText style={type.strong}>{hoursLabel}</FontScaleText>
+      {transport?.confirmed === false ? (
+        <Icon name="cloud-upload-outline" size={20} color={TONES.amber.base} />
+      ) : (
+        <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ body: { gap: 12 }, heading: { marginTop: 8 } });

@@ -1,0 +1,119 @@
+import type { WorkerCalendar, WorkerCalendarDay } from '@/services/hours/workerCalendar';
+
+// Every text here is a source text for the lookup.
+
+/** What is known of the way to the server. */
+export interface Connection {
+  isOffline: boolean;
+  needsSignIn: boolean;
+  /** By a resend of the worker's, or by the engine itself. */
+  isSending: boolean;
+  /** Of any month. */
+  unsentCount: number;
+  reviewCount: number;
+}
+
+export function transportLabel(day: WorkerCalendarDay): string {
+  if (day.reviewCount > 0) return 'De clarificat';
+  if (day.failedCount > 0) return 'Trimitere nereușită';
+  if (day.pendingCount > 0) return 'confirmare în așteptare';
+  if (day.serverMissingCount > 0) return 'Lipsește din istoricul serverului';
+  return day.serverEntries.length > 0 ? 'Primit pe server' : 'Fără înregistrări primite';
+}
+
+/** Latest first. */
+export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
+  const hasRecords = (day: WorkerCalendarDay) => day.localEntries.length + day.serverEntries.length > 0;
+  return days.filter((day) => hasRecords(day) || day.approvedHours !== null || day.leaveType).reverse();
+}
+
+export function approvalLabel({ approvedHours, payrollReview }: WorkerCalendarDay): string {
+  if (approvedHours === null) return 'Aprobarea indisponibilă';
+  return payrollReview ? 'Aprobate parțial' : 'Aprobate pentru plată';
+}
+
+export function monthTotalLabel({ approvedPartial, approvedTotal }: WorkerCalendar): string {
+  if (!approvedPartial) return 'Luna · aprobate';
+  return approvedTotal === 0 ? 'Luna · nimic aprobat încă' : 'Luna · aprobate parțial';
+}
+
+export type CalendarAction = 'sign_in' | 'clarify' | 'resend' | 'retry_feed' | 'load_more';
+
+export interface NoticeButton {
+  label: string;
+  action: CalendarAction;
+  isDisabled: boolean;
+}
+
+export interface PendingNotice {
+  icon: 'alert-circle-outline' | 'cloud-offline-outline' | 'cloud-upload-outline';
+  title: string;
+  lines: string[];
+  button: NoticeButton;
+}
+
+export function pendingNoticeOfDay(day: WorkerCalendarDay, connection: Connection): PendingNotice | null {
+  if (day.pendingCount === 0 && day.serverMissingCount === 0) return null;
+  return pendingNotice(transportLabel(day), day.serverMissingCount > 0 || day.reviewCount > 0, connection);
+}
+
+export function pendingNoticeOfMonth(
+  { days, pendingCount }: WorkerCalendar,
+  connection: Connection,
+): PendingNotice | null {
+  const isMissing = days.some(({ serverMissingCount }) => serverMissingCount > 0);
+  if (pendingCount === 0 && connection.unsentCount > 0) {
+    return pendingNotice('Mai sunt pontaje în alte zile.', isMissing || connection.reviewCount > 0, connection);
+  }
+  if (pendingCount === 0 && !isMissing) return null;
+  const allWaitForReview = days.every((day) => day.pendingCount === day.reviewCount);
+  return pendingNotice('Verifică zilele marcate.', isMissing || allWaitForReview, connection);
+}
+
+function pendingNotice(text: string, needsClarifying: boolean, connection: Connection): PendingNotice {
+  const button = pendingButton(needsClarifying, connection);
+  if (needsClarifying) {
+    const lines = [text, 'Nu crea încă un pontaj pentru aceeași muncă.'];
+    return { icon: 'alert-circle-outline', title: 'Pontaj de clarificat', lines, button };
+  }
+  if (connection.isOffline) {
+    const lines = [text, 'Fără internet. Trimiterea reîncepe automat.'];
+    return { icon: 'cloud-offline-outline', title: 'Salvat pe telefon', lines, button };
+  }
+  return { icon: 'cloud-upload-outline', title: 'Pontaj de trimis', lines: [text], button };
+}
+
+function pendingButton(needsClarifying: boolean, { needsSignIn, isOffline, isSending }: Connection): NoticeButton {
+  if (needsSignIn) return { label: 'Intră din nou în cont', action: 'sign_in', isDisabled: false };
+  if (needsClarifying) return { label: 'Deschide clarificările', action: 'clarify', isDisabled: false };
+  const label = isSending ? 'Se retrimite…' : 'Reîncearcă trimiterea';
+  return { label, action: 'resend', isDisabled: isOffline || isSending };
+}
+
+interface FeedState {
+  complete: boolean;
+  loading: boolean;
+  loadingMore: boolean;
+  error: string | null;
+}
+
+/** Null while the server's side of the month is whole and up to date. Without a button, it is on its way. */
+export function serverNotice(
+  { complete, loading, loadingMore, error }: FeedState,
+  { isOffline, needsSignIn }: Connection,
+): { title: string; button: NoticeButton | null } | null {
+  if (complete && !isOffline) return null;
+  if (needsSignIn) {
+    const button = { label: 'Intră în cont', action: 'sign_in', isDisabled: false } as const;
+    return { title: 'Intră din nou în cont', button: loading && !isOffline ? null : button };
+  }
+  const retry = { label: 'Actualizează istoricul', action: 'retry_feed', isDisabled: isOffline } as const;
+  if (isOffline) return { title: 'Istoric server neactualizat', button: retry };
+  if (error) return { title: 'Nu putem încărca orele aprobate acum', button: retry };
+  if (loading) return { title: 'Se încarcă zilele tale…', button: null };
+  const label = loadingMore ? 'Se încarcă…' : 'Încarcă restul lunii';
+  return {
+    title: 'Mai există pontaje în această lună',
+    button: { label, action: 'load_more', isDisabled: loadingMore },
+  };
+}

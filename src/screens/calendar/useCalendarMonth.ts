@@ -1,0 +1,89 @@
+import { router } from 'expo-router';
+import { useMemo, useRef, useState } from 'react';
+import { SESSION_REQUIRED, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
+import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
+import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useSyncStatus } from '@/hooks/useSyncStatus';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { calendarMonthBounds } from '@/utils/calendarMonth';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { CalendarAction, Connection } from './calendarRules';
+
+export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
+  const now = useMinuteClock();
+  const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
+  const localEntries = history.rows;
+  const localComplete = history.coverage === 'complete';
+  const { entries: serverEntries, payroll: payrollDays, complete: serverComplete } = feed;
+  const calendar = useMemo(
+    () =>
+      buildWorkerCalendar({ monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete }),
+    [monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete],
+  );
+
+  const sync = useSyncStatus();
+  const resend = useResend(history.refresh);
+  const connection: Connection = {
+    isOffline: !usePhoneIsOnline(),
+    needsSignIn: feed.error === SESSION_REQUIRED || sync.expiredTokenQueueCount > 0,
+    isSending: resend.isRunning || sync.isSyncing,
+    unsentCount: sync.criticalPendingCount,
+    reviewCount: sync.attendanceReviewCount,
+  };
+  const actions: Record<CalendarAction, () => unknown> = {
+    sign_in: () => router.push('/login'),
+    clarify: () => router.push('/attendance-review'),
+    resend: resend.start,
+    retry_feed: feed.retry,
+    load_more: feed.loadMore,
+  };
+
+  const [chosen, setChosen] = useState<{ dayKey: string; isDisputed: boolean } | null>(null);
+  return {
+    now,
+    todayKey: toRomaniaDateKey(now),
+    calendar,
+    feed,
+    history,
+    connection,
+    resendMessage: resend.message,
+    act: (action: CalendarAction) => void actions[action](),
+    chosenDay: calendar.days.find(({ dayKey }) => dayKey === chosen?.dayKey) ?? null,
+    isDisputing: chosen?.isDisputed ?? false,
+    choose: (dayKey: string) => setChosen({ dayKey, isDisputed: false }),
+    dispute: () => setChosen((last) => last && { ...last, isDisputed: true }),
+    close: () => setChosen(null),
+  };
+}
+
+export type CalendarMonthView = ReturnType<typeof useCalendarMonth>;
+
+function useResend(readHistoryAgain: () => Promise<void>) {
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const isInFlight = useRef(false);
+  const [state, setState] = useState<{ isRunning: boolean; message: string | null }>({
+    isRunning: false,
+    message: null,
+  });
+
+  async function send(): Promise<boolean> {
+    const { success } = await offlineSyncService.forceSync();
+    await readHistoryAgain();
+    return success;
+  }
+
+  async function start(): Promise<void> {
+    if (isInFlight.current) return;
+    isInFlight.current = true;
+    setState({ isRunning: true, message: null });
+    const message = (await send().catch(() => false))
+      ? 'Starea a fost actualizată. Doar confirmarea primită închide trimiterea.'
+      : 'Trimiterea nu s-a încheiat. Orele sunt păstrate pe telefon.';
+    isInFlight.current = false;
+    if (isCurrent()) setState({ isRunning: false, message });
+  }
+  return { ...state, start };
+}

@@ -1,0 +1,149 @@
+import { Fragment } from 'react';
+import { View } from 'react-native';
+import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
+import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
+import { DoorRow } from '@/components/hours/DoorRow';
+import { look } from '@/components/hours/look';
+import { SalaryInkCard } from '@/components/hours/SalaryInkCard';
+import { ScrollingPage } from '@/components/hours/ScrollingPage';
+import { type } from '@/components/pageStyles';
+import { TextLink } from '@/components/TextLink';
+import { CopyText } from '@/components/text';
+import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
+import { useMobileCopy } from '@/i18n';
+import { noonOfDay } from '@/utils/calendarMonth';
+import { ComparisonCard } from './ComparisonCard';
+import { EntryRow, PayrollDayRow } from './DayRows';
+import { EntryDetailSheet } from './EntryDetailSheet';
+import { type HoursHistory, useHoursHistory } from './useHoursHistory';
+
+export function OreScreen() {
+  return (
+    <WorkerHistorySessionBoundary title="Ore">
+      <OreHistory />
+    </WorkerHistorySessionBoundary>
+  );
+}
+
+function OreHistory() {
+  const { copy } = useMobileCopy();
+  const history = useHoursHistory();
+  const { chosenRow, isDisputing, close } = history;
+  const entry = chosenRow?.entry;
+  return (
+    <>
+      <ScrollingPage testID="hours-screen" title={copy('Ore')}>
+        <LocalHistoryNotice {...history} />
+        <Body {...history} />
+      </ScrollingPage>
+      <EntryDetailSheet entry={entry} onClose={close} onDispute={history.dispute} visible={!isDisputing} />
+      <DayDisputeModal
+        entries={history.serverEntries}
+        initialDate={(chosenRow && noonOfDay(chosenRow.dateKey)) || null}
+        isOpen={isDisputing}
+        onClose={close}
+        projectId={entry?.projectId}
+        projectName={entry?.projectName}
+        projects={history.projects}
+      />
+    </>
+  );
+}
+
+function LocalHistoryNotice({ localHistory: { available, error, coverage, isLoading, refresh } }: HoursHistory) {
+  const { copy } = useMobileCopy();
+  if (available && error) {
+    return (
+      <TextLink
+        accessibilityLabel={copy('Istoricul de pe telefon nu poate fi citit. Reîncearcă')}
+        label={copy('Istoric local indisponibil · Reîncearcă')}
+        onPress={refresh}
+      />
+    );
+  }
+  if (!available || coverage === 'complete' || isLoading) return null;
+  return <CopyText style={type.small}>Istoric parțial · afișăm înregistrările încărcate.</CopyText>;
+}
+
+function Body(history: HoursHistory) {
+  const { copy } = useMobileCopy();
+  const { rows, pay, localHistory } = history;
+  if (rows.length === 0 && history.isLoading) return <BusyNotice text={copy('Îți adunăm orele…')} />;
+  if (rows.length === 0 && !localHistory.error) {
+    return (
+      <CentredNotice
+        body={copy(
+          'După prima tură, fiecare zi lucrată apare aici: intrare, ieșire, durată și statusul aprobării — dovada muncii tale, mereu la îndemână.',
+        )}
+        icon="time-outline"
+        title={copy('Încă nicio zi pontată')}
+      />
+    );
+  }
+  return (
+    <>
+      {pay && <SalaryInkCard {...pay} spelledOut />}
+      {pay && <ComparisonCard {...pay} />}
+      <CopyText accessibilityRole="header" style={[look.kicker, look.section]}>
+        ZILELE TALE
+      </CopyText>
+      {rows.length > 0 && <Rows {...history} />}
+      {localHistory.nextCursor !== null && (
+        <TextLink
+          accessibilityLabel={copy('Încarcă următoarele înregistrări de pe telefon')}
+          isDisabled={localHistory.loading}
+          label={copy(localHistory.loading ? 'Se încarcă…' : 'Mai multe înregistrări de pe telefon')}
+          onPress={localHistory.loadMore}
+        />
+      )}
+      <Doors />
+    </>
+  );
+}
+
+function Rows({ rows, todayKey, choose }: HoursHistory) {
+  return (
+    <View style={[look.card, look.list]}>
+      {rows.map((row, place) => {
+        const common = { dateKey: row.dateKey, todayKey, onPress: () => choose(row) };
+        return (
+          <Fragment key={row.key}>
+            {place > 0 && <View style={look.rule} />}
+            {row.entry ? (
+              <EntryRow {...common} entry={row.entry} />
+            ) : (
+              <PayrollDayRow {...common} payrollDay={row.payrollDay} />
+            )}
+          </Fragment>
+        );
+      })}
+    </View>
+  );
+}
+
+function Doors() {
+  const { copy } = useMobileCopy();
+  return (
+    <>
+      <DoorRow
+        accessibilityLabel={copy('Calendarul lunii — toate zilele colorate')}
+        detail={copy('Toate zilele, colorate dintr-o privire')}
+        icon="calendar-outline"
+        route="/calendar"
+        title={copy('Calendarul lunii')}
+      />
+      <DoorRow
+        accessibilityLabel={copy('Ceva nu e corect la o zi? Vezi contestațiile')}
+        icon="chatbox-ellipses-outline"
+        route="/contestatii"
+        title={copy('Ceva nu e corect la o zi? Vezi contestațiile tale')}
+      />
+      <DoorRow
+        accessibilityLabel={copy('Cererile mele de concediu și absență')}
+        icon="sunny-outline"
+        route="/concedii"
+        title={copy('Concedii și absențe')}
+      />
+    </>
+  );
+}

@@ -1,0 +1,62 @@
+import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { approvalBadge, isSettledByOffice, withoutShadowed } from '@/services/hours/entryStatus';
+import { minutesAsHours } from '@/services/hours/monthLedger';
+import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from '@/services/hours/timeEntryDisplay';
+import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import type { ToneName } from '@/theme/ink';
+import { recordsOf } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+
+/** The key of entries whose day cannot be told; as a text it sorts after every date. */
+const UNKNOWN_DAY = 'unknown';
+
+/** A recorded entry, or a day of which only payroll knows. */
+export type HoursRow = { key: string; dateKey: string } & (
+  | { entry: DisplayTimeEntry; payrollDay?: undefined }
+  | { entry?: undefined; payrollDay: PayrollDay }
+);
+
+interface HoursSources {
+  serverEntries: readonly ServerTimeEntry[];
+  localRows: readonly object[];
+  activeSession: ActiveSession | null;
+  payrollDays: readonly PayrollDay[] | undefined;
+  todayKey: string;
+}
+
+/** Latest day first; the entries of one day keep their order, the newest first. */
+export function buildHoursRows({ serverEntries, localRows, activeSession, payrollDays, todayKey }: HoursSources) {
+  const entries = withDisplayActiveEntry(mergeLocalEntries(withoutShadowed(serverEntries), localRows), activeSession);
+  const entryRows = entries.map((entry, place): HoursRow => {
+    // The phone's id stays the same when the server's arrives, so an open sheet keeps its entry.
+    const id = entry.localEntryId ?? entry.mobileSegmentId ?? entry._id ?? place;
+    const isTwin = entry.hoursExcludedFromTotals === true;
+    return {
+      key: isTwin ? `${id}:${entry._id}` : String(id),
+      dateKey: toRomaniaDateKey(entry.date) || UNKNOWN_DAY,
+      entry,
+    };
+  });
+  const listedDays = new Set(entryRows.map(({ dateKey }) => dateKey));
+  const payrollRows = recordsOf(payrollDays)
+    .filter(({ dayKey }) => typeof dayKey === 'string' && dayKey <= todayKey && !listedDays.has(dayKey))
+    .filter(({ workedMinutes, leaveType }) => (minutesAsHours(workedMinutes) ?? 0) > 0 || leaveType)
+    .map((payrollDay): HoursRow => ({ key: payrollDay.dayKey, dateKey: payrollDay.dayKey, payrollDay }));
+  return [...entryRows, ...payrollRows].sort((one, other) => other.dateKey.localeCompare(one.dateKey));
+}
+
+export const APPROVAL_TONES = { approved: 'green', rejected: 'neutral', pending: 'amber' } as const;
+
+/** Its label is a source text for the lookup. */
+export function entryBadge(
+  entry: DisplayTimeEntry,
+  isOpen: boolean,
+  isStaleOpen = false,
+): { label: string; tone: ToneName } | null {
+  if (entry.operationalState === 'interrupted') return { label: 'plecare neclarificată', tone: 'ink' };
+  if (isOpen) return isStaleOpen ? { label: 'fără ieșire', tone: 'amber' } : { label: 'ÎN TURĂ', tone: 'green' };
+  if (entry.__local && entry.needsReview === true) return { label: 'de clarificat', tone: 'amber' };
+  if (entry.__local && !isSettledByOffice(entry)) return { label: 'de trimis', tone: 'amber' };
+  const badge = approvalBadge(entry);
+  return badge && { label: badge.label, tone: APPROVAL_TONES[badge.tone] };
+}

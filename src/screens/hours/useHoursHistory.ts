@@ -1,0 +1,50 @@
+import { useMemo, useState } from 'react';
+import { useMonthPay } from '@/hooks/hours/useMonthPay';
+import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntries';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useRomaniaToday } from '@/hooks/useTicking';
+import { buildHoursRows, type HoursRow } from './hoursRows';
+
+export function useHoursHistory() {
+  const { workerId } = useSessionOwner();
+  const todayKey = useRomaniaToday();
+  const server = useMobileSessionBootstrap({ recentEntryLimit: 50, projectLimit: 50 });
+  const { timeEntries, localHistory } = useOfflineTimeEntries({ workerId });
+  const { activeSession } = useAttendanceDisplayTruth(localHistory.displaySnapshot, {
+    enabled: useIsScreenFocused(),
+    ticks: false,
+  });
+
+  const serverEntries = server.myTimeEntries;
+  const localRows = localHistory.available ? localHistory.rows : timeEntries;
+  const payrollDays = server.payroll?.days;
+  const visit = JSON.stringify(activeSession);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the session is a new record at every drawing
+  const rows = useMemo(
+    () => buildHoursRows({ serverEntries, localRows, activeSession, payrollDays, todayKey }),
+    [serverEntries, localRows, visit, payrollDays, todayKey],
+  );
+
+  const [chosen, setChosen] = useState<{ row: HoursRow; isDisputed: boolean } | null>(null);
+  return {
+    rows,
+    todayKey,
+    localHistory,
+    serverEntries,
+    projects: server.myProjects,
+    pay: useMonthPay(server.payroll),
+    isLoading: server.isLoading || localHistory.isLoading,
+    /** As it is now: the office may decide while its sheet is open. */
+    chosenRow: chosen && (rows.find(({ key }) => key === chosen.row.key) ?? chosen.row),
+    isDisputing: chosen?.isDisputed ?? false,
+    /** A day without an entry has no details: it goes straight to the dispute. */
+    choose: (row: HoursRow) => setChosen({ row, isDisputed: !row.entry }),
+    dispute: () => setChosen((last) => last && { ...last, isDisputed: true }),
+    close: () => setChosen(null),
+  };
+}
+
+export type HoursHistory = ReturnType<typeof useHoursHistory>;
