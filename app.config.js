@@ -4,13 +4,36 @@ const PUBLIC_SETTING = /^EXPO_PUBLIC_/;
 /** The key-value store of Android refuses everything beyond 6 MB unless it is told otherwise. */
 const KEY_VALUE_STORE_MB = '64';
 
-/** app.json, with the public build settings of the environment, which a bundle alone would not carry. */
-module.exports = ({ config }) =>
-  withGradleProperties(
+const setting = (name) => process.env[name]?.trim() || undefined;
+
+function versionCode(otherwise) {
+  const given = setting('ORVANTA_VERSION_CODE') ?? String(otherwise);
+  if (!/^[1-9]\d{0,8}$/.test(given))
+    throw new Error(`ORVANTA_VERSION_CODE must be a whole number above 0, not "${given}".`);
+  return Number(given);
+}
+
+function updates() {
+  const [url, channel] = [setting('ORVANTA_UPDATES_URL'), setting('ORVANTA_UPDATES_CHANNEL')];
+  return url && { url, requestHeaders: channel && { 'expo-channel-name': channel } };
+}
+
+/** app.json, with what a deployment sets in the environment. The README lists the settings. */
+module.exports = ({ config }) => {
+  const projectId = setting('ORVANTA_PUSH_PROJECT_ID');
+  return withGradleProperties(
     {
       ...config,
+      android: {
+        ...config.android,
+        versionCode: versionCode(config.android.versionCode),
+        googleServicesFile: setting('ORVANTA_GOOGLE_SERVICES_FILE'),
+      },
+      updates: updates(),
       extra: {
         ...config.extra,
+        eas: projectId && { projectId },
+        // A bundle alone would not carry them.
         publicEnvironment: Object.fromEntries(
           Object.entries(process.env).filter(([name]) => PUBLIC_SETTING.test(name)),
         ),
@@ -21,3 +44,4 @@ module.exports = ({ config }) =>
       return android;
     },
   );
+};

@@ -1,12 +1,13 @@
 const { createHash } = require('node:crypto');
-const { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
+const { readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
 const { join, relative } = require('node:path');
-const { Advice, installed, main, ROOT, run } = require('./run');
+const { Advice, filesBelow, installed, main, ROOT, run } = require('./run');
 
 const SOURCES = ['src', 'assets', 'index.ts', 'app.json', 'babel.config.js', 'metro.config.js', 'package-lock.json'];
 /** As the bundle's source map names them. */
 const FOR_DEVELOPMENT =
   /^\/(simulator|e2e|tools|src\/platform\/(node|web|simulated))\/|^\/src\/.*\.(test|node|web)\.tsx?$/;
+const WITH_WORKLETS = /\/node_modules\/react-native-(reanimated|worklets)\//;
 
 async function bundle(platform, folder, ...options) {
   const args = ['export', '--platform', platform, '--output-dir', relative(ROOT, folder), ...options];
@@ -14,11 +15,6 @@ async function bundle(platform, folder, ...options) {
   if (isGood) return;
   console.error(output);
   throw new Advice('The application could not be bundled: see above.');
-}
-
-function filesBelow(path) {
-  const entries = readdirSync(path, { withFileTypes: true, recursive: true });
-  return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath ?? entry.path, entry.name));
 }
 
 function fingerprintOfSources() {
@@ -62,7 +58,7 @@ async function bundleForAndroid() {
   await bundle('android', folder, '--source-maps');
   const maps = filesBelow(folder).filter((file) => file.endsWith('.map'));
   const sources = maps.flatMap((map) => JSON.parse(readFileSync(map, 'utf8')).sources);
-  const strangers = sources.filter((source) => FOR_DEVELOPMENT.test(source));
+  const strangers = sources.filter((source) => FOR_DEVELOPMENT.test(source) || WITH_WORKLETS.test(source));
   if (strangers.length > 0) throw new Advice(`These must not be in the phone's bundle:\n${strangers.join('\n')}`);
   if (!sources.includes('/index.ts')) throw new Advice('The source map does not tell what is in the bundle.');
 }

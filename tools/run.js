@@ -1,10 +1,16 @@
 const { spawn } = require('node:child_process');
+const { readdirSync } = require('node:fs');
 const { join } = require('node:path');
 
 const ROOT = join(__dirname, '..');
 
 /** A program that came with the packages. */
 const installed = (program) => join(ROOT, 'node_modules/.bin', program);
+
+function filesBelow(path) {
+  const entries = readdirSync(path, { withFileTypes: true, recursive: true });
+  return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath ?? entry.path, entry.name));
+}
 
 /** Answers how it ended and all that it printed; never fails. */
 function run(command, args, env = {}) {
@@ -41,4 +47,4 @@ function main(work) {
   });
 }
 
-module.exports = { ROOT, Advice, installed, main, run };
+module.exports = { ROOT, Advice, filesBelow, installed, main, run };

@@ -93,6 +93,16 @@ test('a session outlives the process, online and offline, and ends with the sign
   expect(openTexts()).not.toContain(sessionToken);
 });
 
+test('an answer that breaks off in its body is a failure of the network, and ends no session', async () => {
+  await withSessionOf(ION);
+  backend().controls.addFault({ target: '/auth/worker/session', fault: { do: 'cut' } });
+  expect((await startApplication()).session()).toMatchObject({
+    isAuthenticated: true,
+    needsReLogin: false,
+    authValidationStatus: 'offline_restored_unverified',
+  });
+});
+
 describe('an answer that comes after the session has ended or changed', () => {
   const refresh = { path: '/auth/worker/refresh', start: (app: Application) => app.session().refreshSession() };
   const restore = { path: '/auth/worker/session', start: (app: Application) => app.session().loadStoredAuth() };

@@ -1,6 +1,7 @@
 import { crypto } from '#platform/crypto';
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
+import { readCallFailure } from '@/services/foundation/callFailure';
 import type { BackendClient } from '@/services/foundation/convex';
 import { getNotifications } from '@/utils/notifications';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
@@ -18,7 +19,8 @@ interface PushRegistration {
 export async function ensurePushRegistration(registration: PushRegistration): Promise<boolean> {
   try {
     return await register(registration);
-  } catch {
+  } catch (error) {
+    console.warn('[PushRegistration] No push message will reach this phone yet:', readCallFailure(error).message);
     return false;
   }
 }
@@ -37,7 +39,7 @@ async function register({ workerId, sessionToken, runMutation }: PushRegistratio
   return true;
 }
 
-/** The build service writes it into the configuration. */
+/** The deployment gives it to the build. */
 function pushProjectId(): string | undefined {
   const ids = device.configurationExtras().map(({ eas }) => (isRecord(eas) ? trimmedOrNull(eas.projectId) : null));
   return ids.find((id) => id !== null) ?? undefined;

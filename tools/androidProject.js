@@ -1,0 +1,69 @@
+const { readFileSync } = require('node:fs');
+const { basename, dirname, join, relative } = require('node:path');
+const { filesBelow, ROOT } = require('./run');
+
+/** What each port needs. Android refuses an undeclared permission without asking the worker. */
+const PERMISSIONS = {
+  attendanceCore: [
+    'FOREGROUND_SERVICE',
+    'FOREGROUND_SERVICE_LOCATION',
+    'RECEIVE_BOOT_COMPLETED',
+    'SCHEDULE_EXACT_ALARM',
+  ],
+  haptics: ['VIBRATE'],
+  http: ['INTERNET'],
+  location: ['ACCESS_BACKGROUND_LOCATION', 'ACCESS_COARSE_LOCATION', 'ACCESS_FINE_LOCATION'],
+  camera: ['CAMERA', 'READ_EXTERNAL_STORAGE', 'READ_MEDIA_IMAGES'],
+  motion: ['ACTIVITY_RECOGNITION', 'HIGH_SAMPLING_RATE_SENSORS'],
+  network: ['ACCESS_NETWORK_STATE'],
+  nfc: ['NFC'],
+  notifications: ['POST_NOTIFICATIONS'],
+  permissions: ['RECORD_AUDIO'],
+  phoneSettings: ['REQUEST_IGNORE_BATTERY_OPTIMIZATIONS'],
+};
+const UNWANTED_PERMISSION = 'SYSTEM_ALERT_WINDOW';
+
+const NAMED_FILE = /@((?:drawable|mipmap|raw|xml)\/\w+)/g;
+/** Gradle merges the resources of libraries into the application's: those of this package, and AppCompat's. */
+const LIBRARY_RESOURCES = join(ROOT, 'node_modules/expo-secure-store/android/src/main/res');
+const OF_APP_COMPAT = /\/abc_/;
+
+/** "res/drawable-hdpi/logo.9.png" is "drawable/logo". */
+const resourceOf = (file) => `${basename(dirname(file)).split('-')[0]}/${basename(file).split('.')[0]}`;
+
+function missingResources(main) {
+  const files = filesBelow(main);
+  const present = new Set([...files, ...filesBelow(LIBRARY_RESOURCES)].map(resourceOf));
+  return files
+    .filter((file) => file.endsWith('.xml'))
+    .flatMap((file) =>
+      [...readFileSync(file, 'utf8').matchAll(NAMED_FILE)]
+        .filter(([, resource]) => !present.has(resource) && !OF_APP_COMPAT.test(resource))
+        .map(([name]) => `${relative(main, file)} names ${name}, which is missing.`),
+    );
+}
+
+function faultsOfManifest(manifest) {
+  const declared = (manifest.match(/<uses-permission [^>]*>/g) ?? []).filter(
+    (tag) => !tag.includes('tools:node="remove"'),
+  );
+  const isDeclared = (name) => declared.some((tag) => tag.includes(`"android.permission.${name}"`));
+  const faults = Object.entries(PERMISSIONS).flatMap(([port, names]) =>
+    names
+      .filter((name) => !isDeclared(name))
+      .map((name) => `The port "${port}" needs ${name}: declare it in app.json.`),
+  );
+  if (isDeclared(UNWANTED_PERMISSION)) faults.push(`${UNWANTED_PERMISSION} is declared: block it in app.json.`);
+  if (!manifest.includes('android:allowBackup="false"')) {
+    faults.push("Backups are allowed: one worker's attendance could reach another phone.");
+  }
+  return faults;
+}
+
+/** What would fail the build of a generated project, or the application on a phone, as sentences. */
+function faultsOfProject(folder) {
+  const main = join(folder, 'app/src/main');
+  return [...missingResources(main), ...faultsOfManifest(readFileSync(join(main, 'AndroidManifest.xml'), 'utf8'))];
+}
+
+module.exports = { faultsOfProject };
