@@ -56,3 +56,22 @@ test('no page of another origin can do what the panel can', async () => {
   elsewhere.closeAllConnections();
   elsewhere.close();
 });
+
+test('the back key goes back through the screens, and then leaves the application', async () => {
+  const { page, simulator } = phone;
+  await page.goto(simulator.panelAddress);
+  const screen = page.frameLocator('iframe[title=Orvanta]');
+  const signIn = screen.getByText('Ești muncitor?');
+  await signIn.waitFor();
+  await page.getByRole('button', { name: 'The phone', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Link' }).fill('kestrane://terms');
+  await page.getByRole('button', { name: 'Open the link' }).click();
+  await signIn.waitFor({ state: 'hidden' });
+
+  const backKey = page.getByRole('button', { name: 'Press the back key' });
+  await backKey.click();
+  await signIn.waitFor();
+  expect(phone.control.application.state()).toBe('active');
+  await backKey.click();
+  await page.getByRole('dialog', { name: 'Orvanta is in the background' }).waitFor();
+});
