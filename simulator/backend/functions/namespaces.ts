@@ -6,6 +6,7 @@ export * as dailyLogs from './dailyLogs';
 export * as disputes from './disputes';
 export * as leaveEntitlements from './leaveEntitlements';
 export * as materialRequests from './materialRequests';
+export * as mobileAgentControlPlane from './mobileAgentControlPlane';
 export * as mobileConfig from './mobileConfig';
 export * as mobileSessionBootstrap from './mobileSessionBootstrap';
 export * as officialAttendanceChanges from './officialAttendanceChanges';

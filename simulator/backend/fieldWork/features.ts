@@ -1,0 +1,2 @@
+export { conversationWork } from './conversations';
+export { dailyLogWork } from './dailyLogs';
