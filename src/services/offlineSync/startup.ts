@@ -2,9 +2,8 @@ import { clock } from '#platform/clock';
 import { network } from '#platform/network';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
-import { useAuthStore } from '@/store/authStore';
+import { waitForStoredSession } from '@/store/storedSession';
 import { createChain } from '@/utils/async';
-import { answerWithin } from '@/utils/timeLimit';
 import { applyNetworkState, readNetworkState } from './network';
 import type { OfflineSyncService } from './offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
@@ -16,8 +15,6 @@ import { withBoundedTimeout } from './timing';
 
 const SAMPLE_RECONCILE_INTERVAL_MS = 15 * 60_000;
 const RECONNECT_STARTUP_RECOVERY_TIMEOUT_MS = 15_000;
-/** Longer than the session store waits for the server's word on a stored session. */
-const STORED_SESSION_LIMIT_MS = 15_000;
 const MAX_NATIVE_ROWS = 25;
 
 /** Starts the engine once, however often and from wherever it is called. Never rejects. */
@@ -41,6 +38,7 @@ async function initializeOnce(engine: OfflineSyncService): Promise<void> {
 
     await restoreStoredState(engine);
     await engine.restoreOfflineV2Checkpoint();
+    // The repairs run once a process, and they and the first pass need to know whose attendance it is.
     await waitForStoredSession();
     const reports = watchNetwork(engine);
 
@@ -61,22 +59,6 @@ async function initializeOnce(engine: OfflineSyncService): Promise<void> {
     engine.status.lastError = messageOf(error);
     reportFailure(error, 'initialization');
   }
-}
-
-/**
- * Background work starts the engine while the stored session is still being restored. The repairs run once a process,
- * and they and the first pass need to know whose attendance it is.
- */
-async function waitForStoredSession(): Promise<void> {
-  if (!useAuthStore.getState().isLoading) return;
-  let stop = () => {};
-  const restored = new Promise<void>((resolve) => {
-    stop = useAuthStore.subscribe(({ isLoading }) => {
-      if (!isLoading) resolve();
-    });
-  });
-  await answerWithin(restored, STORED_SESSION_LIMIT_MS);
-  stop();
 }
 
 /** After an update or a restart of the phone the core may have stopped watching for the worker's leaving. */
