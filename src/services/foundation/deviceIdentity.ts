@@ -54,6 +54,7 @@ function chooseDeviceId(stored: Identity, nativeKeyId: string | null): string | 
 /** Who this installation is. The values outlive sign-outs; they tell nothing about the worker. */
 export class DeviceIdentityService {
   private isSettled = false;
+  private isDeviceIdStored = false;
   private deviceId: string | null = null;
   private installGeneration: string | null = null;
 
@@ -68,12 +69,23 @@ export class DeviceIdentityService {
     // A failed read does not mean that nothing is stored: the values then serve until a later call can read.
     if (!stored) return;
     this.isSettled = true;
+    this.isDeviceIdStored = stored.deviceId === this.deviceId;
     await this.store({ deviceId: this.deviceId, keyId: nativeKeyId, installGeneration: this.installGeneration });
   });
 
   async getDeviceId(): Promise<string> {
     await this.initialize();
     return this.deviceId!;
+  }
+
+  /** Null while the id is one that the next process may not have. */
+  async getLastingDeviceId(): Promise<string | null> {
+    const deviceId = await this.getDeviceId();
+    if (this.isSettled && !this.isDeviceIdStored) {
+      const [written] = await Promise.allSettled([keyValue.setItem(KEYS.deviceId, deviceId)]);
+      this.isDeviceIdStored ||= written.status === 'fulfilled';
+    }
+    return this.isDeviceIdStored ? deviceId : null;
   }
 
   async getInstallGeneration(): Promise<string> {
