@@ -1,0 +1,81 @@
+import { clock } from '#platform/clock';
+import { findOfflineV2Store } from '@/database/findLedger';
+import {
+  type FieldAction,
+  type FieldEvidenceEnvelope,
+  type FieldSubjectType,
+  type MobileAgentV1Store,
+  type MobileAgentWorker,
+  mobileAgentV1Store as store,
+} from '@/database/mobileAgentV1';
+import { dropUndefined } from '@/utils/plainData';
+import { isSameWorker } from '../owners';
+import type { FieldActionInput, TaskEventInput } from '../runtime/hostTypes';
+import { getRelease1Session } from '../session';
+import { ensureMobileAgentRelease1Configured as host } from './host';
+
+const FIELD_ACTIONS_LISTED = 500;
+const EVIDENCE_LIFE_MS = 600_000;
+
+export const recordMobileAgentRelease1TaskEvent = (event: TaskEventInput) => host().recordTaskEvent(event);
+
+export const recordMobileAgentRelease1FieldAction = (action: FieldActionInput) => host().recordFieldAction(action);
+
+export const retryMobileAgentRelease1FieldAction = (operationId: string) => host().retryFieldAction(operationId);
+
+/** Out of the newest, oldest first. */
+export async function listMobileAgentRelease1FieldActions(actionType?: string): Promise<FieldAction[]> {
+  const session = await getRelease1Session();
+  const actions = session ? await store.listFieldActions(session, FIELD_ACTIONS_LISTED) : [];
+  return actions.filter((action) => !actionType || action.actionType === actionType);
+}
+
+export async function listMobileAgentRelease1FieldSubjects(
+  options: Parameters<MobileAgentV1Store['listFieldSubjectSnapshots']>[1] = {},
+) {
+  const session = await getRelease1Session();
+  return session ? store.listFieldSubjectSnapshots(session, options) : [];
+}
+
+/** Also one that the office has deleted. */
+export async function getMobileAgentRelease1FieldSubject(subjectType: FieldSubjectType, subjectId: string) {
+  const session = await getRelease1Session();
+  return session && store.getFieldSubjectSnapshot(session, subjectType, subjectId);
+}
+
+/** Answers its stop. */
+export const subscribeMobileAgentTaskTransitions = (listener: () => void) => store.subscribeTaskTransitions(listener);
+
+async function sessionOf(owner: MobileAgentWorker, complaint: string) {
+  const session = await getRelease1Session();
+  if (!session || !isSameWorker(session, owner)) throw new Error(complaint);
+  return session;
+}
+
+export async function listMobileAgentPendingTaskTransitions(asked: MobileAgentWorker & { taskIds: string[] }) {
+  return store.listPendingTaskTransitions(await sessionOf(asked, 'task_pending_owner_changed'), asked.taskIds);
+}
+
+/** The task as the office has it, and the steps that the worker saved last. */
+export async function readMobileAgentTaskSteps({ taskId, ...owner }: MobileAgentWorker & { taskId: string }) {
+  const session = await sessionOf(owner, 'task_steps_owner_changed');
+  const [snapshot, action] = await Promise.all([
+    store.getFieldSubjectSnapshot(session, 'task', taskId),
+    store.getLatestTaskStepsAction(session, taskId),
+  ]);
+  return { snapshot, action };
+}
+
+/** Points at a recent position that the backend holds already; it carries no coordinates. Never rejects. */
+export async function getMobileAgentRelease1VerifiedEvidence(): Promise<FieldEvidenceEnvelope> {
+  const session = await getRelease1Session();
+  const now = clock.now();
+  const found =
+    session &&
+    (await findOfflineV2Store()
+      ?.getLatestVerifiedGpsArchiveEvidence(session.companyId, session.workerId, EVIDENCE_LIFE_MS)
+      .catch(() => null));
+  if (!found) return { capturedAt: now, locationState: 'unavailable', mockState: 'unknown' };
+  const { capturedAt, locationState, mockState, accuracyMeters, provider, archiveRef } = found;
+  return dropUndefined({ capturedAt, locationState, mockState, accuracyM: accuracyMeters, provider, archiveRef });
+}

@@ -1,0 +1,77 @@
+import { xchacha20poly1305 } from '@noble/ciphers/chacha.js';
+import { phone } from '@simulator/testing/phone';
+import { files } from '#platform/files';
+import { damage } from '../testing';
+import { MobileAgentMediaVault } from './vault';
+import { inCurrentContainer, vaultOfThisPhone } from './vaultStorage';
+
+const KEY = 'kestrane.mobile_agent_media_key.v1';
+const IDENTITY = { mediaId: 'voice:1', companyId: 'firm', workerId: 'ion', mimeType: 'Audio/MP4' };
+const bytes = new Uint8Array([1, 2, 3, 250]);
+const vault = new MobileAgentMediaVault();
+const seal = async () => ({ ...IDENTITY, ...(await vault.sealBytes({ ...IDENTITY, bytes })) });
+
+beforeEach(() => {
+  phone.storage.setFaults([]);
+  return vaultOfThisPhone.setSecret(KEY, '');
+});
+
+test('two first seals share one key, and each file is the bare cipher text, bound to its owner', async () => {
+  const [one, other] = await Promise.all([seal(), seal()]);
+  expect(one.encryptedFileUri).not.toBe(other.encryptedFileUri);
+  expect([...(await vault.open({ ...other, mimeType: 'audio/mp4' }))]).toEqual([...bytes]);
+
+  const hex = (text: string | null) => Uint8Array.from(Buffer.from(text!, 'hex'));
+  const bound = `{"version":1,"mediaId":"voice:1","companyId":"firm","workerId":"ion","mimeType":"audio/mp4","plaintextSha256":"${one.plaintextSha256}"}`;
+  const cipher = xchacha20poly1305(
+    hex(await vaultOfThisPhone.getSecret(KEY)),
+    hex(one.nonceHex),
+    Uint8Array.from(Buffer.from(bound)),
+  );
+  expect([...(await files.readBytes(one.encryptedFileUri))]).toEqual([...cipher.encrypt(bytes)]);
+  expect(one.encryptedFileUri).toMatch(`/mobile-agent-media-v1/${one.ciphertextSha256}.encrypted`);
+});
+
+test.each([
+  [{ workerId: 'vasile' }, 'media ciphertext authentication integrity failed'],
+  [{ mediaId: 'x'.repeat(221) }, 'media mediaId is invalid'],
+  [{ nonceHex: 'A'.repeat(48) }, 'media encrypted metadata is invalid'],
+  [{ algorithm: 'aes' as never }, 'media encryption algorithm is unsupported'],
+  [{ ciphertextByteLength: 19 }, 'media ciphertext integrity failed'],
+  [{ plaintextByteLength: 3 }, 'media plaintext integrity failed'],
+])('a file does not open with %j', async (changes, message) => {
+  await expect(vault.open({ ...(await seal()), ...changes })).rejects.toThrow(message);
+});
+
+test('a changed file does not open', async () => {
+  const sealed = await seal();
+  await damage(sealed.encryptedFileUri);
+  await expect(vault.open(sealed)).rejects.toThrow('media ciphertext integrity failed');
+});
+
+test('no key is made for opening, after a failed read, or over a damaged one', async () => {
+  const sealed = await seal();
+  const key = (await vaultOfThisPhone.getSecret(KEY))!;
+  phone.storage.setFaults([{ store: 'secureStore', operation: 'read', effect: 'fail', times: 1 }]);
+  await expect(seal()).rejects.toThrow();
+  expect(await vaultOfThisPhone.getSecret(KEY)).toBe(key);
+
+  await vaultOfThisPhone.setSecret(KEY, key.slice(1));
+  await expect(seal()).rejects.toThrow('media encryption key is invalid');
+  await vaultOfThisPhone.setSecret(KEY, '');
+  await expect(vault.open(sealed)).rejects.toThrow('media encryption key is unavailable');
+  await vaultOfThisPhone.setSecret(KEY, ` ${key.toUpperCase()} `);
+  expect(await vault.open(sealed)).toHaveLength(4);
+});
+
+test('a sealed file is never written over', async () => {
+  await vaultOfThisPhone.writeEncryptedAtomically('abc', bytes);
+  await expect(vaultOfThisPhone.writeEncryptedAtomically('abc', bytes)).rejects.toThrow('already exists');
+});
+
+test('only a sealed file of an earlier container is looked for in the present one', () => {
+  const container = `file:///private/var/mobile/Containers/Data/Application/${'A'.repeat(36)}/Documents`;
+  const moved = (path: string) => inCurrentContainer(container + path, 'file:///now/');
+  expect(moved('/mobile-agent-media-v1/ab.encrypted')).toBe('file:///now/mobile-agent-media-v1/ab.encrypted');
+  expect(moved('/mobile-agent-media-v1/../ab.encrypted')).toMatch(container);
+});

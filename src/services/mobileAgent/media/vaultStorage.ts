@@ -1,0 +1,49 @@
+import { crypto } from '#platform/crypto';
+import { files } from '#platform/files';
+import { secureStore } from '#platform/secureStore';
+
+export interface MediaVaultDependencies {
+  readBytes(uri: string): Promise<Uint8Array>;
+  /** Answers the file's address. */
+  writeEncryptedAtomically(name: string, bytes: Uint8Array): Promise<string>;
+  deleteFile(uri: string): Promise<void>;
+  getSecret(name: string): Promise<string | null>;
+  setSecret(name: string, value: string): Promise<void>;
+  randomBytes(count: number): Uint8Array;
+  sha256(bytes: Uint8Array): Promise<string>;
+}
+
+const FOLDER = 'mobile-agent-media-v1/';
+const SECRETS = { service: 'kestrane.mobile.agent.media.v1' };
+
+const IN_A_CONTAINER =
+  /^file:\/\/(?:\/private)?\/var\/mobile\/Containers\/Data\/Application\/[0-9a-f-]{36}\/Documents\/mobile-agent-media-v1\/([0-9a-f]{1,440}\.encrypted)$/i;
+
+/** An iPhone moves the application's files at an update, while the stored addresses stay. */
+export function inCurrentContainer(uri: string, documents: string | null): string {
+  const name = IN_A_CONTAINER.exec(uri)?.[1];
+  return name && documents ? documents + FOLDER + name : uri;
+}
+
+export const vaultOfThisPhone: MediaVaultDependencies = {
+  readBytes: (uri) => files.readBytes(inCurrentContainer(uri, files.documentsDirectory())),
+  deleteFile: (uri) => files.remove(inCurrentContainer(uri, files.documentsDirectory())),
+  async writeEncryptedAtomically(name, bytes) {
+    const documents = files.documentsDirectory();
+    if (!documents) throw new Error('media directory is unavailable');
+    await files.makeDirectory(documents + FOLDER);
+    const uri = `${documents}${FOLDER}${name}.encrypted`;
+    const pending = `${uri}.pending`;
+    // Writing and moving both replace what is there.
+    if ((await files.exists(pending)) || (await files.exists(uri))) {
+      throw new Error('media encrypted file already exists');
+    }
+    await files.writeBytes(pending, bytes);
+    await files.move(pending, uri);
+    return uri;
+  },
+  getSecret: (name) => secureStore.getItem(name, SECRETS),
+  setSecret: (name, value) => secureStore.setItem(name, value, SECRETS),
+  randomBytes: (count) => crypto.randomBytes(count),
+  sha256: (bytes) => crypto.sha256(bytes),
+};

@@ -1,0 +1,89 @@
+import type { WorkerReply } from '@/database/mobileAgentV1';
+import { errorText } from '@/utils/errorText';
+import { trimmedOrNull } from '@/utils/plainData';
+import { OFFICE_THREAD_ID } from '../conversationMessages';
+import type {
+  DeliveryFailure,
+  MobileAgentRejection,
+  MobileAgentSession,
+  MobileAgentWorkerReplyDrain,
+} from '../runtime/transport';
+import { checkedTeamBinding, isForTeam } from '../teamBinding';
+import { controlPlane, credentialsOf, type MobileAgentWire, productionWire, recordOrEmpty } from './wire';
+
+const MALFORMED_ANSWER = 'worker_reply_protocol_response_invalid';
+const PAUSED = 'mobile_agent_runtime_disabled';
+
+/** The first that a failure's message holds is its code. */
+const REFUSALS = [
+  'team_membership_changed',
+  'team_conversation_forbidden',
+  'team_reply_binding_invalid',
+  'team_message_idempotency_collision',
+  'team_has_no_members',
+  'team_message_invalid',
+  'thread_not_found',
+  'thread_not_active',
+  'subject_not_found',
+  'conversation_destination_invalid',
+  'client_message_id_collision',
+  'reply_target_not_found',
+  PAUSED,
+  'message_body_invalid',
+  'message_body_too_long',
+];
+
+function workerReplyError(error: unknown): DeliveryFailure {
+  const message = errorText(error);
+  const refusal = REFUSALS.find((code) => message.includes(code));
+  return { code: refusal ?? 'worker_reply_transport_failure', message, retryable: !refusal || refusal === PAUSED };
+}
+
+async function sendToTeam(
+  wire: MobileAgentWire,
+  { sessionToken }: MobileAgentSession,
+  reply: WorkerReply,
+): Promise<void> {
+  const { body, clientMessageId } = reply;
+  const { teamId, expectedMembershipRevision } = checkedTeamBinding(reply.threadId, reply.context);
+  const args = { sessionToken, teamId, body, clientMessageId, expectedMembershipRevision };
+  const answer = recordOrEmpty(await wire.mutation('teamConversations:sendMessageForSession', args));
+  const isOfThisReply = answer.clientMessageId === clientMessageId && answer.teamId === teamId;
+  if (typeof answer.messageId !== 'string' || !isOfThisReply || answer.status !== 'accepted') {
+    throw new Error(MALFORMED_ANSWER);
+  }
+}
+
+async function sendToOffice(wire: MobileAgentWire, session: MobileAgentSession, reply: WorkerReply): Promise<void> {
+  const { threadId, clientMessageId, body, createdAt } = reply;
+  const replyToMessageId = trimmedOrNull(reply.context.replyToMessageId);
+  const answer = await wire.mutation(controlPlane('replyToThreadForSession'), {
+    ...credentialsOf(session),
+    ...(threadId === OFFICE_THREAD_ID ? { destination: 'office' } : { threadId }),
+    clientMessageId,
+    body,
+    occurredAt: createdAt,
+    ...(replyToMessageId && { replyToMessageId }),
+  });
+  if (typeof recordOrEmpty(answer).messageId !== 'string') throw new Error(MALFORMED_ANSWER);
+}
+
+/** One reply after the other, in the order in which they were written. Never rejects. */
+export function createMobileAgentRelease1WorkerReplyDrain(
+  wire: MobileAgentWire = productionWire,
+): MobileAgentWorkerReplyDrain {
+  return async ({ session, replies }) => {
+    const acceptedClientMessageIds: string[] = [];
+    const rejected: MobileAgentRejection<'clientMessageId'>[] = [];
+    for (const reply of replies) {
+      const { clientMessageId, threadId, context } = reply;
+      try {
+        await (isForTeam(threadId, context) ? sendToTeam : sendToOffice)(wire, session, reply);
+        acceptedClientMessageIds.push(clientMessageId);
+      } catch (error) {
+        rejected.push({ clientMessageId, ...workerReplyError(error) });
+      }
+    }
+    return { acceptedClientMessageIds, rejected };
+  };
+}
