@@ -7,12 +7,15 @@ import type {
   SyncStatus,
 } from '@/services/offlineSync/offlineSyncService';
 import { errorText } from '@/utils/errorText';
+import { answerWithin } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
+import { attendanceCorePartner } from './partners';
 
 /** The name under which the native core starts the task. */
 export const ATTENDANCE_CORE_SYNC_HEADLESS_TASK = 'AttendanceCoreSyncTask';
 
 const MAX_NATIVE_ROWS = 25;
+const AGENT_WAKE_LIMIT_MS = 10_000;
 
 type PendingWork = Partial<Pick<SyncStatus, 'criticalPendingCount' | 'retryableCriticalPendingCount'>>;
 
@@ -42,6 +45,7 @@ export async function runAttendanceCoreSyncHeadlessTask(input?: { workId?: unkno
   const workId = typeof input?.workId === 'string' ? input.workId : '';
   try {
     const engine = await startSyncEngine();
+    await reconcileMobileAgentFromPeriodicWake().catch(() => undefined);
     const obstacle = await deliver(engine);
     if (obstacle) await report(workId, obstacle);
     else await reportPendingWork(workId, engine);
@@ -60,6 +64,11 @@ async function startSyncEngine(): Promise<SyncEngine> {
   const engine: SyncEngine = offlineSyncService;
   await engine.initialize();
   return engine;
+}
+
+/** The wake goes on beside the run when it is slow: an upload on a weak link must not hold back hours. */
+async function reconcileMobileAgentFromPeriodicWake(): Promise<void> {
+  await answerWithin(attendanceCorePartner('handleMobileAgentRelease1Wake')(), AGENT_WAKE_LIMIT_MS);
 }
 
 /** Null when nothing stood in the way; whether everything was delivered, only the pending work tells. */

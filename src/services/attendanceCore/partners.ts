@@ -5,6 +5,7 @@ interface AttendanceCorePartners {
   pontajModeService: Pick<PontajModeService, 'getConfig' | 'onConfigChange' | 'ensureCapturePrivacyDay'>;
   /** Only an iPhone ever asks for it. */
   loadIOSLocalRecovery(): Promise<typeof import('./iosLocalRecovery')>;
+  handleMobileAgentRelease1Wake(): Promise<unknown>;
 }
 
 const partners: Partial<AttendanceCorePartners> = {};

@@ -17,6 +17,8 @@ export interface OfflineSyncPartners {
   attendanceRecoveryService: { start(): unknown; stop(): unknown; kick(): unknown };
   officialAttendanceMirror: OfficialAttendanceMirror;
   attendanceReviewRecovery: AttendanceReviewRecovery;
+  /** Recordings and photos wait until the attendance has gone. */
+  drainMobileAgentRelease1Media(): Promise<void>;
 }
 
 const partners: Partial<OfflineSyncPartners> = {};

@@ -159,4 +159,5 @@ function end(engine: OfflineSyncService, pass: number): void {
   engine.notifyListeners();
   inBackground(() => findOfflineSyncPartner('attendanceRecoveryService')?.kick());
   inBackground(() => findOfflineSyncPartner('pontajModeService')?.retryIosTimeCalibrationAfterSync());
+  inBackground(() => findOfflineSyncPartner('drainMobileAgentRelease1Media')?.());
 }

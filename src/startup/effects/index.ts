@@ -1,4 +1,5 @@
 import { DeepLinkIntake } from './deepLinks';
+import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
 import { StartupEffects } from './runner';
@@ -39,6 +40,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     dismissStaleCheckouts,
     wakeByPush,
     registerForPush,
+    runMobileAgent,
     removeAlarmsOfOthers,
     createSubmissionSync(),
     deepLinks.intake,

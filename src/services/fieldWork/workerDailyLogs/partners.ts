@@ -17,8 +17,8 @@ export interface QueuedFieldAction {
 export interface NewFieldAction {
   operationId: string;
   idempotencyKey: string;
-  actionType: string;
-  subject: { subjectType: string; subjectId: string; projectId: string };
+  actionType: 'daily_log_create';
+  subject: { subjectType: 'site'; subjectId: string; projectId: string };
   payload: Record<string, unknown>;
   occurredAt: number;
   /** Refuses to record it for anybody else. */

@@ -1,0 +1,53 @@
+import { appState } from '#platform/appState';
+import { clock, type TimerHandle } from '#platform/clock';
+import { network } from '#platform/network';
+import { ensureMobileAgentRelease1Configured } from '@/services/mobileAgent/bridge';
+import { waitForStoredSession } from '@/store/storedSession';
+import { singleFlight } from '@/utils/async';
+import type { StartupEffect } from './runner';
+
+/** What failed on a connection that had only just come back is due again by then. */
+const AFTER_RECONNECTION_MS = 35_000;
+
+/** Tells the backend what this phone can do, without which it sends no command, and then exchanges what waits. */
+export const runMobileAgent: StartupEffect = {
+  name: 'mobile_agent_cycle',
+  watches: ({ session }) => [
+    session.sessionGeneration,
+    session.sessionToken,
+    session.user?.companyId,
+    session.workerId,
+  ],
+  start({ session }) {
+    if (!session.sessionToken) return undefined;
+    const host = ensureMobileAgentRelease1Configured();
+    let isStopped = false;
+    const cycle = singleFlight(async () => {
+      await host.publishCapabilities().catch(() => undefined);
+      await waitForStoredSession();
+      if (!isStopped) await host.handleWake().catch(() => undefined);
+    });
+    void cycle();
+
+    const stopAppState = appState.subscribe((state) => {
+      if (state === 'active') void cycle();
+    });
+    let wasOnline: boolean | null = null;
+    let again: TimerHandle | null = null;
+    const stopNetwork = network.subscribe(({ isConnected, isInternetReachable }) => {
+      const isOnline = isConnected === true && isInternetReachable !== false;
+      const isBack = isOnline && wasOnline === false;
+      wasOnline = isOnline;
+      if (!isBack) return;
+      void cycle();
+      clock.clearTimeout(again);
+      again = clock.setTimeout(cycle, AFTER_RECONNECTION_MS);
+    });
+    return () => {
+      isStopped = true;
+      clock.clearTimeout(again);
+      stopAppState();
+      stopNetwork();
+    };
+  },
+};
