@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type Backend, createBackend } from './backend';
+import { readAgentOutboxes } from './panel/agentOutboxes';
 import { forwardRequest, forwardSocket } from './panel/forward';
 import { readLedger } from './panel/ledger';
 import { buildPanelPages, type Page, readApplicationPages } from './panel/pages';
@@ -35,6 +36,11 @@ export interface Simulator {
 
 const LOOPBACK = '127.0.0.1';
 const SIGN_IN_PATH = '/panel/sign-in';
+
+const PHONE_READINGS: Record<string, (phoneFolder: string) => Promise<unknown>> = {
+  '/panel/ledger': readLedger,
+  '/panel/outboxes': readAgentOutboxes,
+};
 
 export const signInLink = (token: string) => `kestrane://login?token=${token}`;
 
@@ -87,9 +93,10 @@ export async function startSimulator({ folder, port = 0, isFresh = false }: Simu
     if (request.headers.host !== host) return void redirect(address + pathname);
     const page = await findPage(pathname);
     if (page) return void send(page);
-    if (pathname === '/panel/ledger') {
-      const ledger = await readLedger(phoneFolder).catch((error) => ({ error: String(error) }));
-      return void send({ type: 'application/json', body: JSON.stringify(ledger) });
+    const read = PHONE_READINGS[pathname];
+    if (read) {
+      const reading = await read(phoneFolder).catch((error) => ({ error: String(error) }));
+      return void send({ type: 'application/json', body: JSON.stringify(reading) });
     }
     const token = searchParams.get('token') ?? '';
     if (pathname === SIGN_IN_PATH && signInTokens.has(token)) {

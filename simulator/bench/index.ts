@@ -1,3 +1,4 @@
+import { measureIdleWake, measureSealing } from './agentRoadMeasures';
 import { measureFieldActionClaim } from './agentStoreMeasures';
 import { startApplication } from './application';
 import type { Measure } from './compare';
@@ -16,6 +17,8 @@ export async function measureAll(): Promise<Measure[]> {
     measureIdlePass,
     measureDrain,
     measureFieldActionClaim,
+    measureIdleWake,
+    measureSealing,
   ]) {
     measures.push(...(await measure()));
   }

@@ -1,12 +1,5 @@
-import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { createAttendanceOpener } from '@/database/offlineV2/client/attendanceOpener';
-import { OFFLINE_V2_DB_NAME } from '@/database/offlineV2/schema';
-import { crypto } from '@/platform/crypto/crypto.node';
-import { createFileStore } from '@/platform/node/fileStore';
-import { createSecureStore } from '@/platform/secureStore/secureStore.node';
-import { createSqliteEngine } from '@/platform/sqlite/sqlite.node';
+import { OFFLINE_V2_ENCRYPTION_PROFILE } from '@/database/offlineV2/client/attendanceOpener';
+import { readFromCopy } from './databaseCopy';
 
 export interface Ledger {
   entries: {
@@ -39,32 +32,11 @@ const NEWEST_OPERATIONS = `
   FROM outbox_v2 ORDER BY created_at DESC LIMIT 50`;
 const NO_LEDGER: Ledger = { entries: [], outbox: [] };
 
-/** What the application holds of attendance. Read from a copy, so that the application notices nothing. */
+/** What the application holds of attendance. */
 export async function readLedger(phoneFolder: string): Promise<Ledger> {
-  const databases = join(phoneFolder, 'databases');
-  if (!existsSync(join(databases, OFFLINE_V2_DB_NAME))) return NO_LEDGER;
-  const copy = mkdtempSync(join(tmpdir(), 'orvanta-ledger-'));
-  try {
-    for (const end of ['', '-wal']) {
-      const file = OFFLINE_V2_DB_NAME + end;
-      if (existsSync(join(databases, file))) copyFileSync(join(databases, file), join(copy, file));
-    }
-    const opener = createAttendanceOpener(() => ({
-      sqlite: createSqliteEngine(() => copy),
-      fileSystem: createFileStore(() => copy),
-      secureStore: createSecureStore(() => join(phoneFolder, 'secure')),
-      crypto,
-    }));
-    const { db } = await opener.open({ migratePlaintext: false });
-    try {
-      return {
-        entries: await db.all(NEWEST_ENTRIES),
-        outbox: await db.all(NEWEST_OPERATIONS),
-      };
-    } finally {
-      await db.close();
-    }
-  } finally {
-    rmSync(copy, { recursive: true, force: true });
-  }
+  const ledger = await readFromCopy<Ledger>(phoneFolder, OFFLINE_V2_ENCRYPTION_PROFILE, async (db) => ({
+    entries: await db.all(NEWEST_ENTRIES),
+    outbox: await db.all(NEWEST_OPERATIONS),
+  }));
+  return ledger ?? NO_LEDGER;
 }

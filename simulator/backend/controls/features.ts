@@ -1,6 +1,6 @@
 export { accountControls } from './accounts';
 export { attendanceControls } from './attendance';
 export { connectionControls } from './connection';
-export { payrollControls } from './payroll';
 export { mobileAgentControls } from './mobileAgent';
+export { payrollControls } from './payroll';
 export { workerRequestControls } from './workerRequests';

@@ -1,4 +1,6 @@
 export { AccountCard } from './AccountCard';
+export { AgentCard } from './AgentCard';
+export { AgentOutboxesCard } from './AgentOutboxesCard';
 export { DisputesCard } from './DisputesCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';

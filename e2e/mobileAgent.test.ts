@@ -1,0 +1,56 @@
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { ion } = DEMONSTRATION.workers;
+const phone = phoneInBrowser();
+
+const tray = () =>
+  phone.control.notifications
+    .state()
+    .shown.filter(({ content }) => String(content.data?.notificationId).startsWith('mobile-agent:'));
+
+test('what the office sends from the panel reaches the worker, at once or when the network is back', async () => {
+  phone.control.permissions.set('notifications', 'granted');
+  await phone.signIn(ion);
+  await until(() => expect(phone.office.readAgent({ workerId: ion }).hasManifest).toBe(true));
+  await until(() => expect(phone.simulator.backend.change((db) => db.all('pushTokens'))).toHaveLength(1));
+
+  const { page } = phone;
+  await page.setViewportSize({ width: 1400, height: 1100 });
+  await page.goto(phone.simulator.panelAddress);
+  await page.getByRole('button', { name: 'The office' }).click();
+  const card = page.getByRole('region', { name: 'Commands to the phone' });
+  const send = async (label: string, text: string) => {
+    await card.getByRole('combobox').selectOption({ label });
+    await card.getByLabel('Text', { exact: true }).fill(text);
+    await card.getByRole('button', { name: 'Send' }).click();
+    await card.getByText(text).waitFor();
+  };
+  const succeeded = (count: number) =>
+    card
+      .getByText('persisted, succeeded')
+      .nth(count - 1)
+      .waitFor();
+
+  await send('A message', 'Mâine la 7');
+  await succeeded(1);
+
+  phone.control.network.disconnect();
+  await card.getByLabel('Wake the phone by a push').click();
+  await send('A message', 'Greșit');
+  await card.getByRole('button', { name: 'Cancel' }).click();
+  await send('Notice of a task', 'Zid la parter');
+  await send('Notice of a document', 'Fișa de instruire');
+  phone.control.network.connect();
+  await succeeded(3);
+  expect(tray().map(({ content }) => content.title)).toEqual([
+    'Mesaj nou',
+    'Lucrare nouă: Zid la parter',
+    'Document de confirmat',
+  ]);
+
+  await phone.control.notifications.tap(tray()[0]!.identifier);
+  await card.getByText('Opened a notice').waitFor();
+  await page.getByRole('region', { name: 'The phone’s outboxes' }).getByText('6 done').waitFor();
+  await page.screenshot({ path: '/tmp/agent-panel.png', fullPage: true });
+});
