@@ -13,6 +13,7 @@ const untranspiled = [
   '@noble',
   'convex',
   'fflate',
+  'geojson-vt',
 ].join('|');
 
 const shared = {

@@ -10,6 +10,7 @@ import { buildPanelPages, type Page, readApplicationPages } from './panel/pages'
 import type { PhoneControl } from './phone';
 import { deviceFacts } from './phone/deviceFacts';
 import { createPhoneServer } from './phone/server';
+import { answerTileService } from './tiles';
 
 export { DEMONSTRATION } from './backend';
 
@@ -35,6 +36,7 @@ export interface Simulator {
 }
 
 const LOOPBACK = '127.0.0.1';
+const TILES_PATH = '/tiles';
 const SIGN_IN_PATH = '/panel/sign-in';
 
 const PHONE_READINGS: Record<string, (phoneFolder: string) => Promise<unknown>> = {
@@ -58,7 +60,13 @@ export async function startSimulator({ folder, port = 0, isFresh = false }: Simu
   const phoneFolder = join(folder, 'phone');
   const phoneServer = await createPhoneServer({ folder: phoneFolder, server });
   const phone = phoneServer.phone.control;
-  phone.device.set({ environment: { ...deviceFacts().environment, EXPO_PUBLIC_CONVEX_URL: address } });
+  phone.device.set({
+    environment: {
+      ...deviceFacts().environment,
+      EXPO_PUBLIC_CONVEX_URL: address,
+      EXPO_PUBLIC_MAP_TILE_BASE: address + TILES_PATH,
+    },
+  });
   const backend = await createBackend({
     folder: join(folder, 'backend'),
     clock: phone.time,
@@ -93,6 +101,10 @@ export async function startSimulator({ folder, port = 0, isFresh = false }: Simu
     if (request.headers.host !== host) return void redirect(address + pathname);
     const page = await findPage(pathname);
     if (page) return void send(page);
+    if (pathname.startsWith(`${TILES_PATH}/`)) {
+      const answer = answerTileService(address + TILES_PATH, pathname.slice(TILES_PATH.length));
+      return void (answer ? send(answer) : response.writeHead(404).end());
+    }
     const read = PHONE_READINGS[pathname];
     if (read) {
       const reading = await read(phoneFolder).catch((error) => ({ error: String(error) }));

@@ -26,6 +26,7 @@ export function createApplication(
   const pushTasks = keep<string[]>('pushTasks', []);
   const openedLinks = keep<string[]>('openedLinks', []);
   let state: AppStateName = 'background';
+  let whenInFront: () => void = () => undefined;
   let isVisible = false;
   let isCovered = false;
   let launchLink: string | null = null;
@@ -37,6 +38,7 @@ export function createApplication(
     if (next === state) return;
     state = next;
     host.push({ appState: state });
+    if (state === 'active') whenInFront();
   };
   const look = () => setState(isVisible && !isCovered ? 'active' : 'background');
   const bringToFront = () => {
@@ -110,6 +112,10 @@ export function createApplication(
     },
     get isInFront() {
       return host.isRunning && state === 'active';
+    },
+    /** For the one who has to know when the worker returns to the running application. */
+    onReturn(listener: () => void) {
+      whenInFront = listener;
     },
     bringToFront,
     /** Whether something else of the phone takes the application's place on the screen. */

@@ -14,6 +14,7 @@ interface Around {
   permissions: Permissions;
   position: PositionPart;
   apiLevel(): number;
+  isInFront(): boolean;
   openSettings(action: string): void;
   wake(taskName: string, data: Record<string, unknown>): Promise<unknown>;
 }
@@ -51,6 +52,7 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
       openSettings: around.openSettings,
       measure: position.measure,
       wake: around.wake,
+      isInFront: around.isInFront,
     });
     return core;
   };
@@ -69,6 +71,8 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
       stop();
       running();
     },
+    /** The worker sees the screen, and with it the core's last position. */
+    cameToFront: () => core?.surroundingsChanged(),
     applicationEnded: () => core?.applicationEnded(),
     /** The core for an application in another process. */
     serve(): {

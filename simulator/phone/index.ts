@@ -12,6 +12,7 @@ import { createCamera } from './camera';
 import { createCoreOnBoard } from './coreOnBoard';
 import { deviceFacts } from './deviceFacts';
 import { Kept } from './kept';
+import { createMapPacks } from './mapPacks';
 import { createMotion } from './motion';
 import { createNotifications } from './notifications';
 import type { Keep } from './parts';
@@ -30,6 +31,9 @@ export interface PhoneOptions {
   /** Starts the application for background work while it is closed. Without it such work fails then. */
   startApplication?(): Promise<void>;
 }
+
+/** Longer than the core waits between two looks: a skip ends with a fresh position. */
+const WATCHED_END_MS = 75_000;
 
 export type Phone = ReturnType<typeof createPhone>;
 /** What a worker, the surroundings or a tester do to the phone. */
@@ -59,8 +63,10 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     type: 'wifi',
     isExpensive: false,
   });
+  const mapPacks = createMapPacks(folder, keep, () => network.value.isConnected !== false);
   const changedFacts = keep<Partial<PhoneState['device']>>('device', {});
   const device = () => ({ ...deviceFacts(), ...changedFacts.value });
+  let leftToSkip = () => 0;
   const core = createCoreOnBoard(keep, host, {
     folder,
     time,
@@ -69,15 +75,19 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     apiLevel: () => device().os.apiLevel ?? 0,
     openSettings: settingsPages.open,
     wake: application.wake,
+    // Nobody sees the screen while hours are skipped, and each look is one more step for the application to follow.
+    isInFront: () => application.isInFront && leftToSkip() < WATCHED_END_MS,
   });
   const storageFaults = new StorageFaults(() => void host.end());
   let plannedFaults: StorageFault[] = [];
 
   time.onChange(() => host.push({ time: time.state }));
+  application.onReturn(core.cameToFront);
   const setNetwork = (next: Partial<NetworkState>) => {
     // Another kind of connection has its own price: mobile data is expensive unless said otherwise.
     network.change(next.type ? { isExpensive: next.type === 'cellular', ...next } : next);
     host.push({ network: network.value });
+    mapPacks.networkChanged();
   };
 
   const services = {
@@ -92,6 +102,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     notifications: notifications.service,
     phoneSettings: settingsPages.service,
     records: records.service,
+    mapPacks: mapPacks.service,
     network: { fetch: async () => network.value },
     updates: {
       check: async () => ({ isAvailable: false }),
@@ -113,6 +124,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     async switchOff() {
       await host.end();
       notifications.switchOff();
+      mapPacks.switchOff();
       core.stop();
     },
 
@@ -135,7 +147,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         storageFaults: plannedFaults,
         attendanceCore: served?.state ?? null,
       };
-      return host.attach(process, {
+      const session = host.attach(process, {
         services: { ...services, ...storage.services, attendanceCore: served?.service ?? {} },
         state,
         async release() {
@@ -150,6 +162,9 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
           await storage.end();
         },
       });
+      // Not before the application has been welcomed: the core may have news for it at once.
+      if (process.hasScreen) queueMicrotask(core.cameToFront);
+      return session;
     },
 
     control: {
@@ -159,6 +174,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         /** Lets time pass: whatever comes due on the way happens at its own time, background work included. */
         async advance(ms: number) {
           const left = time.countDown(Math.round(ms));
+          leftToSkip = left;
           // The end is reached by a step, never by waiting: only a step fires at once what is due by then.
           for (let isOver = Math.round(ms) <= 0; !isOver; ) {
             const [rest, untilDue] = [Math.max(1, Math.ceil(left())), time.nextDueIn()];
@@ -195,6 +211,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
       settings: settingsPages.control,
       application: application.control,
       attendanceCore: core.control,
+      mapPacks: mapPacks.control,
       records: { ...records.control, openedLinks: application.openedLinks },
       network: {
         state: () => network.value,

@@ -25,7 +25,7 @@ export class SimulatedTime {
 
   get state(): PhoneState['time'] {
     const { aheadMs, wallErrorMs, bootCount } = this.kept.value;
-    return { aheadMs, wallErrorMs, bootCount, elapsedMs: this.elapsedRealtime() };
+    return { aheadMs, wallErrorMs, bootCount, elapsedMs: this.elapsedRealtime(), toldAt: Date.now() };
   }
 
   /** The true time. */

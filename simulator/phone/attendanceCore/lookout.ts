@@ -15,6 +15,8 @@ import {
 import { watchRoundtrip } from './roundtrip';
 
 const LOOK_EVERY_MS = 60_000;
+/** A position may be shown for a minute: a map in front needs the next one well before that. */
+const LOOK_IN_FRONT_EVERY_MS = 15_000;
 const LONGEST_FIX_AGE_MS = 60_000;
 /** A coarser position says nothing about a work site. */
 const COARSEST_ACCURACY_M = 200;
@@ -209,7 +211,8 @@ export class Lookout {
       delays.push(...boundaries.filter((boundary) => boundary > now).map((boundary) => boundary - now));
       if (this.core.sensing.isPermitted()) {
         const deadlines = this.deadlines(this.core.attendance.presence(this.core.configuration.owner));
-        delays.push(LOOK_EVERY_MS, ...deadlines.filter((deadline) => deadline > now).map((deadline) => deadline - now));
+        const cadence = this.core.surroundings.isInFront?.() ? LOOK_IN_FRONT_EVERY_MS : LOOK_EVERY_MS;
+        delays.push(cadence, ...deadlines.filter((deadline) => deadline > now).map((deadline) => deadline - now));
       }
     }
     const next = Math.min(...delays);

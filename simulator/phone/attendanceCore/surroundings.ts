@@ -19,6 +19,8 @@ export interface Surroundings {
   permissions(): PermissionsOfCore;
   battery?(): { optimized: boolean; backgroundRestricted: boolean; pausesUnusedApp: boolean };
   exactAlarms?(): boolean;
+  /** The worker looks at the application. */
+  isInFront?(): boolean;
   /** Opens a page of the phone's settings in the application's place. */
   openSettings?(action: string): void;
   /** Where the phone is, at the moment at which the core looks; null where it cannot tell. */

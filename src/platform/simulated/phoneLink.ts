@@ -13,6 +13,10 @@ import {
 type Question = keyof PhoneQuestions;
 type Handler = (data: never) => unknown;
 
+/** A busy page hears of the time late. Were that delay lost, all that the core says would seem to lie in the future. */
+const countOnFrom = ({ elapsedMs, toldAt }: PhoneState['time']) =>
+  countFrom(elapsedMs + Math.max(0, Date.now() - toldAt));
+
 /** The application's end of its connection to the simulated phone. */
 export class PhoneLink {
   readonly services: PhoneServices;
@@ -29,7 +33,7 @@ export class PhoneLink {
     /** Work can arrive while the application still loads: then it waits for the first task to be registered. */
     private readonly holdsEarlyWork = false,
   ) {
-    this.elapsed = countFrom(state.time.elapsedMs);
+    this.elapsed = countOnFrom(state.time);
     this.services = new Proxy({} as PhoneServices, {
       get: (_, service: string) =>
         new Proxy(
@@ -78,7 +82,7 @@ export class PhoneLink {
       else call?.done(message.value);
     } else if ('state' in message) {
       Object.assign(this.state, message.state);
-      if (message.state.time) this.elapsed = countFrom(message.state.time.elapsedMs);
+      if (message.state.time) this.elapsed = countOnFrom(message.state.time);
       for (const [name, value] of Object.entries(message.state)) this.tell(`state ${name}`, value);
     } else if ('event' in message) {
       this.tell(`event ${message.event}`, message.data);

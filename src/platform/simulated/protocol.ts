@@ -7,6 +7,7 @@ import type { FileStore } from '../files/files.types';
 import type { HapticNotice, Impact } from '../haptics/haptics.types';
 import type { KeyValueStore } from '../keyValue/keyValue.types';
 import type { LocationPort, Position } from '../location/location.types';
+import type { MapPacksPort } from '../mapPacks/mapPacks.types';
 import type { MotionSensor } from '../motion/motion.types';
 import type { NetworkState } from '../network/network.types';
 import type {
@@ -69,6 +70,10 @@ export interface PhoneServices {
   };
   notifications: Omit<NotificationService, 'setForegroundRule' | 'onReceived' | 'onTapped'>;
   phoneSettings: PhoneSettingsPort;
+  mapPacks: MapPacksPort & {
+    /** What the renderer draws from: out of a pack, else from the network, else a failure. */
+    load(url: string): Promise<Uint8Array>;
+  };
   links: {
     initialUrl(): Promise<string | null>;
     canOpen(url: string): Promise<boolean>;
@@ -100,6 +105,8 @@ export interface PhoneState {
     wallErrorMs: number;
     /** Since the phone was switched on, at the moment of telling. */
     elapsedMs: number;
+    /** That moment, by the computer's clock. */
+    toldAt: number;
     /** How often it was switched on. */
     bootCount: number;
   };

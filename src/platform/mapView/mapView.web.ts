@@ -1,0 +1,2 @@
+export type * from './mapView.types';
+export { MapView } from './Renderer.web';
