@@ -2,6 +2,12 @@ export type Role = 'muncitor' | 'sef_santier' | 'manager';
 
 export type AttendanceMode = 'full_auto' | 'scheduled_auto' | 'semi_auto' | 'manual' | 'supervisor_approval';
 
+/** What the office may ask of one worker; left out, it asks nothing. */
+export interface AttendanceRules {
+  canSelfClock?: boolean;
+  requirePhoto?: boolean;
+}
+
 export type NoticeChoice = 'personal_phone' | 'work_phone' | 'no_app';
 
 export interface VersionGate {
@@ -123,6 +129,7 @@ export interface Tables {
     hourlyRate: number;
     isActive: boolean;
     attendanceMode: AttendanceMode;
+    attendanceRules?: AttendanceRules;
   };
   projects: {
     companyId: string;

@@ -1,5 +1,6 @@
 export { accountControls } from './accounts';
 export { attendanceControls } from './attendance';
+export { attendanceRuleControls } from './attendanceRules';
 export { connectionControls } from './connection';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';

@@ -7,5 +7,6 @@ export const DEMONSTRATION = {
     andrei: 'worker_andrei_dumitru',
     vasile: 'worker_vasile_munteanu',
     elena: 'worker_elena_stanciu',
+    mihai: 'worker_mihai_radu',
   },
 } as const;

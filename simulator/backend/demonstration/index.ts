@@ -41,6 +41,13 @@ const people: Record<string, Omit<Tables['workers'], 'companyId' | 'isActive'>> 
     hourlyRate: 60,
     attendanceMode: 'manual',
   },
+  [workers.mihai]: {
+    name: 'Mihai Radu',
+    role: 'muncitor',
+    phone: '+40700000005',
+    hourlyRate: 33,
+    attendanceMode: 'manual',
+  },
 };
 
 const places: Record<string, Omit<Tables['projects'], 'companyId'>> = {
@@ -93,6 +100,13 @@ const shifts: Omit<Tables['assignments'], 'companyId'>[] = [
   },
   { workerId: workers.vasile, projectId: sites.aviatiei, weekdays: WORKDAYS, startTime: '07:30', endTime: '12:00' },
   { workerId: workers.vasile, projectId: sites.titan, weekdays: WORKDAYS, startTime: '13:00', endTime: '16:30' },
+  {
+    workerId: workers.mihai,
+    projectId: sites.aviatiei,
+    weekdays: [...WORKDAYS, 6],
+    startTime: '07:00',
+    endTime: '16:00',
+  },
 ];
 
 const noticeSections: NoticeSection[] = [

@@ -1,6 +1,6 @@
 import { v } from 'convex/values';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
-import { query } from '../define';
+import { mutation, query, refusal } from '../define';
 import { requireSession } from '../rules/sessions';
 
 declare module '../schema' {
@@ -30,5 +30,21 @@ export const listForSession = query({
   run: (context, { sessionToken }) => {
     const { worker } = requireSession(context, sessionToken);
     return context.db.all('materialRequests', (request) => request.workerId === worker._id);
+  },
+});
+
+/** It carries no session, and a name alone proves nothing. */
+export const createQuickRequest = mutation({
+  args: {
+    projectId: v.string(),
+    requestedByName: v.string(),
+    materialName: v.string(),
+    quantity: v.number(),
+    unit: v.string(),
+    urgency: v.union(v.literal('normal'), v.literal('urgent'), v.literal('critical')),
+    notes: v.optional(v.string()),
+  },
+  run: () => {
+    throw refusal('unauthenticated', 'A request needs a session');
   },
 });

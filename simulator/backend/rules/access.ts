@@ -22,6 +22,6 @@ export function workersSeenBy(db: Reader, worker: Worker): Set<string> {
 }
 
 /** Without what only the backend needs. */
-export function asWorkerRecord({ attendanceMode: _, _creationTime, ...worker }: Worker) {
+export function asWorkerRecord({ attendanceMode: _, attendanceRules: __, _creationTime, ...worker }: Worker) {
   return worker;
 }

@@ -8,7 +8,8 @@ const LONGEST_SHIFT_HOURS = 12;
 
 /** Everything the phone must know to record this worker's attendance. */
 export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: number) {
-  const { attendanceMode } = worker;
+  const { attendanceMode, attendanceRules: { canSelfClock = true, requirePhoto = false } = {} } = worker;
+  const afterCheckIn = attendanceMode === 'supervisor_approval' ? 'supervisor_after_self_checkin' : 'none';
   const sites = attendanceSites(db, worker);
   const assignmentScope = {
     strictAssignmentScopeForAutoAttendance: true,
@@ -25,7 +26,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
       enableGeofenceDetection: true,
       outsideScheduleBehavior: 'flag_not_block',
       maxShiftHours: LONGEST_SHIFT_HOURS,
-      requirePhoto: false,
+      requirePhoto,
       autoClockOutMinutes: LONGEST_SHIFT_HOURS * 60,
     },
     ...assignmentScope,
@@ -35,7 +36,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
       legacy: { pontajMode: attendanceMode, gpsRequired: false },
       attendanceProfile: {
         rules: {
-          approvalPolicy: attendanceMode === 'supervisor_approval' ? 'supervisor_after_self_checkin' : 'none',
+          approvalPolicy: canSelfClock ? afterCheckIn : 'supervisor_only_can_create',
           locationPolicy: 'gps_preferred',
           exceptionThresholds: { lunchReturnGraceMinutes: 30, maxSessionHours: LONGEST_SHIFT_HOURS },
         },

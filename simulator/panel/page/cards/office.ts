@@ -4,3 +4,4 @@ export { AgentOutboxesCard } from './AgentOutboxesCard';
 export { DisputesCard } from './DisputesCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';
+export { AttendanceRulesCard } from './AttendanceRulesCard';

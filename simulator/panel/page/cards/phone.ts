@@ -2,6 +2,7 @@ export { BatteryCard } from './BatteryCard';
 export { CameraCard } from './CameraCard';
 export { DeviceCard } from './DeviceCard';
 export { LinksCard } from './LinksCard';
+export { MapPacksCard } from './MapPacksCard';
 export { MotionCard } from './MotionCard';
 export { PermissionsCard } from './PermissionsCard';
 export { SharedCard } from './SharedCard';

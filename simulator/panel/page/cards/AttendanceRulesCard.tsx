@@ -1,0 +1,92 @@
+import type { AttendanceMode } from '../../../backend/schema';
+import { backend } from '../links';
+import { Card, Lines, Select, Switch } from '../pieces';
+import type { CardProps } from '../readings';
+import { useReading } from '../useReading';
+
+const MODES: Record<AttendanceMode, string> = {
+  full_auto: 'Automatic',
+  scheduled_auto: 'Automatic, by the schedule',
+  semi_auto: 'Semi-automatic',
+  manual: 'By hand',
+  supervisor_approval: 'By hand, with approval',
+};
+const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
+const DAYS = { 'Every day': [0, 1, 2, 3, 4, 5, 6], 'Monday to Friday': [1, 2, 3, 4, 5] };
+
+export function AttendanceRulesCard({ workerId, backendReading, act }: CardProps) {
+  const { workers, projects } = backendReading;
+  const worker = workers.find(({ _id }) => _id === workerId);
+  const shifts = useReading(() => backend.listShifts({ workerId })).value ?? [];
+  const publish = (form: FormData) => {
+    const field = (name: string) => String(form.get(name));
+    const weekdays = DAYS[field('days') as keyof typeof DAYS];
+    const times = { startTime: field('startTime'), endTime: field('endTime') };
+    act(() => backend.publishShift({ workerId, projectId: field('projectId'), weekdays, ...times }));
+  };
+  return (
+    <Card title="Attendance rules" aside={worker?.name}>
+      <Select
+        label="Mode"
+        value={worker?.attendanceMode ?? null}
+        options={MODES}
+        onChoose={(attendanceMode) => act(() => backend.setAttendanceRules({ workerId, attendanceMode }))}
+      />
+      <Switch
+        label="May check in on the own phone"
+        isOn={worker?.attendanceRules?.canSelfClock !== false}
+        onChange={(canSelfClock) => act(() => backend.setAttendanceRules({ workerId, canSelfClock }))}
+      />
+      <Switch
+        label="A check-in by hand needs a photo"
+        isOn={worker?.attendanceRules?.requirePhoto === true}
+        onChange={(requirePhoto) => act(() => backend.setAttendanceRules({ workerId, requirePhoto }))}
+      />
+      <Lines
+        title="Schedule"
+        none="Nothing is published."
+        lines={shifts.map(({ _id, projectId, weekdays, startTime, endTime }) => ({
+          key: _id,
+          title: projects.find((project) => project._id === projectId)?.name ?? projectId,
+          detail: `${startTime} to ${endTime}, ${weekdays.map((day) => WEEKDAYS[day]).join(' ') || 'no day'}`,
+          state: weekdays.length > 0 ? 'published' : 'only assigned',
+          isGood: weekdays.length > 0,
+          buttons: (
+            <button type="button" onClick={() => act(() => backend.withdrawShift({ shiftId: _id }))}>
+              {weekdays.length > 0 ? 'Withdraw the hours' : 'Take off the site'}
+            </button>
+          ),
+        }))}
+      />
+      <form className="fields" action={publish}>
+        <label>
+          Site
+          <select name="projectId">
+            {projects.map(({ _id, name }) => (
+              <option key={_id} value={_id}>
+                {name}
+              </option>
+            ))}
+          </select>
+        </label>
+        <label>
+          Days
+          <select name="days">
+            {Object.keys(DAYS).map((days) => (
+              <option key={days}>{days}</option>
+            ))}
+          </select>
+        </label>
+        <label>
+          From
+          <input name="startTime" required defaultValue="08:00" />
+        </label>
+        <label>
+          Until
+          <input name="endTime" required defaultValue="17:00" />
+        </label>
+        <button type="submit">Publish</button>
+      </form>
+    </Card>
+  );
+}
