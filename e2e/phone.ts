@@ -1,10 +1,10 @@
 import type { Ledger } from '@simulator/panel/ledger';
-import { type Simulator, signInLink, startSimulator } from '@simulator/start';
+import { DEMONSTRATION, type Simulator, signInLink, startSimulator } from '@simulator/start';
 import type { Browser, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { launchBrowser } from './browser';
 
-export { DEMONSTRATION } from '@simulator/start';
+export { DEMONSTRATION };
 
 type Entry = ReturnType<Simulator['backend']['controls']['listEntries']>[number];
 
@@ -92,6 +92,30 @@ export class BrowserPhone {
 
   async signIn(workerId: string): Promise<void> {
     await this.openLink(signInLink(this.office.createSignInLink({ workerId })));
+  }
+
+  /** A worker's first morning, until the native core knows him and is allowed everything that it needs. */
+  async beginShift(workerId: string): Promise<void> {
+    const part = (id: string) => this.page.getByTestId(id);
+    const button = (name: string) => this.page.getByRole('button', { name, exact: true });
+    this.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+    // Until then the phone lies in its box: nothing of it wakes.
+    this.control.attendanceCore.setInstalled(false);
+    await this.passUntilShift(workerId);
+    this.control.attendanceCore.setInstalled(true);
+
+    await this.signIn(workerId);
+    await part('consent-read-checkbox').click();
+    await part('consent-accept-btn').click();
+    await button('OK').click();
+    await part('permissions-enable-all-btn').click();
+    await button('Reîncearcă: Funcționare în fundal').click();
+    await button('Continuă').click();
+    await button('Am înțeles, începe').click();
+    await part('tab-home').waitFor();
+    await this.pass(10_000);
+    const isReady = async () => (await this.control.attendanceCore.projection())?.blockingReasonCode === null;
+    while (!(await isReady())) await this.page.waitForTimeout(LOOK_AGAIN_MS);
   }
 
   standOn(siteId: string): void {

@@ -16,6 +16,7 @@ export { StatPill } from './classic/StatPill';
 export { DisputeModal } from './disputes/DisputeModal';
 export { ErrorState, GPSOffError, GPSPermissionError, NetworkError, OutsideGeofenceError } from './ErrorState';
 export { FlipTimer } from './FlipTimer';
+export { ProjectDetailModal } from './fieldWork/ProjectDetailModal';
 export { GlassBackground, GlassmorphCard, GlassStatCard } from './GlassmorphCard';
 export { HoldButton } from './HoldButton';
 export { LottieAnimation } from './LottieAnimation';

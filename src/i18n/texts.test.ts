@@ -5,21 +5,10 @@ import { dictionaries, featureTexts } from './texts';
 
 /** Shown in Romanian to everybody: they speak of a manual attendance that has no English yet. */
 const WITHOUT_ENGLISH = new Set([
-  'Acțiune în așteptare',
-  'Cere ajutor pentru pontaj',
-  'Cere verificare',
-  'Pontaj manual',
   'Pontaj manual indisponibil',
   'Nu putem confirma acum accesul la pontajul manual pe acest iPhone. Reîncearcă după actualizarea datelor sau cere ajutor responsabilului.',
-  'Pontaj neconfirmat',
   'Pontaj salvat pe telefon',
-  'Pontaj salvat pentru verificare',
-  'Pontajul fără GPS a fost salvat local și necesită verificarea responsabilului.',
   'Poți verifica în istoric confirmarea de la server.',
-  'Starea înregistrării nu este confirmată. Verifică istoricul înainte de a încerca din nou.',
-  'Verifică istoricul înainte de a încerca din nou.',
-  'Telefonul a preluat acțiunea, dar pontajul așteaptă înregistrarea locală. Orele vor apărea după înregistrare.',
-  'Telefonul verifică dacă acțiunea a fost preluată. Pontajul nu este încă confirmat. Verifică istoricul înainte de a încerca din nou.',
   'Verificăm notele din versiunea veche…',
   'Note vechi păstrate pe telefon',
   'Notele din versiunea veche sunt încă pe telefon. Nu le putem afișa până nu confirmăm cui aparțin.',
@@ -28,9 +17,6 @@ const WITHOUT_ENGLISH = new Set([
   'Nicio notă verificată pentru acest cont',
   'Antrenarea modelului necesită o autorizare separată. Pontajul și recunoașterea activității în program rămân disponibile.',
   'Datele de antrenare existente sunt păstrate local; nu se înregistrează și nu se trimit date noi fără autorizarea separată.',
-  'Loc de muncă al firmei',
-  'Loc de muncă atribuit',
-  'Locuri de muncă disponibile',
   'Lucrător',
   'Deschide detaliile',
   'Intră din nou în cont',
@@ -44,6 +30,7 @@ const SOURCE = join(__dirname, '..');
 /** Romanian in every language: words for support, documents, notices that show as they are, steps through a phone. */
 const ALWAYS_ROMANIAN = [
   'i18n/',
+  'components/pontaj/dutyPrompt.ts',
   'screens/session/noticeTexts.ts',
   'services/notifications/attendanceDutyReminders/',
   'services/autoTracking/batteryOptimizationService/oemInstructions.ts',

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function PontajScreen() {
-  return <NotAvailableYet isMainTab title="Pontaj" />;
-}
+export { PontajScreen as default } from '@/screens/pontaj/PontajScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ProjectsScreen() {
-  return <NotAvailableYet title="Locații de lucru" />;
-}
+export { ProjectsScreen as default } from '@/screens/locations/ProjectsScreen';

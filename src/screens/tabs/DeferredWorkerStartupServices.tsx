@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { clock } from '#platform/clock';
+import { useMapOfflineSync } from '@/hooks/sites/useMapOfflineSync';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useScheduleAutoTracking } from '@/hooks/useScheduleAutoTracking';
 import { useSeamlessTracking } from '@/hooks/useSeamlessTracking';
@@ -14,6 +15,7 @@ export function DeferredWorkerStartupServices() {
   useSeamlessTracking();
   useScheduleAutoTracking();
   useScheduleAlarms();
+  useMapOfflineSync();
   return null;
 }
 

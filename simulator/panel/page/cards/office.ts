@@ -1,7 +1,7 @@
 export { AccountCard } from './AccountCard';
 export { AgentCard } from './AgentCard';
 export { AgentOutboxesCard } from './AgentOutboxesCard';
+export { AttendanceRulesCard } from './AttendanceRulesCard';
 export { DisputesCard } from './DisputesCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';
-export { AttendanceRulesCard } from './AttendanceRulesCard';

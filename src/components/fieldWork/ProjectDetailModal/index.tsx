@@ -1,0 +1,135 @@
+import { type Href, router } from 'expo-router';
+import { StyleSheet, View } from 'react-native';
+import { links } from '#platform/links';
+import { getDirectionsUrl } from '@/config/mapService';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { getMobileLocale, useMobileCopy } from '@/i18n';
+import { hapticService } from '@/services/feedback';
+import { alertService } from '@/services/feedback/alertService';
+import type { Coordinates } from '@/services/sites/projectPlace';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { Button } from '../../Button';
+import { Icon, type IconName } from '../../Icon';
+import { Modal } from '../../Modal';
+import { layout, type } from '../../pageStyles';
+import { FontScaleText } from '../../text';
+import { QuickRequestForm } from './QuickRequestForm';
+import { SiteTasks } from './SiteTasks';
+import { deriveSiteFacts, formatDistance, type ProjectSiteContext } from './siteFacts';
+import { useQuickRequest } from './useQuickRequest';
+
+interface ProjectDetailModalProps {
+  isOpen: boolean;
+  onClose(): void;
+  project?: BootstrapProject | null;
+  siteContext?: ProjectSiteContext | null;
+}
+
+function navigateTo(coords: Coordinates): void {
+  hapticService.light();
+  links
+    .open(getDirectionsUrl(coords))
+    .catch(() =>
+      alertService.show({ title: 'Harta nu s-a deschis', message: 'Încearcă din nou. Adresa locației rămâne aici.' }),
+    );
+}
+
+/** One work site: the way there, the worker's shift and tasks at it, and a request for materials. */
+export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: ProjectDetailModalProps) {
+  const { copy } = useMobileCopy();
+  const { sessionToken } = useSessionOwner();
+  const quickRequest = useQuickRequest();
+  if (!project) return null;
+
+  const facts = deriveSiteFacts(project, siteContext ?? {}, timeTrackingService.getActiveSession());
+  const { title, coords, distanceM, program, isHere } = facts;
+  const leaveFor = (screen: Href) => {
+    onClose();
+    router.push(screen);
+  };
+  const askForMaterials = () => {
+    hapticService.light();
+    if (sessionToken) leaveFor({ pathname: '/materiale', params: { open: 'request', projectId: project._id } });
+    else quickRequest.setShown(true);
+  };
+  return (
+    <Modal dark isOpen={isOpen} onClose={onClose} size="full" title={title}>
+      <View style={styles.body}>
+        <View style={styles.section}>
+          <View style={layout.row}>
+            <Icon name="location-outline" size={22} color={GN_ACCENTS.steel} />
+            <View style={layout.grow}>
+              <FontScaleText style={type.body}>{facts.address}</FontScaleText>
+              {distanceM !== null && (
+                <FontScaleText style={type.small}>
+                  {copy('la {{distance}}', { distance: formatDistance(distanceM, getMobileLocale()) })}
+                </FontScaleText>
+              )}
+            </View>
+          </View>
+          {coords && (
+            <Button
+              accessibilityLabel={copy('Navighează către {{name}}', { name: title })}
+              label={copy('Navighează cu harta')}
+              onPress={() => navigateTo(coords)}
+            >
+              <Icon name="navigate" size={18} color={GN_ACCENTS.onLime} />
+            </Button>
+          )}
+        </View>
+        <View style={styles.section}>
+          <FontScaleText accessibilityRole="header" style={type.heading}>
+            {copy('Tura ta aici')}
+          </FontScaleText>
+          <Fact
+            icon={isHere ? 'checkmark-circle' : 'time-outline'}
+            isLit={isHere}
+            label={copy('Pontaj')}
+            text={facts.presence}
+          />
+          {program && (
+            <Fact
+              icon="calendar-clear-outline"
+              label={copy('Programul tău')}
+              text={`${copy(program.when)} · ${program.range}`}
+            />
+          )}
+        </View>
+        <SiteTasks onOpenMyWork={() => leaveFor('/teren')} projectId={project._id} />
+        <View style={styles.section}>
+          <FontScaleText accessibilityRole="header" style={type.heading}>
+            {copy('Materiale')}
+          </FontScaleText>
+          {quickRequest.isShown && !sessionToken ? (
+            <QuickRequestForm projectId={project._id} request={quickRequest} />
+          ) : (
+            <Button
+              accessibilityLabel={copy('Cere materiale pentru {{name}}', { name: title })}
+              label={copy('Cere materiale')}
+              onPress={askForMaterials}
+              variant="secondary"
+            >
+              <Icon name="cube-outline" size={18} color={INK_SURFACES.text} />
+            </Button>
+          )}
+        </View>
+      </View>
+    </Modal>
+  );
+}
+
+function Fact({ icon, isLit = false, label, text }: { icon: IconName; isLit?: boolean; label: string; text: string }) {
+  return (
+    <View style={layout.row}>
+      <Icon name={icon} size={22} color={isLit ? GN_ACCENTS.lime : INK_SURFACES.textMuted} />
+      <View style={layout.grow}>
+        <FontScaleText style={type.small}>{label}</FontScaleText>
+        <FontScaleText style={type.body}>{text}</FontScaleText>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ body: { gap: 28, padding: 20 }, section: { gap: 14 } });

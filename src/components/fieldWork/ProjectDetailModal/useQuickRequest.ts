@@ -1,0 +1,56 @@
+import { useRef, useState } from 'react';
+import { haptics } from '#platform/haptics';
+import { alertService } from '@/services/feedback/alertService';
+import { convex } from '@/services/foundation/convex';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { useAuthStore } from '@/store/authStore';
+import { parsePositiveQuantity } from '@/utils/quantity';
+
+const EMPTY = { materialName: '', quantity: '', unit: 'buc', urgency: 'normal', notes: '' };
+
+export type QuickRequest = ReturnType<typeof useQuickRequest>;
+
+/** A material request of a worker without a session token. It is sent now or not at all: nothing of it is queued. */
+export function useQuickRequest() {
+  const [form, setForm] = useState(EMPTY);
+  const [isShown, setShown] = useState(false);
+  const [isSending, setSending] = useState(false);
+  const isRunning = useRef(false);
+  const materialName = form.materialName.trim();
+  const quantity = parsePositiveQuantity(form.quantity);
+
+  async function send(projectId: string): Promise<void> {
+    const { sessionToken, user } = useAuthStore.getState();
+    if (sessionToken || isRunning.current || !materialName || quantity === null) return;
+    isRunning.current = true;
+    setSending(true);
+    const { unit, urgency } = form;
+    const notes = form.notes.trim();
+    try {
+      // Without a network the client would wait, and send it some day behind the worker's back.
+      if (!(await phoneIsOnline())) throw new Error('offline');
+      const request = { projectId, requestedByName: user?.name || 'Muncitor', materialName, quantity, unit, urgency };
+      await convex.mutation('materialRequests:createQuickRequest', { ...request, ...(notes && { notes }) });
+      haptics.notification('success');
+      void alertService.show({ title: 'Trimis!', message: 'Cererea de materiale a fost trimisă.' });
+      setShown(false);
+      setForm(EMPTY);
+    } catch {
+      void alertService.show({ title: 'Eroare', message: 'Nu s-a putut trimite cererea' });
+    } finally {
+      isRunning.current = false;
+      setSending(false);
+    }
+  }
+
+  return {
+    form,
+    change: (field: keyof typeof EMPTY, value: string) => setForm((present) => ({ ...present, [field]: value })),
+    isQuantityWrong: form.quantity.trim() !== '' && quantity === null,
+    canSend: !isSending && materialName !== '' && quantity !== null,
+    isShown,
+    setShown,
+    isSending,
+    send,
+  };
+}

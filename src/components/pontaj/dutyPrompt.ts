@@ -1,0 +1,91 @@
+import type { DutyContinuationState } from '#platform/attendanceCore';
+import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
+import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
+import { formatWorkerTime } from '@/utils/workerDate';
+
+const NEAR_END_MS = 300_000;
+
+export type ContinuationFacts = Partial<Pick<DutyContinuationState, 'eligible' | 'rule' | 'confirmation'>>;
+
+export interface DutyFacts {
+  policy: unknown;
+  /** Of the open shift. */
+  projectId?: string;
+  active: boolean;
+  /** By the privacy clock. */
+  now: number;
+  dutyStop: unknown;
+  native: ContinuationFacts;
+}
+
+export type AttendanceDutyPrompt = ReturnType<typeof deriveAttendanceDutyPrompt>;
+
+/** Where the worker stands in the published hours, and whether he may go on past them. */
+export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dutyStop, native }: DutyFacts) {
+  const { intervals = [], continuationRules = [] } = normalizeAttendancePrivacyPolicy(policy) ?? {};
+  const interval = intervals.find(
+    (one) => one.startTsUtc <= now && now < one.endTsUtc && (!projectId || one.projectId === projectId),
+  );
+  const openRule = continuationRules.find(
+    (one) => one.projectId === projectId && one.earliestConfirmationTsUtc <= now && now < one.maxEndTsUtc,
+  );
+  const rule = (active && openRule) || null;
+  const stopped = active && dutyStop !== null && dutyStop !== undefined;
+  const isOfferedByCore =
+    native.eligible === true &&
+    native.rule?.ruleReceiptId === rule?.ruleReceiptId &&
+    native.rule?.ruleRevision === rule?.ruleRevision;
+  const isNearOrPastEnd = interval
+    ? interval.endTsUtc - now <= NEAR_END_MS
+    : intervals.some((one) => one.projectId === projectId && one.endTsUtc <= now);
+  return {
+    missingSchedule: intervals.length === 0,
+    interval,
+    rule,
+    stopped,
+    canContinue: rule !== null && !stopped && isOfferedByCore,
+    confirmed: Boolean(native.confirmation),
+    nearBoundary: openRule !== undefined || isNearOrPastEnd,
+  };
+}
+
+const timeOf = (moment: number) =>
+  formatWorkerTime(moment, { hour: '2-digit', minute: '2-digit', timeZone: ROMANIA_TIME_ZONE }, 'ro-RO');
+
+/** They speak for the firm's published schedule, and are Romanian in every language as that is. */
+export const DUTY_TEXTS = {
+  resume: 'Reiau munca',
+  confirm: 'Confirmă',
+  finish: 'Am terminat',
+  resumed: 'Ai reluat munca.',
+  confirmed: 'Continuarea este confirmată.',
+  refused: 'Continuarea nu a fost confirmată. Verifică programul și prezența pe șantier.',
+  failed: 'Nu am putut verifica acum. Încearcă din nou.',
+};
+
+export function describeSchedule(
+  { missingSchedule, stopped, interval }: AttendanceDutyPrompt,
+  canStart: boolean,
+): string {
+  const advice = canStart ? 'Poți ponta manual.' : 'Pentru pontaj, cere ajutorul responsabilului.';
+  if (missingSchedule) return `Firma nu a publicat programul. ${advice}`;
+  if (stopped) return 'Ai oprit colectarea. Pontajul deschis rămâne păstrat.';
+  return interval
+    ? `Program publicat până la ${timeOf(interval.endTsUtc)}.`
+    : `În afara programului publicat. ${advice}`;
+}
+
+export function describeContinuation(
+  { rule }: AttendanceDutyPrompt,
+  { confirmation }: ContinuationFacts,
+): string | null {
+  if (confirmation) return `Continuare confirmată până la ${timeOf(confirmation.maxEndTsUtc)}.`;
+  return rule && `Continui munca în afara programului? Firma permite continuarea până la ${timeOf(rule.maxEndTsUtc)}.`;
+}
+
+/** Why the worker cannot confirm. */
+export function describeObstacle({ stopped, confirmed, rule, canContinue, nearBoundary }: AttendanceDutyPrompt) {
+  if (stopped || confirmed || canContinue) return null;
+  if (rule) return 'Continuarea nu este disponibilă acum. Verificăm prezența pe șantier și regula firmei.';
+  return nearBoundary ? 'Firma nu a autorizat continuarea programului.' : null;
+}

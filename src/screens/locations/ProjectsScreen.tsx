@@ -1,0 +1,116 @@
+import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { ProjectDetailModal } from '@/components/fieldWork/ProjectDetailModal';
+import { WorkerListEmpty, WorkerListFilters, WorkerListHeader, WorkerSearchField } from '@/components/list';
+import { layout, type } from '@/components/pageStyles';
+import { ShimmerLoader } from '@/components/ShimmerLoader';
+import { FontScaleText } from '@/components/text';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
+import { LocationCard } from './LocationCard';
+import { useLocations } from './useLocations';
+
+const PARTIAL = 'Lista este parțială. Căutarea include doar locațiile încărcate.';
+
+export function ProjectsScreen() {
+  const { workerId } = useSessionOwner();
+  return (
+    <ErrorBoundary key={workerId}>
+      <ProjectsScreenContent />
+    </ErrorBoundary>
+  );
+}
+
+function ProjectsScreenContent() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const { fontScale } = useWindowDimensions();
+  const locations = useLocations();
+  const { selected } = locations;
+  const filters = [
+    { key: 'all', label: copy('Toate') },
+    { key: 'active', label: copy('Azi') },
+    { key: 'scheduled', label: copy('Mâine') },
+  ] as const;
+  return (
+    <View style={[layout.page, { paddingTop: top }]} testID="locations-screen">
+      <WorkerListHeader
+        title={copy('Locații')}
+        subtitle={copy('Locurile tale de lucru. Detalii și traseu, la îndemână.')}
+      />
+      <ScrollView
+        contentContainerStyle={[styles.content, { paddingBottom: getWorkerTabBarHeight(fontScale, bottom) + 24 }]}
+        keyboardDismissMode="on-drag"
+        keyboardShouldPersistTaps="handled"
+      >
+        <WorkerSearchField
+          onChangeText={locations.setSearch}
+          placeholder={copy('Caută numele sau adresa')}
+          value={locations.search}
+        />
+        <WorkerListFilters items={filters} onSelect={locations.setFilter} selected={locations.filter} />
+        <Body locations={locations} />
+        {locations.isReady && locations.isPartial && <FontScaleText style={type.small}>{copy(PARTIAL)}</FontScaleText>}
+      </ScrollView>
+      <ProjectDetailModal
+        isOpen={selected !== null}
+        onClose={() => locations.select(null)}
+        project={selected?.project}
+        siteContext={selected}
+      />
+    </View>
+  );
+}
+
+function Body({ locations }: { locations: ReturnType<typeof useLocations> }) {
+  const { copy } = useMobileCopy();
+  const { isLoading, isReady, isPartial, hasSites, shown } = locations;
+  if (isLoading) {
+    return (
+      <View accessible accessibilityLabel={copy('Se încarcă locațiile…')} style={styles.bars}>
+        {[1, 2, 3].map((bar) => (
+          <ShimmerLoader key={bar} borderRadius={26} height={116} />
+        ))}
+      </View>
+    );
+  }
+  if (!isReady) {
+    return (
+      <WorkerListEmpty
+        icon="cloud-offline-outline"
+        title={copy('Locațiile nu sunt disponibile')}
+        body={copy('Nu putem confirma lista acum. Verifică conexiunea și sesiunea contului.')}
+      />
+    );
+  }
+  if (shown.length > 0) {
+    return shown.map((site) => (
+      <LocationCard key={site.project._id} data={site} onPress={() => locations.select(site.project._id)} />
+    ));
+  }
+  if (!hasSites && !isPartial) {
+    return (
+      <WorkerListEmpty
+        icon="location-outline"
+        title={copy('Locurile tale vor apărea aici')}
+        body={copy('Când responsabilul îți atribuie o locație, găsești aici adresa și traseul.')}
+      />
+    );
+  }
+  return (
+    <WorkerListEmpty
+      icon="search-outline"
+      title={copy('Nicio locație găsită')}
+      body={copy(isPartial ? PARTIAL : 'Încearcă alt nume sau revino la toate locațiile.')}
+      actionLabel={hasSites ? copy('Vezi toate locațiile') : undefined}
+      onAction={() => {
+        locations.setSearch('');
+        locations.setFilter('all');
+      }}
+    />
+  );
+}
+
+const styles = StyleSheet.create({ content: { gap: 14, padding: 20 }, bars: { gap: 14 } });

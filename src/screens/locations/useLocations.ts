@@ -1,0 +1,83 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { useEffect, useMemo, useState } from 'react';
+import { clock } from '#platform/clock';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useRomaniaToday } from '@/hooks/useTicking';
+import { observeNativeAttendanceDisplay } from '@/services/attendanceCore/displayEligibility';
+import type { Coordinates } from '@/services/sites/projectPlace';
+import { filterSites, listSiteContexts, type SiteFilter } from '@/services/sites/siteContexts';
+import { romaniaJsDay } from '@/services/sites/siteProgram';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { useAuthStore } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
+import { deriveTomorrowSchedule, resolveScheduleForJsDay } from '@/utils/workerSchedule';
+
+const PROJECT_LIMIT = 100;
+
+function useShownPosition(): Coordinates | null {
+  const { companyId, workerId, sessionGeneration } = useSessionOwner();
+  const hasConsent = useAuthStore((session) => session.trackingConsentAccepted === true);
+  const isFocused = useIsScreenFocused();
+  const [position, setPosition] = useState<Coordinates | null>(null);
+  useEffect(() => {
+    if (!isFocused || !hasConsent || !companyId || !workerId) return;
+    return attempt(() => observeNativeAttendanceDisplay(setPosition, { companyId, workerId, sessionGeneration }));
+  }, [isFocused, hasConsent, companyId, workerId, sessionGeneration]);
+  return position;
+}
+
+function useOwnSession(workerId: string | null) {
+  const [session, setSession] = useState(() => attempt(() => timeTrackingService.getActiveSession()) ?? null);
+  useEffect(() => attempt(() => timeTrackingService.subscribe(setSession)), []);
+  return session?.workerId === workerId ? session : null;
+}
+
+export function useLocations() {
+  const { workerId, sessionToken } = useSessionOwner();
+  const isOnline = usePhoneIsOnline();
+  const day = useMobileSessionBootstrap({
+    enabled: Boolean(sessionToken || workerId),
+    projectLimit: PROJECT_LIMIT,
+    recentEntryLimit: 14,
+  });
+  const { projects, schedule } = day;
+  const position = useShownPosition();
+  const session = useOwnSession(workerId);
+  const dayKey = useRomaniaToday();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at midnight tomorrow becomes today
+  const sites = useMemo(() => {
+    const today = resolveScheduleForJsDay(schedule, romaniaJsDay(clock.now()));
+    return listSiteContexts(projects, { position, session, today, tomorrow: deriveTomorrowSchedule(schedule) });
+  }, [projects, position, session, schedule, dayKey]);
+
+  const [filter, setFilter] = useState<SiteFilter>('all');
+  const [search, setSearch] = useState('');
+  const [selectedId, select] = useState<string | null>(null);
+  const { projectId: askedId } = useLocalSearchParams<{ projectId?: string }>();
+  const isAskedListed = sites.some(({ project }) => project._id === askedId);
+  useEffect(() => {
+    if (!askedId || !isAskedListed) return;
+    select(askedId);
+    // The tab stays mounted: only without the parameter can the same site be asked for again.
+    router.setParams({ projectId: undefined });
+  }, [askedId, isAskedListed]);
+
+  // Without a network the question waits for ever.
+  const isLoading = day.isLoading && isOnline && !day.error;
+  return {
+    isLoading,
+    isReady: !day.isLoading && (day.isBootstrapV2 || day.isFallback),
+    isPartial: day.bootstrap?.projects?.hasMore === true || sites.length >= PROJECT_LIMIT,
+    hasSites: sites.length > 0,
+    shown: filterSites(sites, filter, search),
+    selected: sites.find(({ project }) => project._id === selectedId) ?? null,
+    select,
+    filter,
+    setFilter,
+    search,
+    setSearch,
+  };
+}

@@ -1,0 +1,61 @@
+import { router } from 'expo-router';
+import { useRef, useState } from 'react';
+import { ActivityIndicator, ScrollView, StyleSheet } from 'react-native';
+import { updates } from '#platform/updates';
+import { Button } from '@/components/Button';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS } from '@/theme/ink';
+
+/** A worker's first thought is to install the application anew, which would lose what he has not sent. */
+export function AttendanceLoadFailure() {
+  const { copy } = useMobileCopy();
+  const [restart, setRestart] = useState<'idle' | 'running' | 'failed'>('idle');
+  const isRestarting = useRef(false);
+  const reload = async () => {
+    if (isRestarting.current) return;
+    isRestarting.current = true;
+    setRestart('running');
+    setRestart(
+      await updates.reload().then(
+        () => 'idle' as const,
+        () => 'failed' as const,
+      ),
+    );
+    isRestarting.current = false;
+  };
+  const isRunning = restart === 'running';
+  return (
+    <ScrollView style={layout.page} contentContainerStyle={styles.column}>
+      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+        {copy('Pontajul nu se poate deschide acum')}
+      </FontScaleText>
+      <FontScaleText style={type.muted}>
+        {copy(
+          'Repornește aplicația și încearcă din nou. Nu dezinstala aplicația și nu șterge datele ei: ai putea pierde datele netrimise.',
+        )}
+      </FontScaleText>
+      {restart === 'failed' && (
+        <FontScaleText accessibilityRole="alert" style={type.warning}>
+          {copy(
+            'Repornirea automată nu a reușit. Închide și redeschide aplicația. Dacă problema continuă, contactează responsabilul firmei.',
+          )}
+        </FontScaleText>
+      )}
+      <Button
+        aria-busy={isRunning}
+        isDisabled={isRunning}
+        label={copy(isRunning ? 'Se repornește…' : 'Repornește aplicația')}
+        onPress={reload}
+      >
+        {isRunning && <ActivityIndicator color={GN_ACCENTS.onLime} />}
+      </Button>
+      <Button label={copy('Înapoi la Acasă')} onPress={() => router.replace('/(tabs)')} variant="secondary" />
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { flexGrow: 1, justifyContent: 'center', gap: 16, padding: 24, paddingBottom: 120 },
+});

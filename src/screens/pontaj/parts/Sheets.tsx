@@ -1,0 +1,58 @@
+import { DisputeModal } from '@/components/disputes/DisputeModal';
+import { SitePickerSheet } from '@/components/pontaj/SitePickerSheet';
+import { SuccessOverlay } from '@/components/SuccessOverlay';
+import { useMobileCopy } from '@/i18n';
+import { projectIdOf } from '@/services/sites/projectPlace';
+import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
+import { useAuthStore } from '@/store/authStore';
+import type { PontajScreenState } from '../state/usePontajScreen';
+
+/** What lies over the attendance screen. */
+export function Sheets({ screen }: { screen: PontajScreenState }) {
+  const { copy } = useMobileCopy();
+  const user = useAuthStore((session) => session.user);
+  const sessionToken = useAuthStore((session) => session.sessionToken);
+  const { actions, tracking, assignmentScope, availableProject, receipt } = screen;
+  const sites = getPontajManualRescueProjects(screen.candidates, screen.owner, assignmentScope).map((site) => ({
+    ...site,
+    manualScopeKind: assignmentScope?.kind,
+    contains: false,
+    distanceToCentroidMeters: Number.NaN,
+  }));
+  const disputed =
+    tracking.activeSession ??
+    (availableProject && { projectId: projectIdOf(availableProject) ?? undefined, projectName: availableProject.name });
+  return (
+    <>
+      <SitePickerSheet
+        assignedSelection
+        isOpen={screen.isPickerOpen}
+        matches={sites}
+        onClose={actions.closePicker}
+        onPick={actions.handleManualNoGpsPick}
+        subtitle={copy('Pontajul fără GPS este salvat pentru verificarea responsabilului.')}
+        title="Alege locul de muncă"
+      />
+      <SuccessOverlay
+        onDismiss={actions.dismissReceipt}
+        subtitle={receipt?.line}
+        type="check-out"
+        visible={receipt !== null}
+      />
+      {!!user?.workerId && (
+        <DisputeModal
+          companyId={user.companyId}
+          isOpen={screen.isDisputeOpen}
+          onClose={actions.closeDispute}
+          onSuccess={() => void tracking.refreshEntries().catch(() => undefined)}
+          projectId={disputed?.projectId}
+          projectName={disputed?.projectName}
+          projects={screen.projects.map((project) => ({ _id: projectIdOf(project) ?? '', name: project.name }))}
+          sessionToken={sessionToken}
+          weekEntries={tracking.weekEntries}
+          workerId={user.workerId}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,78 @@
+import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
+import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
+import { getTrackingRunbookUrlForCode } from '@/utils/trackingHealthHelp';
+import {
+  getWorkerFacingTrackingReasonMessage,
+  normalizeTrackingReasonCodes,
+  pickPrimaryTrackingReasonCode,
+} from './trackingReasons';
+
+export interface AutomaticFacts {
+  mode: string;
+  health: AttendanceCoreHealthSnapshot | null;
+  projection: AttendanceCoreUiProjection | null;
+  automation: AutomationUiState;
+  isConsentMissing: boolean;
+}
+
+/** They pass by themselves once the worker's sites have arrived. */
+const SCOPE_CODES = [
+  'no_worksites',
+  'provider_inactive',
+  'geofence_task_inactive',
+  'assignment_scope_loading_with_local_scope',
+];
+const PERMISSION_CODES = [
+  'permission_foreground_missing',
+  'permission_background_missing',
+  'permission_precise_missing',
+  'location_services_disabled',
+  'provider_inactive',
+  'geofence_task_inactive',
+  'provider_signal_stale',
+  'user_stopped_app_suspected',
+  'battery_optimization_risk',
+];
+const BATTERY_CODES = ['battery_optimization_risk', 'background_restricted'];
+
+function isScopeLoading({ scopeTruth, health }: AutomationUiState): boolean {
+  const { runtimeWorksitesCount, localGeofencedScopeCount, nativeSiteCacheCount, nativeArmedGeofenceCount } = health;
+  const counts = [runtimeWorksitesCount, localGeofencedScopeCount, nativeSiteCacheCount, nativeArmedGeofenceCount];
+  const isUnsettled = scopeTruth === 'loading_with_local_scope' || scopeTruth === 'mismatch_native_vs_js';
+  return isUnsettled && counts.some((count) => Number(count) > 0);
+}
+
+function findObstacle({ health, projection, automation }: AutomaticFacts) {
+  if (!health || !projection) return { code: automation.blockingReasonCode, message: automation.blockingReasonMessage };
+  const codes = normalizeTrackingReasonCodes([projection.blockingReasonCode, ...(health.reasonCodes ?? [])]);
+  const code = pickPrimaryTrackingReasonCode(codes);
+  const message = getWorkerFacingTrackingReasonMessage(code) ?? projection.blockingReasonMessage;
+  return { code, message: message ?? automation.blockingReasonMessage };
+}
+
+export type AutomaticState = ReturnType<typeof resolveAutomaticState>;
+
+/** Whether automatic attendance runs, what keeps it from running, and what would cure that. */
+export function resolveAutomaticState(facts: AutomaticFacts) {
+  const { mode, health, projection, automation, isConsentMissing } = facts;
+  const isAutoMode = mode === 'full_auto' || mode === 'scheduled_auto';
+  const hasNativeReading = isAutoMode && health !== null && projection !== null;
+  const obstacle = isAutoMode ? findObstacle(facts) : null;
+  const isPassing = isScopeLoading(automation) && SCOPE_CODES.includes(obstacle?.code ?? '');
+  const blockingReasonCode = (!isPassing && obstacle?.code) || null;
+  const generalAdvice = isConsentMissing
+    ? 'Consimțământul pentru Orvanta este dezactivat pe cont. Reconfirmă din ecranul de consimțământ.'
+    : 'Activează locația în fundal și accesul „tot timpul" din setările telefonului.';
+  return {
+    isAutoMode,
+    hasNativeReading,
+    doesNativeDecide: hasNativeReading && health.decisionRuntime === 'native_core',
+    isTrackingEnabled: (hasNativeReading ? projection : automation).trackingEnabled === true,
+    blockingReasonCode,
+    noticeBody: (blockingReasonCode && obstacle?.message) || generalAdvice,
+    offersConsent: isConsentMissing || blockingReasonCode === 'consent_missing',
+    offersPermissions: PERMISSION_CODES.includes(blockingReasonCode ?? ''),
+    offersBattery: BATTERY_CODES.includes(blockingReasonCode ?? ''),
+    guideUrl: getTrackingRunbookUrlForCode(blockingReasonCode),
+  };
+}

@@ -1,0 +1,127 @@
+import { resolvePontajGpsPresentation } from '@/components/pontaj/gpsPresentation';
+import type { MapHeroPlaceholderKind } from '@/components/pontaj/MapHeroPlaceholder';
+import type { MapStatusFacts } from '@/components/pontaj/mapStatus';
+import type { DisplayEligibility, NativeDisplayFix } from '@/services/attendanceCore/displayEligibility';
+import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
+import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
+import {
+  derivePontajMapModel,
+  isMapSourceTrusted,
+  nativeGeometryToMapSite,
+  resolveMapNativeCandidateName,
+} from '@/services/sites/mapModel';
+import { resolveNearestProjectByDistance, resolveScopedProjectZone } from '@/services/sites/projectPlace';
+import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
+import { type AttendanceOwner, resolvePontajPrivacyPause } from '@/services/timeTracking/manualRescue';
+import { type AutomaticFacts, resolveAutomaticState } from './automaticState';
+
+export interface ViewFacts extends AutomaticFacts {
+  owner: AttendanceOwner;
+  config: Partial<Pick<PontajConfig, 'privacyPolicy'>>;
+  hasAnyConsent: boolean;
+  isRecovering: boolean;
+  isHistoryReady: boolean;
+  truth: Pick<AttendanceDisplayTruth, 'isCheckedIn' | 'activeSession' | 'pendingCheckIn' | 'pendingCheckOut'>;
+  eligibility: Pick<DisplayEligibility, 'allowed' | 'reason'>;
+  /** The position that may be shown now. */
+  fix: NativeDisplayFix | null;
+  candidates: readonly ProjectRecord[];
+}
+
+export type PontajView = ReturnType<typeof derivePontajView>;
+
+/** Everything that the attendance screen shows, apart from what the clock moves. */
+export function derivePontajView(facts: ViewFacts) {
+  const { owner, config, eligibility, health, projection, truth, fix, candidates, isRecovering } = facts;
+  const { isCheckedIn, activeSession } = truth;
+  const automatic = resolveAutomaticState(facts);
+  const { blockingReasonCode, hasNativeReading, doesNativeDecide } = automatic;
+  const pause = resolvePontajPrivacyPause({ config, owner, eligibility, blockingReasonCode });
+  const gps = resolvePontajGpsPresentation({
+    fix,
+    servicesEnabled: health?.servicesEnabled,
+    foregroundGranted: health?.permissions?.foreground,
+    providerHealthy: health?.providerHealthy,
+    providerRequired: hasNativeReading,
+    blockingReasonCode,
+    privacyPaused: pause !== null,
+  });
+
+  const zone = resolveScopedProjectZone(fix, candidates);
+  const nativeNames = {
+    nativeSiteName: projection?.siteName,
+    nativeCurrentCandidateName: projection?.liveGpsCandidateSiteName,
+  };
+  const isSourceTrusted = isMapSourceTrusted({
+    ...nativeNames,
+    nativeAvailable: hasNativeReading,
+    jsZoneCandidateName: zone?.name ?? null,
+    jsZoneCandidatePresent: zone !== null,
+  });
+  const isInRange = doesNativeDecide && Number(health?.sitesInRangeCount) > 0 && Boolean(projection?.lastEvaluatedFix);
+  const status: MapStatusFacts = {
+    isCheckedIn,
+    pendingCheckIn: doesNativeDecide && !isCheckedIn ? truth.pendingCheckIn : null,
+    pendingCheckOut: doesNativeDecide ? truth.pendingCheckOut : null,
+    projectName: activeSession?.projectName,
+    isRecovering,
+    gps,
+    isSourceTrusted,
+    inRange: isInRange ? { name: resolveMapNativeCandidateName(nativeNames) ?? zone?.name ?? null } : null,
+    zone,
+    nearestName: resolveNearestProjectByDistance(fix, candidates)?.site.name ?? null,
+  };
+
+  const isAutoIdle = automatic.isAutoMode && automatic.isTrackingEnabled && !isCheckedIn;
+  const isResting = pause !== null && !isCheckedIn;
+  return {
+    automatic,
+    pause,
+    gps,
+    status,
+    isAutoIdle,
+    /** Outside the published hours, and without a shift. */
+    isResting,
+    position: isResting ? null : fix,
+    map: derivePontajMapModel({
+      isCheckedIn,
+      activeSession,
+      projects: candidates,
+      workerLocation: fix,
+      nativeActiveSite: nativeGeometryToMapSite(projection?.activeSession?.startedSiteGeometry),
+      candidateProject: zone,
+    }),
+    placeholderKind: placeholderKindOf(gps.kind, facts.hasAnyConsent),
+    card: cardOf(facts, isAutoIdle || isResting),
+  };
+}
+
+function placeholderKindOf(gpsKind: string, hasConsent: boolean): MapHeroPlaceholderKind {
+  if (gpsKind === 'disabled') return 'location_off';
+  if (gpsKind === 'permission') return 'permission';
+  return hasConsent ? 'searching' : 'consent';
+}
+
+function cardOf({ isHistoryReady, truth }: ViewFacts, doesMapSayAll: boolean): 'history' | 'shift' | 'ready' | null {
+  if (!isHistoryReady) return 'history';
+  if (truth.isCheckedIn) return 'shift';
+  return doesMapSayAll ? null : 'ready';
+}
+
+export function resolveMapHeight(windowHeight: number, view: Pick<PontajView, 'isResting' | 'isAutoIdle'>): number {
+  const base = Math.max(380, Math.round(windowHeight * 0.56));
+  if (view.isResting) return Math.min(base, 420);
+  return view.isAutoIdle ? Math.max(base, windowHeight) : base;
+}
+
+const MODE_BADGES: Readonly<Record<string, { label: string; id: string }>> = {
+  gps_required: { label: 'cu GPS', id: 'gps' },
+  supervisor_approval: { label: 'cu aprobare', id: 'apr' },
+  semi_auto: { label: 'semi-automat', id: 'semi' },
+  full_auto: { label: 'automat', id: 'auto' },
+};
+
+export function resolveModeBadge(mode: string): { label: string; id: string } | null {
+  if (mode === 'manual') return null;
+  return MODE_BADGES[mode] ?? { label: mode.replaceAll('_', ' '), id: mode.slice(0, 4).toLowerCase() };
+}

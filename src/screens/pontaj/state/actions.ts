@@ -1,0 +1,298 @@
+import { createStore } from 'zustand/vanilla';
+import { clock } from '#platform/clock';
+import { haptics } from '#platform/haptics';
+import type { TimeTracking } from '@/hooks/useTimeTracking';
+import { copy } from '@/i18n/copy';
+import type { NativeDisplayFix } from '@/services/attendanceCore/displayEligibility';
+import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
+import {
+  resolveManualSelfCheckPolicy,
+  SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE,
+} from '@/services/attendanceMode/manualSelfCheckPolicy';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
+import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
+import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
+import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
+import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
+import { consentOwner, isSameOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
+import { formatWorkerTime } from '@/utils/workerDate';
+import { deriveShiftReceipt, type ShiftReceipt } from '../rules/shiftReceipt';
+import {
+  confirmCheckOut,
+  explainManualRescueHold,
+  explainPendingManualResult,
+  offerReset,
+  tell,
+  tellFailure,
+  tellSuccess,
+} from './alerts';
+
+/** What the screen knows at the moment of an action. */
+export interface ActionFacts {
+  /** For whom the screen was drawn. */
+  owner: SessionOwner;
+  tracking: Pick<TimeTracking, 'activeSession' | 'hasHydratedSession' | 'checkIn' | 'checkOut' | 'forceReset'>;
+  /** As the screen shows it, which may be ahead of the time tracking's own session. */
+  isCheckedIn: boolean;
+  isHistoryReady: boolean;
+  isReadOnly: boolean;
+  candidates: readonly ProjectRecord[];
+  assignmentScope: ManualAttendanceScope | null;
+  /** The native core's position, if it may still be used. */
+  readFix(): NativeDisplayFix | null;
+}
+
+export interface ActionState {
+  isCheckingIn: boolean;
+  isCheckingOut: boolean;
+  isPickerOpen: boolean;
+  isDisputeOpen: boolean;
+  /** Of the last press of the start button. */
+  lastFix: NativeDisplayFix | null;
+  receipt: ShiftReceipt | null;
+}
+
+const LAST_FIX_LIFE_MS = 300_000;
+const STILL_PENDING = 'ios_manual_materialization_pending';
+const NOT_RECORDED = 'Nu s-a putut înregistra pontajul';
+
+export function buildPontajActiveSessionKey(session: ActiveSession | null): string | null {
+  const { workerId, projectId, checkInTime, localEntryId, offlineV2EntryId } = session ?? {};
+  const parts = [workerId, projectId, checkInTime, localEntryId, offlineV2EntryId];
+  return parts.filter((part) => String(part ?? '') !== '').join('|') || null;
+}
+
+/** Where the worker stood at his last press, while that still says where he is. */
+export function findAvailableProject(lastFix: NativeDisplayFix | null, candidates: readonly ProjectRecord[]) {
+  return lastFix && clock.now() - lastFix.at <= LAST_FIX_LIFE_MS ? chooseProjectAt(lastFix, candidates) : null;
+}
+
+export function getManualRescueDecision(facts: ActionFacts, projectId?: string): ManualRescueDecision {
+  const session = useAuthStore.getState();
+  return resolvePontajManualRescue({
+    platform: 'android',
+    config: pontajModeService.getConfig(),
+    owner: facts.owner,
+    currentOwner: consentOwner(session),
+    currentSessionGeneration: session.sessionGeneration,
+    candidates: facts.candidates,
+    assignmentScope: facts.assignmentScope,
+    projectId,
+    readOnly: facts.isReadOnly,
+    hydrated: facts.tracking.hasHydratedSession && facts.isHistoryReady,
+    active: facts.isCheckedIn,
+  });
+}
+
+/** What a worker does by hand on the attendance screen, and what he is told of it. One worker's: none outlives him. */
+export class PontajActions {
+  readonly store = createStore<ActionState>(() => ({
+    isCheckingIn: false,
+    isCheckingOut: false,
+    isPickerOpen: false,
+    isDisputeOpen: false,
+    lastFix: null,
+    receipt: null,
+  }));
+  private isInFlight = false;
+
+  constructor(private readonly readFacts: () => ActionFacts) {}
+
+  readonly openDispute = () => this.store.setState({ isDisputeOpen: true });
+  readonly closeDispute = () => this.store.setState({ isDisputeOpen: false });
+  readonly closePicker = () => this.store.setState({ isPickerOpen: false });
+  readonly dismissReceipt = () => this.store.setState({ receipt: null });
+  readonly forgetLastFix = () => {
+    if (this.store.getState().lastFix) this.store.setState({ lastFix: null });
+  };
+
+  readonly handleCheckIn = async (): Promise<void> => {
+    const facts = this.readFacts();
+    const { tracking, isReadOnly, isHistoryReady, isCheckedIn } = facts;
+    if (this.isInFlight || isReadOnly || !tracking.hasHydratedSession || !isHistoryReady || isCheckedIn) return;
+    await this.checkingIn(
+      () => this.checkInAtPosition(facts),
+      () =>
+        tellFailure(
+          'Eroare pontaj',
+          'Pontajul nu a putut fi finalizat sau starea locală este necunoscută. Verifică lista de pontaje și încearcă reîmprospătarea.',
+        ),
+    );
+  };
+
+  readonly handleManualNoGpsRescue = (): void => {
+    const decision = getManualRescueDecision(this.readFacts());
+    if (decision.allowed) this.store.setState({ isPickerOpen: true });
+    else void this.explainHold(decision.reason);
+  };
+
+  readonly handleManualNoGpsPick = async (projectId: string): Promise<void> => {
+    if (this.isInFlight) return;
+    const facts = this.readFacts();
+    const decision = getManualRescueDecision(facts, projectId);
+    this.closePicker();
+    if (!decision.allowed) return void this.explainHold(decision.reason);
+    const { project, options } = decision;
+    const checkIn = async () => {
+      const result = await facts.tracking.checkIn(project.projectId, project.projectName, options);
+      if (explainPendingManualResult(result)) return;
+      if (!result.success) {
+        return tell('Pontaj neconfirmat', result.error || 'Verifică istoricul înainte de a încerca din nou.');
+      }
+      tellSuccess(
+        'Pontaj salvat pentru verificare',
+        'Pontajul fără GPS a fost salvat local și necesită verificarea responsabilului.',
+      );
+    };
+    await this.checkingIn(checkIn, () =>
+      tell(
+        'Pontaj neconfirmat',
+        'Starea înregistrării nu este confirmată. Verifică istoricul înainte de a încerca din nou.',
+      ),
+    );
+  };
+
+  /** For a position too weak to prove anything: a photo stands in for it. */
+  readonly handlePhotoCheckIn = async (): Promise<void> => {
+    const { owner, candidates } = this.readFacts();
+    const { lastFix } = this.store.getState();
+    const project = findAvailableProject(lastFix, candidates);
+    if (!project) {
+      return tell('GPS necesar', 'Nu am putut găsi automat locul de muncă. Activează GPS-ul și încearcă din nou.');
+    }
+    const answer = await manualCheckInService.performManualCheckIn(
+      owner.workerId ?? '',
+      projectIdOf(project) ?? '',
+      (record) => this.commitPhotoCheckIn(record, project.name ?? ''),
+      lastFix?.accuracyM ?? undefined,
+    );
+    if (answer.success) haptics.notification('success');
+    else if (answer.error === 'photo_required')
+      tell('Foto necesara', 'Pentru check-in manual este necesara o fotografie.');
+    else if (answer.error !== STILL_PENDING) tellFailure('Eroare', answer.error || NOT_RECORDED);
+  };
+
+  readonly handleCheckOut = async ({ skipConfirmation = false } = {}): Promise<void> => {
+    if (this.isInFlight) return;
+    this.isInFlight = true;
+    haptics.impact('medium');
+    const meant = buildPontajActiveSessionKey(this.readFacts().tracking.activeSession);
+    try {
+      if (!skipConfirmation && !(await confirmCheckOut())) return;
+      this.store.setState({ isCheckingOut: true });
+      await this.commitCheckOut(meant);
+    } catch {
+      tellFailure('Eroare', 'A apărut o eroare la check-out');
+    } finally {
+      this.isInFlight = false;
+      this.store.setState({ isCheckingOut: false });
+    }
+  };
+
+  private async checkingIn(checkIn: () => Promise<void>, onError: () => void): Promise<void> {
+    this.isInFlight = true;
+    this.store.setState({ isCheckingIn: true });
+    await checkIn().catch(onError);
+    this.isInFlight = false;
+    this.store.setState({ isCheckingIn: false });
+  }
+
+  private async checkInAtPosition({ readFix, candidates, tracking }: ActionFacts): Promise<void> {
+    const config = pontajModeService.getConfig();
+    const { canSelfClock, requiresSupervisorApproval, blockMessage } = resolveManualSelfCheckPolicy(config);
+    if (!canSelfClock) return tellFailure('Pontaj blocat', blockMessage ?? SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE);
+    const lastFix = readFix();
+    if (!lastFix) return this.handleManualNoGpsRescue();
+    this.store.setState({ lastFix });
+    const project = chooseProjectAt(lastFix, candidates);
+    if (!project) {
+      return tellFailure(
+        'Eroare localizare',
+        'Nu am putut găsi automat locul de muncă după GPS. Apropie-te de zonă și încearcă din nou.',
+      );
+    }
+
+    const result = await tracking.checkIn(projectIdOf(project) ?? '', project.name ?? '');
+    if (explainPendingManualResult(result)) return;
+    if (result.success) tellCheckedIn(result, config.mode === 'supervisor_approval' && requiresSupervisorApproval);
+    else if (result.error && /deja pontat|check-out/.test(result.error)) void this.resolveConflict(result.error);
+    else tellFailure('Eroare', result.error || NOT_RECORDED);
+  }
+
+  private async resolveConflict(error: string): Promise<void> {
+    haptics.notification('error');
+    if (!(await offerReset(error)) || !this.isOwnerSignedIn()) return;
+    try {
+      await this.readFacts().tracking.forceReset();
+      tellSuccess('Resetare reușită', 'Poți încerca să te pontezi din nou.');
+    } catch {
+      tellFailure('Eroare', 'Nu am putut reseta starea locală. Încearcă din nou.');
+    }
+  }
+
+  private async commitPhotoCheckIn(record: ManualCheckInRecord, projectName: string): Promise<string> {
+    const result = await this.readFacts().tracking.checkIn(record.project_id, projectName, {
+      manualSource: record.source,
+      manualOverride: record.manual_override,
+      manualPhotoUri: record.manual_photo_uri,
+      gpsAccuracyAtCheckin: record.gps_accuracy_at_checkin,
+      missingGps: record.missing_gps,
+      locationUnavailableReason: record.location_unavailable_reason,
+      supervisorReviewRequired: record.supervisor_review_required,
+    });
+    if (explainPendingManualResult(result)) throw new Error(STILL_PENDING);
+    // The native core names its operation; the entry comes later.
+    const id = result.entry?.id ?? result.operationId;
+    if (!result.success || !id) throw new Error(result.error || NOT_RECORDED);
+    return id;
+  }
+
+  /** The question may have stood for long: only the shift that it was asked for is closed. */
+  private async commitCheckOut(meant: string | null): Promise<void> {
+    const { activeSession: session, checkOut } = this.readFacts().tracking;
+    if (!session || buildPontajActiveSessionKey(session) !== meant || !this.isOwnerSignedIn()) {
+      return tellFailure(
+        'Pontaj schimbat',
+        'Sesiunea de pontaj nu mai este aceeași. Reîmprospătează ecranul și verifică starea curentă.',
+      );
+    }
+    const result = await checkOut();
+    if (explainPendingManualResult(result)) return;
+    if (!result.success) return tellFailure('Eroare', result.error || 'Nu s-a putut înregistra ieșirea');
+    haptics.notification('success');
+    const { projectName, checkInTime: checkIn } = session;
+    const shift = {
+      projectName,
+      checkIn,
+      checkOut: result.entry?.checkOut ?? clock.now(),
+      hoursWorked: result.hoursWorked,
+    };
+    this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
+  }
+
+  private async explainHold(reason: string): Promise<void> {
+    const canDispute = !this.readFacts().isReadOnly && Boolean(useAuthStore.getState().user?.workerId);
+    if (await explainManualRescueHold(reason, canDispute)) this.openDispute();
+  }
+
+  private isOwnerSignedIn(): boolean {
+    return isSameOwner(this.readFacts().owner, consentOwner(useAuthStore.getState()));
+  }
+}
+
+function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean): void {
+  if (needsReview) {
+    tellSuccess(
+      'Pontaj salvat cu verificare',
+      'Pontajul a fost înregistrat local și a fost marcat pentru verificare/confirmare manager.',
+    );
+  } else if (needsApproval) {
+    tellSuccess(
+      'Pontaj trimis pentru aprobare',
+      'Pontajul tău a fost înregistrat și trimis responsabilului pentru aprobare.',
+    );
+  } else {
+    tellSuccess('Check-in reușit!', copy('Ai fost pontat la {{time}}', { time: formatWorkerTime(clock.now()) }));
+  }
+}

@@ -1,0 +1,33 @@
+import { useEffect, useReducer, useState } from 'react';
+import { useStore } from 'zustand';
+import { clock } from '#platform/clock';
+import type { NativeDisplayOwner } from '@/services/attendanceCore/displayEligibility';
+import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
+import { getNativeUiEligibility, NativeWatch, readDisplayScopeKey } from './nativeWatch';
+
+/** What the native core shows of the worker, for as long as it may be shown. */
+export function useNativeDisplay(isFocused: boolean, owner: NativeDisplayOwner) {
+  const [watch] = useState(() => new NativeWatch());
+  const reading = useStore(watch.store);
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => (isFocused ? watch.start() : undefined), [watch, isFocused]);
+  useEffect(() => (isFocused ? subscribeAttendanceSensingPrivacy(drawAgain) : undefined), [isFocused]);
+
+  // What was being read under the earlier scope is dropped, and the next reading is seconds away.
+  const scopeKey = isFocused ? readDisplayScopeKey() : null;
+  useEffect(() => {
+    if (scopeKey) void watch.refresh();
+  }, [watch, scopeKey]);
+
+  const { eligibility, fix } = getNativeUiEligibility(reading, owner);
+  const cutoffAt = isFocused && eligibility.allowed ? eligibility.cutoffAt : null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading may have corrected the privacy clock
+  useEffect(() => {
+    const delay = (cutoffAt ?? Number.NaN) - getAttendancePrivacyNow();
+    if (!Number.isFinite(delay)) return;
+    const cutoff = clock.setTimeout(drawAgain, Math.max(0, delay) + 1);
+    return () => clock.clearTimeout(cutoff);
+  }, [cutoffAt, reading.projection]);
+
+  return { ...reading, eligibility, fix, scopeKey, watch };
+}

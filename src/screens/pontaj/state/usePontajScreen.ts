@@ -1,0 +1,124 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { haptics } from '#platform/haptics';
+import { shouldDisableShellAnimatedTransitions } from '@/config/featureFlags';
+import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useLatest } from '@/hooks/useLatest';
+import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
+import { useOfflineProjects } from '@/hooks/useOfflineData/useOfflineProjects';
+import { usePontajConfig } from '@/hooks/usePontajConfig';
+import { useReadOnlyMode } from '@/hooks/useReadOnlyMode';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useTimeTracking } from '@/hooks/useTimeTracking';
+import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { feedback } from '@/services/feedback';
+import { filterProjectsByNativeSiteCache } from '@/services/sites/projectPlace';
+import { useAuthStore } from '@/store/authStore';
+import { derivePontajView } from '../rules/view';
+import { type ActionFacts, findAvailableProject, getManualRescueDecision, PontajActions } from './actions';
+import { getNativeUiEligibility } from './nativeWatch';
+import { useMapStatus } from './useMapStatus';
+import { useNativeDisplay } from './useNativeDisplay';
+
+export type PontajScreenState = ReturnType<typeof usePontajScreen>;
+
+/** The attendance screen's state. It asks nothing and follows nothing while another tab is in front. */
+export function usePontajScreen() {
+  const isFocused = useIsScreenFocused();
+  const enabled = { enabled: isFocused };
+  const { companyId, workerId } = useSessionOwner();
+  const owner = { companyId, workerId };
+  const hasConsent = useAuthStore((session) => session.hasTrackingConsent === true);
+  const isConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted === true);
+  const reducedMotion = useReducedMotion() || shouldDisableShellAnimatedTransitions();
+  const isReadOnly = useReadOnlyMode();
+  const config = usePontajConfig(enabled) ?? pontajModeService.getConfig();
+  const tracking = useTimeTracking({ visible: isFocused });
+  const history = useLocalAttendanceHistory({ workerId, ...enabled });
+  const truth = useAttendanceDisplayTruth(history.displaySnapshot, enabled);
+  const { projects, geofencedProjects, manualAttendanceScope } = useOfflineProjects(enabled);
+  const native = useNativeDisplay(isFocused, owner);
+  const { watch, sites } = native;
+  const candidates = useMemo(
+    () => filterProjectsByNativeSiteCache(geofencedProjects, sites),
+    [geofencedProjects, sites],
+  );
+
+  const mode = config.mode ?? 'manual';
+  const { isCheckedIn } = truth;
+  const isRecovering = !tracking.hasHydratedSession;
+  const isHistoryReady = !history.available || (history.enabled && history.loaded && !history.error);
+  const view = derivePontajView({
+    ...native,
+    owner,
+    config,
+    mode,
+    truth,
+    candidates,
+    isRecovering,
+    isHistoryReady,
+    hasAnyConsent: hasConsent || isConsentAccepted,
+    isConsentMissing: !hasConsent || !isConsentAccepted,
+  });
+
+  const facts: ActionFacts = {
+    owner,
+    tracking,
+    isCheckedIn,
+    isHistoryReady,
+    isReadOnly,
+    candidates,
+    assignmentScope: manualAttendanceScope,
+    readFix: () => getNativeUiEligibility(watch.store.getState(), owner).fix,
+  };
+  const isRescueAllowed = getManualRescueDecision(facts).allowed;
+  const latestFacts = useLatest(facts);
+  const [actions] = useState(() => new PontajActions(() => latestFacts.current));
+  const acting = useStore(actions.store);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a position does not outlive the hours in which it was shown
+  useEffect(actions.forgetLastFix, [native.scopeKey]);
+
+  // The end of a countdown or of a shift shows at once, not with the next reading.
+  const isWaiting = view.automatic.isAutoMode && !isCheckedIn && !view.status.pendingCheckIn;
+  useEffect(() => {
+    if (isWaiting) void watch.refresh();
+  }, [watch, isWaiting]);
+  useEffect(() => {
+    if (!isRecovering && !reducedMotion) feedback('navigate');
+  }, [isRecovering, reducedMotion]);
+
+  const [isRefreshing, setRefreshing] = useState(false);
+  const refresh = async () => {
+    setRefreshing(true);
+    haptics.impact('light');
+    await tracking.refreshEntries().catch(() => undefined);
+    setRefreshing(false);
+  };
+
+  return {
+    ...facts,
+    ...acting,
+    ...useMapStatus(view.status, isFocused),
+    view,
+    actions,
+    mode,
+    tracking,
+    history,
+    projects,
+    session: truth.activeSession,
+    isRecovering,
+    isMoving: isFocused && !reducedMotion,
+    isFocused,
+    canSelfClock: resolveManualSelfCheckPolicy(config).canSelfClock,
+    isRescueAllowed,
+    rescueLabel: isRescueAllowed ? 'Pontează manual' : 'Cere ajutor pentru pontaj',
+    canStart: !acting.isCheckingIn && !isReadOnly && !isRecovering && isHistoryReady && !isCheckedIn,
+    isStopReady: !isRecovering && tracking.isCheckedIn,
+    availableProject: findAvailableProject(acting.lastFix, candidates),
+    isRefreshing,
+    refresh,
+  };
+}
