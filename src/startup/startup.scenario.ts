@@ -35,6 +35,16 @@ export async function startWithoutScreens(limitMs: number) {
   }
 }
 
+/** Until the application is ready and has said what became of the mobile agent's storage. */
+export async function startWithAgentStorage() {
+  for (;;) {
+    const { latestRun, recentEntries } = await startWithoutScreens(10_000);
+    const outcome = recentEntries.find(({ stage }) => stage.startsWith('mobile_agent_encrypted_storage'));
+    if (outcome && latestRun?.isReady) return outcome.stage;
+    await new Promise((look) => setTimeout(look, 20));
+  }
+}
+
 export async function startAndDie(lastLine: string) {
   dieAt((line) => line.includes(lastLine));
   return start();

@@ -1,3 +1,5 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 
@@ -50,6 +52,16 @@ test('without screens the same services start in the same order', async () => {
     'root_layout_nav_state_change',
     'root_layout_ready_to_render_stack',
   ]);
+});
+
+test('the application gets ready beside a mobile agent file that it cannot open, and leaves the file alone', async () => {
+  const folder = newTemporaryPhoneFolder();
+  const file = join(folder, 'databases/mobile_agent_v1.db');
+  const unreadable = 'x'.repeat(8192);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, unreadable);
+  expect(await application.run(folder, 'startWithAgentStorage')).toBe('mobile_agent_encrypted_storage_failed');
+  expect(readFileSync(file, 'utf8')).toBe(unreadable);
 });
 
 test.concurrent.each(STAGES)('the next start names %s when the process died there', async (stage) => {
