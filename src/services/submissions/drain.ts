@@ -1,8 +1,10 @@
+import { handToMobileAgent } from './oldMaterialRequests';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
 import { isOfSignedInWorker, sendToOffice } from './sending';
 
 /** Sends what waits of the signed-in worker. Rejects only when the queue cannot be read. */
 export async function drainPendingSubmissions(): Promise<void> {
+  await pendingSubmissionsService.drain('material_request', handToMobileAgent, isOfSignedInWorker);
   for (const type of ['dispute', 'leave_request', 'leave_withdrawal'] as const) {
     await pendingSubmissionsService.drain(type, sendToOffice, isOfSignedInWorker);
   }
