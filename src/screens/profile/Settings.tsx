@@ -47,6 +47,7 @@ export function SettingsSection({ profile }: { profile: ProfileState }) {
           title="Setări notificări telefon"
           onPress={() => void phoneSettings.openApplicationPage().catch(() => undefined)}
         />
+        <MenuRow icon="map-outline" title="Hărți offline" detail={profile.mapsDetail} onPress={profile.fetchMaps} />
         <MenuRow
           icon="shield-checkmark-outline"
           title="Permisiuni"

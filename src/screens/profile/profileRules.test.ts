@@ -1,4 +1,4 @@
-import { monthTotals, mustStackTotals } from './profileRules';
+import { monthTotals, mustStackTotals, offlineMapsDetail, offlineMapsMessage } from './profileRules';
 
 const MONTH = { monthHours: 12, daysWorkedThisMonth: 2, hoursCompleteness: 'complete' } as const;
 const totals = (change: Partial<Parameters<typeof monthTotals>[0]>) =>
@@ -33,4 +33,13 @@ test.each([
 
 test('large letters put the totals one above the other', () => {
   expect([mustStackTotals(324, 1), mustStackTotals(324, 1.5)]).toEqual([false, true]);
+});
+
+test('the maps say what the phone holds, and are not called up to date after a failure', () => {
+  const detail = (zones: number, bytes: number) => offlineMapsDetail(zones, bytes, (text) => text);
+  expect([detail(0, 9e6), detail(1, 0), detail(3, 2.6e6)]).toEqual([undefined, '1 zonă', '3 zone · 3 MB']);
+  const nothing = { created: [], deleted: [], failed: [] };
+  expect(offlineMapsMessage(nothing)).toContain('la zi');
+  expect(offlineMapsMessage({ ...nothing, skipped: true, reason: 'metered' })).toContain('doar pe WiFi');
+  expect(offlineMapsMessage({ ...nothing, failed: ['titan'] })).toBe(offlineMapsMessage(undefined));
 });

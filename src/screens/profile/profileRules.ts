@@ -1,3 +1,4 @@
+import type { OfflinePackSyncResult } from '@/services/sites/offlineMapPacks';
 import type { DashboardStats } from '@/services/workerSession/mobileSessionBootstrap';
 import { calculateLevel, formatHoursMinutes, type WorkerLevel } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
@@ -53,3 +54,24 @@ function totalsNotice({ status, isLoading, isOnline }: ServerMonth, hasTotals: b
 
 /** Each of the two needs 96 points for its words, beside its padding and the line between them. */
 export const mustStackTotals = (stripWidth: number, fontScale: number) => ((stripWidth - 3) / 2 - 24) / fontScale < 96;
+
+const WHY_NOT_NOW = new Map<unknown, string>([
+  ['metered', 'Le descarc doar pe WiFi, ca să nu-ți consum datele mobile.'],
+  ['low_battery', 'Aștept să fie bateria peste 30% sau telefonul la încărcat.'],
+  ['offline', 'Nu ești conectat la internet acum.'],
+]);
+
+/** Maps of which one could not be fetched are not up to date. */
+export function offlineMapsMessage(result: OfflinePackSyncResult | undefined): string {
+  if (result?.skipped) return WHY_NOT_NOW.get(result.reason) ?? 'Le descarc data viitoare când ești pe WiFi.';
+  if (!result || result.failed.length > 0) return 'Le pregătesc în fundal — revino în câteva secunde.';
+  return result.created.length > 0
+    ? 'Am descărcat harta pentru zonele tale — merge și fără internet.'
+    : 'Hărțile pentru zonele tale sunt la zi.';
+}
+
+export function offlineMapsDetail(zones: number, bytes: number, copy: (text: string) => string): string | undefined {
+  if (zones === 0) return undefined;
+  const size = bytes > 0 ? ` · ${Math.round(bytes / 1_000_000)} MB` : '';
+  return `${zones} ${copy(zones === 1 ? 'zonă' : 'zone')}${size}`;
+}

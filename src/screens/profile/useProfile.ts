@@ -1,12 +1,14 @@
 import { useEffect, useState } from 'react';
+import { useOfflineMapStatus } from '@/hooks/sites/useOfflineMapStatus';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNiche } from '@/hooks/useNiche';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { changeLanguage, type Language, useMobileCopy } from '@/i18n';
 import { isRealWorker } from '@/services/autoTracking/controller/assignmentScope';
 import { getUiSoundsEnabled, hapticService, setUiSoundsEnabled } from '@/services/feedback';
+import { alertService } from '@/services/feedback/alertService';
 import { useAuthStore } from '@/store/authStore';
-import { monthTotals } from './profileRules';
+import { monthTotals, offlineMapsDetail, offlineMapsMessage } from './profileRules';
 
 export type ProfileState = ReturnType<typeof useProfile>;
 
@@ -16,6 +18,7 @@ export function useProfile() {
   const { worker } = useNiche();
   const enabled = isRealWorker(user?.workerId ?? null);
   const { myStats, status, isLoading } = useMobileSessionBootstrap({ enabled, recentEntryLimit: 14, projectLimit: 50 });
+  const maps = useOfflineMapStatus({ enabled });
   const isOnline = usePhoneIsOnline();
 
   const [overlay, setOverlay] = useState<'support' | 'signOut' | null>(null);
@@ -30,6 +33,7 @@ export function useProfile() {
     setOverlay,
     languageChange,
     hasSounds,
+    mapsDetail: offlineMapsDetail(maps.zones, maps.bytes, copy),
     chooseLanguage(language: Language) {
       setLanguageChange('running');
       changeLanguage(language).then(
@@ -40,6 +44,9 @@ export function useProfile() {
     switchSounds(isOn: boolean) {
       setSounds(isOn);
       void setUiSoundsEnabled(isOn);
+    },
+    async fetchMaps() {
+      void alertService.show({ title: 'Hărți offline', message: offlineMapsMessage(await maps.resync()) });
     },
     askToSignOut() {
       void hapticService.medium();
