@@ -1,3 +1,5 @@
+import { noonOfDay } from '@/utils/calendarMonth';
+import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { andrei: workerId } = DEMONSTRATION.workers;
@@ -71,8 +73,41 @@ test('a request made offline arrives once after the application was killed, with
   expect(leave().map(({ status }) => status)).toEqual(['pending', 'withdrawn', 'approved']);
 });
 
-test('the language survives a restart', async () => {
+test('a day is disputed from the calendar while offline; the office gets its times, and its answer changes no hours', async () => {
+  const disputes = () => phone.office.listDisputes({ workerId });
+  const entries = phone.office.listEntries({ workerId });
+  await fromProfile('Contestațiile mele');
+  await button('Verifică o zi').click();
+  await phone.page
+    .getByTestId('calendar-screen')
+    .getByRole('button', { name: 'Înregistrat pe telefon' })
+    .first()
+    .click();
+  await button('Ceva nu e corect? Contestă ziua').click();
+  await button(/^Ore suplimentare\./).click();
+  await phone.page.getByLabel('La ce oră ai ajuns? — ore').fill('7');
+  await phone.page.getByLabel('Descrie problema').fill('Am venit mai devreme la turnare.');
+  phone.control.network.disconnect();
+  await button('Trimite contestația').click();
+  await button('Vezi statusul contestației').click();
+  await text('1 contestație salvată pe telefon așteaptă trimiterea.').waitFor();
+
+  phone.control.network.connect();
+  await text('În analiză').last().waitFor();
+  const { _id: disputeId, date } = disputes()[0]!;
+  const day = toRomaniaDateKey(date);
+  expect(disputes()).toMatchObject([{ date: noonOfDay(day), claimedCheckIn: romaniaWallTimeToInstant(day, 7) }]);
+  phone.office.answerDispute({ disputeId, status: 'approved', name: 'Elena', text: 'Așa este.' });
+  await text('Rezolvate').last().waitFor();
+  await text('Așa este.').last().waitFor();
+  expect(phone.office.listEntries({ workerId })).toEqual(entries);
+});
+
+test("the profile shows the server's month, in a language that survives a restart", async () => {
+  await phone.kill();
+  await phone.open();
   await phone.page.getByTestId('tab-profile').click();
+  await phone.page.getByLabel(/^Zile lucrate luna aceasta: \d+$/).waitFor();
   await phone.page.getByRole('radio', { name: 'English' }).click();
   await text('App language').waitFor();
   await phone.kill();

@@ -8,7 +8,6 @@ export const notAvailableYetTexts = {
   Diagnostic: 'Diagnostics',
   Acasă: 'Home',
   Pontaj: 'Attendance',
-  Profil: 'Profile',
   'Locații de lucru': 'Work sites',
   'Redare activitate': 'Activity replay',
   'Stare automatizare': 'Automation status',

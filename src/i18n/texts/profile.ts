@@ -76,14 +76,14 @@ export const profileTexts = {
   Neacordat: 'Not granted',
   'Starea acordului nu este încă disponibilă': 'The consent status is not available yet',
   'Acordul nu confirmă că GPS-ul funcționează. Verifică permisiunile și starea locației în Pontaj.':
-    'Consent does not confirm that GPS works. Check permissions and location status in Attendance.',
+    'Consent does not confirm that GPS works. Check permissions and location status in Time clock.',
   'Retrage consimțământul': 'Withdraw consent',
   'Acordul a fost retras pe acest telefon. Pontajele existente se păstrează. Verifică starea locației în Pontaj.':
-    'Consent was withdrawn on this phone. Existing attendance is kept. Check location status in Attendance.',
+    'Consent was withdrawn on this phone. Existing attendance is kept. Check location status in Time clock.',
   'Ceri oprirea urmăririi locației pe acest telefon. O tură deschisă nu se închide automat, iar pontajele existente se păstrează.':
     'You are asking to stop location tracking on this phone. An open shift does not close automatically, and existing attendance is kept.',
   'Opțiunile de pontaj disponibile depind de regulile firmei. Le găsești în Pontaj.':
-    "The attendance options available depend on the company's rules. You find them in Attendance.",
+    "The attendance options available depend on the company's rules. You find them in Time clock.",
   'Acordul nu a putut fi retras. Încearcă din nou.': 'Consent could not be withdrawn. Try again.',
   'Se retrage…': 'Withdrawing…',
   'Retrage acordul': 'Confirm withdrawal',
