@@ -134,13 +134,13 @@ test('finished rows that the native core filed under its own name go, the others
 });
 
 /** Overwrites a page of a table, as a dying flash chip does. Answers the file as it was. */
-async function damageTable(phone: Phone, table: string): Promise<Buffer> {
+async function damageTable(phone: Phone, table: string, where = 0.5): Promise<Buffer> {
   const leaves = await phone.look((db) =>
     db.all<{ page: number }>("SELECT pageno AS page FROM dbstat WHERE name = ? AND pagetype = 'leaf' ORDER BY path", [
       table,
     ]),
   );
-  const { page } = leaves[Math.floor(leaves.length / 2)];
+  const { page } = leaves[Math.floor(leaves.length * where)];
   const whole = readFileSync(phone.file('offline_v2.db'));
   const torn = Buffer.from(whole);
   torn.fill(0xa5, (page - 1) * 4096, (page - 1) * 4096 + 600);
@@ -229,6 +229,28 @@ test('an index that lost a row is damage too, though a quick check sees nothing'
   await client.destroy();
 });
 
+test('indexes that missed the last write hide no visit from the salvage', async () => {
+  const phone = await phoneWithFinishedLedger(
+    "CREATE TABLE later AS SELECT * FROM outbox_v2 WHERE outbox_id = 'outbox_3'; DELETE FROM outbox_v2 WHERE outbox_id = 'outbox_3'",
+    'plaintext',
+  );
+  const before = readFileSync(phone.file('offline_v2.db'));
+  const pages = await phone.look(async (db) => {
+    await db.exec('INSERT INTO outbox_v2 SELECT * FROM later');
+    return db.all<{ page: number }>(
+      "SELECT rootpage AS page FROM sqlite_master WHERE type = 'index' AND tbl_name = 'outbox_v2'",
+    );
+  });
+  const stale = readFileSync(phone.file('offline_v2.db'));
+  for (const { page } of pages) before.copy(stale, (page - 1) * 4096, (page - 1) * 4096, page * 4096);
+  writeFileSync(phone.file('offline_v2.db'), stale);
+
+  const client = phone.client();
+  expect(await unsentIds(await client.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  expect(phone.quarantined()).toHaveLength(1);
+  await client.destroy();
+});
+
 test('work that cannot be read now is owed until it can, also when the replacing ledger is damaged in its turn', async () => {
   const phone = await phoneWithFinishedLedger();
   const whole = await damageTable(phone, 'outbox_v2');
@@ -248,9 +270,12 @@ test('work that cannot be read now is owed until it can, also when the replacing
   await third.destroy();
 });
 
-test('an unreadable page holds back the visits on it alone, and what came over once does not come again', async () => {
-  const owner = "'company_1', 'worker_1', 'project_1'";
-  const phone = await phoneWithFinishedLedger(`
+test.each([[['checkin_create', 'checkout_update']], [['checkin_create', 'session_interrupted', 'checkout_update']]])(
+  'an unreadable page holds back the visits (%j) on it alone, and what came over once does not come again',
+  async (events) => {
+    const steps = events.map((event, step) => `('${event}', ${step})`).join(', ');
+    const owner = "'company_1', 'worker_1', 'project_1'";
+    const phone = await phoneWithFinishedLedger(`
     DELETE FROM outbox_v2;
     CREATE TEMP TABLE day AS WITH RECURSIVE day (i) AS (VALUES (10) UNION ALL SELECT i + 1 FROM day WHERE i < 29)
       SELECT i FROM day;
@@ -266,28 +291,29 @@ test('an unreadable page holds back the visits on it alone, and what came over o
         session_id, event_type, payload_json, state, retry_count, created_at, updated_at)
       SELECT 'outbox_' || i || column1, 'op_' || i || column1, 'key_' || i || column1, ${owner}, 'entry_' || i,
         'session_' || i, column1, printf('%900d', 0), 'pending', 0, i, i
-      FROM day, (VALUES ('checkin_create'), ('checkout_update')) ORDER BY i, column1`);
-  const whole = await damageTable(phone, 'outbox_v2');
-  const openAndList = async (then = '') => {
-    const client = phone.client();
-    const db = await client.getDb();
-    const visits = await db.all<{ id: string; operations: number }>(
-      'SELECT entry_id AS id, count(*) AS operations FROM outbox_v2 GROUP BY entry_id',
-    );
-    await db.exec(then);
-    await client.destroy();
-    expect(visits.every((visit) => visit.operations === 2)).toBe(true);
-    return visits.map((visit) => visit.id);
-  };
+      FROM day, (VALUES ${steps}) ORDER BY column2, i`);
+    const whole = await damageTable(phone, 'outbox_v2', 0.9);
+    const openAndList = async (then = '') => {
+      const client = phone.client();
+      const db = await client.getDb();
+      const visits = await db.all<{ id: string; operations: number }>(
+        'SELECT entry_id AS id, count(*) AS operations FROM outbox_v2 GROUP BY entry_id',
+      );
+      await db.exec(then);
+      await client.destroy();
+      expect(visits.every((visit) => visit.operations === events.length)).toBe(true);
+      return visits.map((visit) => visit.id);
+    };
 
-  const readable = await openAndList('DELETE FROM outbox_v2; DELETE FROM time_entries_v2');
-  expect(readable.length).toBeGreaterThan(15);
-  expect(await openAndList()).toEqual([]);
-  writeFileSync(phone.file(phone.quarantined()[0]), whole);
-  const late = await openAndList();
-  expect(late.length).toBeGreaterThan(1);
-  expect([...readable, ...late].sort()).toEqual(Array.from({ length: 20 }, (_, index) => `entry_${index + 10}`));
-});
+    const readable = await openAndList('DELETE FROM outbox_v2; DELETE FROM time_entries_v2');
+    expect(readable.length).toBeGreaterThan(15);
+    expect(await openAndList()).toEqual([]);
+    writeFileSync(phone.file(phone.quarantined()[0]), whole);
+    const late = await openAndList();
+    expect(late.length).toBeGreaterThan(1);
+    expect([...readable, ...late].sort()).toEqual(Array.from({ length: 20 }, (_, index) => `entry_${index + 10}`));
+  },
+);
 
 test('an isolated transaction writes into the very file of the client, or not at all', async () => {
   const phone = newPhone();

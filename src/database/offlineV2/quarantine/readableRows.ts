@@ -13,12 +13,12 @@ export class ReadableRows {
     private readonly reopen: () => Promise<void>,
   ) {}
 
-  /** The rows are found by an indexed column, so that the pages of the table itself are read only for the wanted ones. */
+  /** An index may be stale. It is asked only for the way around a page of the table that cannot be read. */
   async gather(table: string, column: string, values?: string): Promise<void> {
     await this.db.exec(`CREATE TABLE readable.${table} AS SELECT * FROM quarantine.${table} WHERE FALSE`);
     const condition = values ? `${column} IN (${values})` : `${column} > ''`;
     const rowIds =
-      (await this.listRowIds(table, '', condition)) ?? (await this.listRowIds(table, 'NOT INDEXED', condition));
+      (await this.listRowIds(table, 'NOT INDEXED', condition)) ?? (await this.listRowIds(table, '', condition));
     await this.copy(table, rowIds ?? []);
   }
 

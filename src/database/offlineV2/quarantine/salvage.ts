@@ -64,7 +64,8 @@ const READABLE_VISITS = `SELECT entry_id AS id FROM readable.time_entries_v2 AS 
       WHERE sent.entry_id = entry.entry_id AND sent.event_type = 'checkin_create'))
     AND ((check_out_ts IS NULL AND operational_state IS NOT 'interrupted') OR EXISTS (
       SELECT 1 FROM readable.outbox_v2 AS sent
-      WHERE sent.entry_id = entry.entry_id AND sent.event_type <> 'checkin_create'))`;
+      WHERE sent.entry_id = entry.entry_id
+        AND sent.event_type = iif(entry.check_out_ts IS NULL, 'session_interrupted', 'checkout_update')))`;
 
 /** One unreadable page must not hold back the hours on all the others. */
 async function salvageVisitByVisit(db: SqliteConnection, reopen: () => Promise<void>): Promise<void> {

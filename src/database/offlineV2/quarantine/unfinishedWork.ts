@@ -18,7 +18,10 @@ const JOURNAL_COLUMNS = [
   'created_at',
 ];
 
-/** Copies unfinished work into the ledger from an attached database that has the ledger's tables. */
+/**
+ * Copies unfinished work into the ledger from an attached database that has the ledger's tables.
+ * Its indexes are never asked: a stale one answers without an error, and without the rows that it missed.
+ */
 export class UnfinishedWork {
   constructor(
     private readonly db: SqliteConnection,
@@ -47,7 +50,7 @@ export class UnfinishedWork {
   /** Everything about these entries comes along, also what was sent already. */
   async copyVisits(entryIds: readonly string[]): Promise<void> {
     const { source } = this;
-    const rowsOfVisits = `${source}.outbox_v2 WHERE entry_id IN ${CHOSEN}`;
+    const rowsOfVisits = `${source}.outbox_v2 NOT INDEXED WHERE entry_id IN ${CHOSEN}`;
     const copy = (table: string, key: string, condition: string) =>
       this.copyMissingRows(table, key, condition, entryIds);
     await copy('sessions', 'session_id', `lost.session_id IN (SELECT session_id FROM ${rowsOfVisits})`);
@@ -58,7 +61,7 @@ export class UnfinishedWork {
     await this.db.run(
       `INSERT INTO main.operation_journal_v2 (${JOURNAL_COLUMNS.join(', ')})
         SELECT ${JOURNAL_COLUMNS.map((column) => `lost.${column}`).join(', ')}
-        FROM ${source}.operation_journal_v2 AS lost
+        FROM ${source}.operation_journal_v2 AS lost NOT INDEXED
         WHERE lost.operation_id IN (SELECT operation_id FROM ${rowsOfVisits})
           AND NOT EXISTS (SELECT 1 FROM main.operation_journal_v2 AS kept WHERE ${isSameRow})
         ORDER BY lost.id`,
@@ -97,7 +100,7 @@ export class UnfinishedWork {
     const names = columns.map(({ name }) => name);
     await this.db.run(
       `INSERT INTO main.${table} (${names.join(', ')})
-        SELECT ${names.map((name) => changed[name] ?? `lost."${name}"`).join(', ')} FROM ${this.source}.${table} AS lost
+        SELECT ${names.map((name) => changed[name] ?? `lost."${name}"`).join(', ')} FROM ${this.source}.${table} AS lost NOT INDEXED
         WHERE ${condition} AND NOT EXISTS (SELECT 1 FROM main.${table} AS kept WHERE kept.${key} = lost.${key})`,
       [JSON.stringify(chosen)],
     );
@@ -105,7 +108,7 @@ export class UnfinishedWork {
 
   private async count(table: string, states: string): Promise<number> {
     const row = await this.db.first<{ found: number }>(
-      `SELECT count(*) AS found FROM ${this.source}.${table} WHERE state IN ${states}`,
+      `SELECT count(*) AS found FROM ${this.source}.${table} NOT INDEXED WHERE state IN ${states}`,
     );
     return row?.found ?? 0;
   }
@@ -113,7 +116,7 @@ export class UnfinishedWork {
   /** Without what an earlier, partial salvage brought over: it may have been sent and cleared away since. */
   private async list(key: string, table: string, states: string): Promise<string[]> {
     const rows = await this.db.all<{ id: string }>(
-      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} WHERE state IN ${states}`,
+      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} NOT INDEXED WHERE state IN ${states}`,
     );
     const salvaged = await readSalvagedIds(this.db);
     return rows.map(({ id }) => id).filter((id) => !salvaged.includes(id));
