@@ -56,6 +56,18 @@ test('the last good copy survives a full disk at the start and at the next write
   expect((await startDatabase()).workersCache).toEqual(ROWS);
 });
 
+test.each<[string, Copies]>([
+  ['a corrupt value', { [KEY]: 'x', [BACKUP]: ROWS }],
+  ['a missing value', { [TEMP]: ROWS }],
+])('a disk that has room for nothing but can delete keeps the last good copy beside %s', async (_, copies) => {
+  await write(copies);
+  const full = jest.spyOn(keyValue, 'setItem').mockRejectedValue(new Error('disk is full'));
+  const db = await startDatabase();
+  await expect(db.insertWorker({ convex_id: 'b', company_id: 'c', name: 'B' })).rejects.toThrow('full');
+  full.mockRestore();
+  expect((await startDatabase()).workersCache).toEqual(ROWS);
+});
+
 test('writes of one table land in the order in which they were asked for', async () => {
   const db = await startDatabase();
   await Promise.all([

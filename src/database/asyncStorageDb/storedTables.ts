@@ -139,12 +139,15 @@ export async function _doSaveToStorage(db: OfflineDatabase, key: string, value: 
   const [temp, backup] = companionsOf(key);
   let hadMain = false;
   let isMainTouched = false;
+  /** Until the main value is known to be good, a companion may be the last good copy. */
+  let canTakeBack = false;
   try {
     await withStorage(WRITE_LIMIT_MS, async (storage) => {
       const text = JSON.stringify(db.sanitizeRawStorage(key, value));
-      await storage.setItem(temp, text);
       const current = await storage.getItem(key);
       hadMain = current !== null;
+      canTakeBack = hadMain ? !db.corruptKeys.has(key) : (await storage.getItem(temp)) === null;
+      await storage.setItem(temp, text);
       // A corrupt value must not take the place of a backup that may be the last good copy.
       if (current !== null && !db.corruptKeys.has(key)) {
         await storage.setItem(backup, db.sanitizeRawStorageJson(key, current));
@@ -157,7 +160,7 @@ export async function _doSaveToStorage(db: OfflineDatabase, key: string, value: 
   } catch (error) {
     console.error(`[OfflineDB] Error saving ${key}:`, error);
     if (key === SAMPLES_KEY) await db.handleSampleShadowStorageFailure(error, 'shadow_write_failed');
-    await takeBack(key, isMainTouched, hadMain);
+    if (canTakeBack) await takeBack(key, isMainTouched, hadMain);
     throw error;
   }
 }
