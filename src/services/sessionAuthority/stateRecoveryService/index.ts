@@ -18,7 +18,7 @@ import {
   type SplitDetails,
   splitAtMidnight,
 } from './estimates';
-import { isEntryKnown, isOpenInLedger } from './knownVisits';
+import { hasEndedInLedger, isEntryKnown, isOpenInLedger } from './knownVisits';
 import { syncEngine } from './partners';
 import {
   type ActiveWorkSession,
@@ -102,6 +102,10 @@ export class StateRecoveryService {
   private async resolveWithLedger(workerId: string | null, saved: ActiveWorkSession | null) {
     const canonical = await findCanonicalSession(workerId);
     if (canonical) await saveSnapshot(canonical);
+    if (!canonical && saved && (await hasEndedInLedger(saved).catch(() => false))) {
+      await removeSnapshotAndAttempts().catch(() => undefined);
+      return { session: null, disposition: 'resolved_none' as const };
+    }
     const withoutCanonical: StartupDisposition = saved ? 'unresolved_preserve' : 'resolved_none';
     return { session: canonical ?? saved, disposition: canonical ? ('resolved_active' as const) : withoutCanonical };
   }
@@ -271,8 +275,16 @@ export class StateRecoveryService {
 
   /** Forgets the session, however it ended. When storage refuses, the session stays as it is. */
   async discardRecovery(): Promise<void> {
-    await removeSnapshotAndAttempts();
+    const session = this.currentSession;
+    // First, or a save that comes meanwhile would write it back.
     this.dropCurrentSession();
+    try {
+      await removeSnapshotAndAttempts();
+    } catch (error) {
+      this.currentSession ??= session;
+      if (this.currentSession) this.startPeriodicPersistence();
+      throw error;
+    }
   }
 
   private dropCurrentSession(): void {

@@ -1,5 +1,7 @@
 import { getCurrentCompanyId, offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
+import type { OpenCanonicalSession } from '@/database/offlineV2';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { ActiveWorkSession } from './snapshot';
 
 const SAME_CHECK_IN_MS = 1000;
@@ -16,6 +18,14 @@ async function findInLedger({ workerId, projectId }: ActiveWorkSession, checkInT
 export async function isOpenInLedger(session: ActiveWorkSession): Promise<boolean> {
   const visits = await findInLedger(session, session.checkInTime, SAME_CHECK_IN_MS);
   return visits.some(({ checkOutTs }) => checkOutTs === null);
+}
+
+/** Whether the ledger has the visit, and has seen it checked out or interrupted. */
+export async function hasEndedInLedger(session: ActiveWorkSession): Promise<boolean> {
+  const visits = await findInLedger(session, session.checkInTime, SAME_CHECK_IN_MS);
+  const isActive = (visit: OpenCanonicalSession) =>
+    isAttendanceOperationallyActive(visit.checkOutTs, visit.operationalState);
+  return visits.length > 0 && !visits.some(isActive);
 }
 
 /** Whether an entry of this worker and project with the very same check-in is there already. */

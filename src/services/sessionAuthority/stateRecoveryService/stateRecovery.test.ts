@@ -255,3 +255,10 @@ test('an open entry of earlier versions becomes the session, unless there are tw
     startupDisposition: 'resolved_none',
   });
 });
+
+test('a save that comes while the session is discarded does not bring it back', async () => {
+  now = MIDNIGHT - 14 * HOUR;
+  await service.startSession('ana', 'site', 'Bloc A');
+  await Promise.all([service.discardRecovery(), service.updateSession(44.43, 26.1, 10)]);
+  expect(await stored()).toBeNull();
+});

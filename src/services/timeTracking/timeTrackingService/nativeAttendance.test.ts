@@ -270,3 +270,20 @@ test('the next worker on the phone does not see the last one’s visit', async (
   signIn(DAN);
   expect(timeTrackingService.isCheckedIn()).toBe(false);
 });
+
+test('a visit that the core ended while the application was dead does not come back at its next start', async () => {
+  goTo(current.phone, SITE_A, CAME + HOUR);
+  await lookAtCore();
+  await service.initialize();
+  stateRecoveryService.destroy();
+  goTo(current.phone, FAR_AWAY, CAME + 2 * HOUR);
+  await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+  expect(await states()).toEqual([[SITE_A.id, 'closed']]);
+
+  sensors = new Sensors();
+  registerTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
+  service = new TimeTrackingService();
+  await service.initialize();
+  expect(service.isCheckedIn()).toBe(false);
+  expect(sensors.sensingAt).toBeNull();
+});
