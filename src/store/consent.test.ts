@@ -6,6 +6,7 @@ import { webSocket } from '#platform/webSocket';
 import { convex, createBackendClient } from '@/services/foundation/convex';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { fetchWorkerNotice } from '@/services/workerSession/workerNoticeClient';
+import * as timeLimit from '@/utils/timeLimit';
 import { ANDREI, type Application, COMPANY, ION, openTexts, signIn, startApplication, withBackend } from './testing';
 
 const backend = withBackend();
@@ -122,6 +123,69 @@ test('a refusal that cannot be stored still stops the tracking, and is reported'
   expect(stopped).toEqual(['recognition: false', 'tracking']);
   phone.network.disconnect();
   expect((await nextStart()).session().trackingConsentAccepted).not.toBe(true);
+});
+
+describe.each([
+  ['declined', (app: Application) => app.session().setTrackingConsent(false, '1.0')],
+  ['withdrawn', (app: Application) => app.session().clearTrackingConsent()],
+])('consent that is %s offline', (known, refuse) => {
+  test.each([
+    ['on a full disk', undefined],
+    ['with one failed write', 1],
+  ])('%s holds, and reaches storage and the server when it can', async (_, times) => {
+    const app = await acceptedBy(ION);
+    phone.network.disconnect();
+    phone.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full', times }]);
+    await expect(refuse(app)).rejects.toThrow('full');
+    for (const mend of [() => undefined, () => phone.network.connect(), () => phone.storage.setFaults([])]) {
+      mend();
+      await app.session().loadTrackingConsent();
+      expect(app.session().trackingConsentAccepted).not.toBe(true);
+    }
+    await consentWithdrawalService.flushPending();
+    await consentWithdrawalService.flushPending();
+    expect(serverConsent(ION)).toBe(known);
+    phone.network.disconnect();
+    expect((await nextStart()).session().trackingConsentAccepted).not.toBe(true);
+  });
+
+  test('and not stored gives way to a newer acceptance', async () => {
+    const app = await acceptedBy(ION);
+    phone.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full' }]);
+    await expect(refuse(app)).rejects.toThrow('full');
+    phone.storage.setFaults([]);
+    await app.session().setTrackingConsent(true, '1.0');
+    await app.session().loadTrackingConsent();
+    expect([app.session().trackingConsentAccepted, serverConsent(ION)]).toEqual([true, 'accepted']);
+  });
+});
+
+test('a withdrawal that the client still holds is not overtaken by an acceptance', async () => {
+  const app = await acceptedBy(ION);
+  const send = jest.mocked(convex.mutation).getMockImplementation()!;
+  let reconnect!: () => void;
+  const reconnected = new Promise<void>((resolve) => {
+    reconnect = resolve;
+  });
+  const held: Promise<unknown>[] = [];
+  jest.mocked(convex.mutation).mockImplementation((name, args) => {
+    held.push(reconnected.then(() => send(name, args)));
+    return held.at(-1)!;
+  });
+  const limit = timeLimit.withTimeLimit;
+  const impatient = jest
+    .spyOn(timeLimit, 'withTimeLimit')
+    .mockImplementation((work, ms, code) => limit(work, held.length > 0 && ms === 10_000 ? 1 : ms, code));
+  await app.session().clearTrackingConsent();
+  expect(await consentWithdrawalService.flushPending()).toBe(false);
+
+  await expect(app.session().setTrackingConsent(true, '1.0')).rejects.toThrow('Ai nevoie de internet');
+  impatient.mockRestore();
+  const accepting = app.session().setTrackingConsent(true, '1.0');
+  reconnect();
+  await Promise.all([accepting, ...held]);
+  await consentWithdrawalService.flushPending();
+  expect(serverConsent(ION)).toBe('accepted');
 });
 
 test('a choice that is still being sent does not become the choice of the next worker', async () => {

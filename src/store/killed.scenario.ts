@@ -1,9 +1,11 @@
 import { phone } from '@simulator/testing/phone';
+import { keyValue } from '#platform/keyValue';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { createAuthStore } from './auth/createAuthStore';
 
 async function start() {
-  const { useAuthStore } = createAuthStore();
+  const { useAuthStore, partners } = createAuthStore();
+  partners.register({ masterTrackingService: { destroy: () => keyValue.setItem('tracking', 'stopped') } });
   await useAuthStore.getState().loadStoredAuth();
   return useAuthStore.getState;
 }

@@ -2,6 +2,7 @@ import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { phone } from '@simulator/testing/phone';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { keyValue } from '#platform/keyValue';
 import { newTemporaryPhoneFolder, phonePath } from '@/platform/node/phoneFolder';
 import type { FaultyStore } from '@/platform/simulated/storageFault.types';
 import type { Road } from './killed.scenario';
@@ -51,7 +52,8 @@ async function whoIsSignedIn(folder: string) {
   const { session } = await startApplication();
   await session().loadTrackingConsent();
   const { isAuthenticated, sessionToken, workerId, user, trackingConsentAccepted } = session();
-  return { isAuthenticated, sessionToken, workerId, userId: user?.id ?? null, trackingConsentAccepted };
+  const isStopped = (await keyValue.getItem('tracking')) === 'stopped';
+  return { isStopped, isAuthenticated, sessionToken, workerId, userId: user?.id ?? null, trackingConsentAccepted };
 }
 
 type Finding = Awaited<ReturnType<typeof whoIsSignedIn>>;
@@ -97,6 +99,7 @@ test.each<[Road, (string | null)[]]>([
     const owner = finding.sessionToken && owners[finding.sessionToken]!;
     found.add(owner);
     expect(finding).toMatchObject({ isAuthenticated: owner !== null, workerId: owner, userId: owner });
+    if (road === 'signOut' && owner === null) expect(finding.isStopped).toBe(true);
     if (owner !== ION) expect(finding.trackingConsentAccepted).not.toBe(true);
   }
   expect([...found].sort()).toEqual([...expected].sort());

@@ -101,7 +101,7 @@ async function withSession(counted?: { summary: CriticalUnsyncedSummary; breakdo
   return { app, ...registerPartners(app, counted) };
 }
 
-const STOPS = ['recovery', 'feed', 'tracking', 'config', 'mode', `count of ${COMPANY} ${ION}`, 'sync', 'activity'];
+const STOPS = ['tracking', 'recovery', 'feed', 'config', 'mode', `count of ${COMPANY} ${ION}`, 'sync', 'activity'];
 
 beforeEach(() => {
   jest.spyOn(console, 'warn').mockImplementation();

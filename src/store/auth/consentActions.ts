@@ -133,8 +133,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     } catch (error) {
       if (choice.accepted || !guard.current()) throw error;
       failure = error as Error;
-      // An acceptance that stays behind would count again after the next start.
-      await consent.removeChoice(guard).catch(() => undefined);
+      await consent.holdRefusal(CONSENT_KEY, { ...choice, owner: guard.owner });
     }
     guard.assertCurrent();
     setState({ ...(workerNotice && { workerNotice }), ...choiceFields(choice) });
@@ -257,6 +256,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
       const guard = consent.consentGuard();
       const { sessionToken } = getState();
       await consent.migrateLegacyManualChoice().catch(() => undefined);
+      await consent.storeHeldRefusal(guard.owner);
       if (!guard.current()) return;
       try {
         const isWithdrawn = await takeUpWithdrawal(guard, sessionToken);
@@ -299,12 +299,22 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
       const guard = beginAction();
       const { sessionToken } = getState();
       const timestamp = clock.now();
-      await consent.persistWithdrawal(guard, timestamp);
+      const withdrawal = { status: 'withdrawn', timestamp, owner: guard.owner, unsent: true } as const;
+      let failure: unknown = null;
+      try {
+        await consent.persistWithdrawal(guard, withdrawal);
+      } catch (error) {
+        if (!guard.current()) throw error;
+        failure = error;
+        await consent.holdRefusal(WITHDRAWAL_KEY, withdrawal);
+        guard.assertCurrent();
+      }
       setState(UNDECIDED);
       await stopTracking();
       guard.assertCurrent();
       await tellActivityRecognition(false);
       if (sessionToken) await queueWithdrawal(guard, timestamp, sessionToken);
+      if (failure) throw failure;
     },
 
     async acknowledgeWorkerNotice(input) {

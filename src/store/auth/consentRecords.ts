@@ -37,6 +37,8 @@ export const SESSION_CHANGED = 'Sesiunea s-a schimbat. Redeschide documentul sau
 
 const NOBODY: SessionOwner = { companyId: null, workerId: null };
 
+type RefusalKey = typeof CONSENT_KEY | typeof WITHDRAWAL_KEY;
+
 type ConsentFields = Pick<
   AuthFields,
   'hasTrackingConsent' | 'trackingConsentAccepted' | 'trackingConsentVersion' | 'workerNotice'
@@ -77,6 +79,8 @@ export class ConsentRecords {
   /** Every write of the three records takes its turn here. */
   readonly withConsentStorage = createChain();
   private hydrationVersion = 0;
+  /** The last refusal, while storage has not taken it. For its owner it goes before whatever is stored. */
+  private unstored: { key: RefusalKey; record: PlainRecord } | null = null;
 
   constructor(private readonly getState: () => AuthFields) {}
 
@@ -123,14 +127,46 @@ export class ConsentRecords {
     };
   }
 
+  private unstoredOf(owner: SessionOwner) {
+    return storedConsentBelongsTo(this.unstored?.record, owner) ? this.unstored : null;
+  }
+
+  private async read(key: RefusalKey, owner: SessionOwner): Promise<PlainRecord | null> {
+    const unstored = this.unstoredOf(owner);
+    if (unstored) return unstored.key === key ? unstored.record : null;
+    return (await readRecord(key)).record;
+  }
+
+  /** Lets a refusal count that could not be stored. Never rejects. */
+  async holdRefusal(key: RefusalKey, record: TrackingConsentRecord | TrackingConsentOverride): Promise<void> {
+    this.unstored = { key, record: { ...record } };
+    await this.storeHeldRefusal(record.owner);
+  }
+
+  /** Never rejects: what storage does not take stays held. */
+  storeHeldRefusal(owner: SessionOwner): Promise<void> {
+    return this.withConsentStorage(async () => {
+      const unstored = this.unstoredOf(owner);
+      if (!unstored) return;
+      // An acceptance that stays behind would count again after the next start, and it takes room.
+      await keyValue.multiRemove([CONSENT_KEY, WITHDRAWAL_KEY]).catch(() => undefined);
+      await keyValue.setItem(unstored.key, JSON.stringify(unstored.record));
+      if (this.unstored === unstored) this.unstored = null;
+    }).catch(() => undefined);
+  }
+
+  private forgetHeldRefusal(owner: SessionOwner): void {
+    if (this.unstoredOf(owner)) this.unstored = null;
+  }
+
   async readOwnChoice(owner: SessionOwner): Promise<TrackingConsentRecord | null> {
-    const { record } = await readRecord(CONSENT_KEY);
+    const record = await this.read(CONSENT_KEY, owner);
     const isOwn = storedConsentBelongsTo(record, owner) && typeof record?.accepted === 'boolean';
     return isOwn ? (record as unknown as TrackingConsentRecord) : null;
   }
 
   async readOwnWithdrawal(owner: SessionOwner): Promise<TrackingConsentOverride | null> {
-    const { record } = await readRecord(WITHDRAWAL_KEY);
+    const record = await this.read(WITHDRAWAL_KEY, owner);
     const isOwn = storedConsentBelongsTo(record, owner) && record?.status === 'withdrawn';
     return isOwn ? (record as unknown as TrackingConsentOverride) : null;
   }
@@ -145,6 +181,7 @@ export class ConsentRecords {
     return this.withConsentStorage(async () => {
       guard.assertCurrent();
       await keyValue.setItem(CONSENT_KEY, JSON.stringify({ ...choice, owner }));
+      this.forgetHeldRefusal(owner);
       guard.assertCurrent();
       await keyValue.removeItem(WITHDRAWAL_KEY).catch(() => undefined);
       guard.assertCurrent();
@@ -163,11 +200,11 @@ export class ConsentRecords {
   }
 
   /** The withdrawal stands from its first write: from then on it goes before any choice. */
-  persistWithdrawal(guard: ConsentGuard, timestamp: number): Promise<void> {
-    const withdrawal: TrackingConsentOverride = { status: 'withdrawn', timestamp, owner: guard.owner, unsent: true };
+  persistWithdrawal(guard: ConsentGuard, withdrawal: TrackingConsentOverride): Promise<void> {
     return this.withConsentStorage(async () => {
       guard.assertCurrent();
       await keyValue.setItem(WITHDRAWAL_KEY, JSON.stringify(withdrawal));
+      this.forgetHeldRefusal(guard.owner);
       guard.assertCurrent();
       await keyValue.removeItem(CONSENT_KEY).catch(() => undefined);
       guard.assertCurrent();
@@ -178,17 +215,19 @@ export class ConsentRecords {
     return this.withConsentStorage(async () => {
       guard.assertCurrent();
       await keyValue.removeItem(CONSENT_KEY);
+      this.forgetHeldRefusal(guard.owner);
       guard.assertCurrent();
     });
   }
 
   /** Notes that the server knows, or will learn, of a refusal; a newer record of the same key is left alone. */
-  markSent(key: typeof CONSENT_KEY | typeof WITHDRAWAL_KEY, sent: { timestamp: number; owner: SessionOwner }) {
+  markSent(key: RefusalKey, sent: { timestamp: number; owner: SessionOwner }) {
     return this.withConsentStorage(async () => {
-      const { record } = await readRecord(key);
+      const record = await this.read(key, sent.owner);
       if (!record?.unsent || record.timestamp !== sent.timestamp || !storedConsentBelongsTo(record, sent.owner)) return;
       const { unsent, ...rest } = record;
-      await keyValue.setItem(key, JSON.stringify(rest));
+      if (this.unstored?.record === record) this.unstored = { key, record: rest };
+      else await keyValue.setItem(key, JSON.stringify(rest));
     });
   }
 

@@ -111,6 +111,8 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
 
   /** Answers who signed out. The next worker's sign-in waits until all of this is done. */
   async function signOut(): Promise<AuthFields> {
+    // First: after a process that died half-way nobody is signed in, and nobody would stop the core any more.
+    await takeStep(() => partners.get('masterTrackingService')?.destroy());
     await takeStep(() => captureLegacyOwnerBeforeAuthChange());
     const leaving = getState();
     await takeStep(() => partners.get('attendanceRecoveryService')?.clearForLogout());
@@ -118,7 +120,6 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     await wipeCredentials().catch(() => undefined);
     await consent.removeAll();
     await clearWorkerNotificationPrivacyState(context);
-    await takeStep(() => partners.get('masterTrackingService')?.destroy());
     await takeStep(() => partners.get('mobileConfigService')?.clearCache());
     await takeStep(() => partners.get('pontajModeService')?.destroy());
     // The counts are those of the worker whom the state names.
