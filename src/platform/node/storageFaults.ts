@@ -34,7 +34,7 @@ export class StorageFaults {
       if (plan.seen < first || plan.seen >= first + (fault.times ?? Number.POSITIVE_INFINITY)) continue;
       if (fault.effect === 'die') this.die();
       if (fault.effect === 'die' || fault.effect === 'hang') return new Promise(() => undefined);
-      return Promise.reject(new Error(fault.effect === 'full' ? FULL[store] : FAILED[store]));
+      return Promise.reject(new Error(fault.message ?? (fault.effect === 'full' ? FULL : FAILED)[store]));
     }
     return null;
   }

@@ -12,4 +12,6 @@ export interface StorageFault {
   times?: number;
   /** "die" kills the application's process on the spot, as a phone does that needs the memory. */
   effect: 'hang' | 'fail' | 'full' | 'die';
+  /** What a failure says, in place of the store's usual words. */
+  message?: string;
 }

@@ -4,13 +4,18 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/backgroundSyncTask';
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from '@/services/attendanceCore/projectWorkSites';
+import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import type { ServerOpenEntry } from '@/services/timeTracking/timeTrackingService/types';
 import { connectServices } from '@/startup/connectServices';
 import { useAuthStore } from '@/store/authStore';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
 import { offlineSyncService } from '../offlineSyncService';
 import { outboxRows } from '../testing/visits';
-import type { Occasion, PhoneKind } from './story';
+import { splitShifts } from './splitShifts';
+import { hasCore, isAutomatic, type Occasion, type PhoneKind } from './story';
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
@@ -20,7 +25,6 @@ const LONGEST_SHIFT = 3 * HOUR;
 
 /** What the screens and the phone ask of the application's services. */
 export async function startApplication(kind: PhoneKind) {
-  const hasCore = kind === 'automatic' || kind === 'commanded';
   const session = useAuthStore.getState;
   connectServices();
   while (session().isLoading) await new Promise((resolve) => setImmediate(resolve));
@@ -39,21 +43,33 @@ export async function startApplication(kind: PhoneKind) {
 
     /** At every hour, at these sites. */
     async watchSites(projects: ProjectWithLocation[]): Promise<void> {
-      if (!hasCore) return;
+      if (!hasCore(kind)) return;
       const config = configurationFor(projects.map(({ _id }) => _id));
-      const isAutomatic = kind === 'automatic';
       await attendanceCoreModule.configure(
-        { ...config, autoEnabled: isAutomatic },
+        { ...config, autoEnabled: isAutomatic(kind) },
         buildWorkSitesFromProjects(projects),
       );
-      if (isAutomatic) await attendanceCoreModule.enableAuto();
+      if (isAutomatic(kind)) await attendanceCoreModule.enableAuto();
     },
 
     async isCheckedIn(): Promise<boolean> {
-      if (hasCore) await offlineSyncService.materializeAttendanceCoreOutboxToLocal().catch(() => undefined);
+      if (hasCore(kind)) await offlineSyncService.materializeAttendanceCoreOutboxToLocal().catch(() => undefined);
       await timeTrackingService.refreshActiveSessionFromStorage();
       return timeTrackingService.isCheckedIn();
     },
+    async resolveSession(): Promise<void> {
+      const options = { workerId: session().workerId, materializeNativeOutbox: false };
+      await sessionAuthorityResolver.resolve(options).catch(() => undefined);
+    },
+    takeOver: (entry: ServerOpenEntry) => timeTrackingService.reconcileWithServer(entry),
+
+    /** Answers what opens the application on that schedule. */
+    publishShifts(projectId: string, firstEndsInMs: number): () => Promise<void> {
+      const schedule = splitShifts(projectId, clock.now() + firstEndsInMs);
+      return () => scheduleTimerService.configure(schedule, seamlessTracking).catch(() => undefined);
+    },
+    leaveSchedule: () => scheduleTimerService.stop(),
+
     checkIn: (projectId: string, name: string) => timeTrackingService.checkIn(projectId, name, session().workerId!),
     checkOut: () => timeTrackingService.checkOut(),
 

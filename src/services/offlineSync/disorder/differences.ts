@@ -1,6 +1,7 @@
 import { DEMONSTRATION } from '@simulator/backend';
 import type { End } from './life';
 import type { Visit } from './life.scenario';
+import { SITE_IDS, SPOILT_SITE } from './story';
 
 /** The core looks once a minute. */
 const TOLERANCE_MS = 60_000;
@@ -13,21 +14,31 @@ function isSame({ worker, site, came, left }: Visit, entry: End['onServer'][numb
   const { checkIn, checkOut, operationalState } = entry;
   return (
     entry.workerId === DEMONSTRATION.workers[worker] &&
-    entry.projectId === DEMONSTRATION.sites[site] &&
+    entry.projectId === SITE_IDS[site] &&
     isWithin(checkIn, came) &&
     (left ? isWithin(checkOut, left) : checkOut === undefined && operationalState === 'interrupted')
   );
 }
 
 /** What the server lacks of the workers' visits, what it has beside them, and what has come to no end. */
-export function findDifferences({ visits, onServer, unsent, reviews }: End & { visits: Visit[] }): string[] {
+export function findDifferences({
+  visits,
+  whileSpoilt,
+  onServer,
+  unsent,
+  reviews,
+}: End & { visits: Visit[] }): string[] {
   const invented = [...onServer];
   const missing = visits.filter((visit) => {
     const place = invented.findIndex((entry) => isSame(visit, entry));
     if (place !== -1) invented.splice(place, 1);
     return place === -1;
   });
-  return Object.entries({ missing, invented, unsent, reviews }).flatMap(([what, records]) =>
+  const heldBack = visits.filter(
+    (visit) =>
+      visit.site !== SPOILT_SITE && !missing.includes(visit) && !whileSpoilt.some((entry) => isSame(visit, entry)),
+  );
+  return Object.entries({ missing, heldBack, invented, unsent, reviews }).flatMap(([what, records]) =>
     records.map((record) => `${what}: ${JSON.stringify(record, readable)}`),
   );
 }

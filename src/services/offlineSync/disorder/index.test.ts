@@ -11,8 +11,11 @@ import { tell } from './story';
  *
  *     DISORDER=1-5000 npx jest --selectProjects disorder     # more of them
  *     DISORDER=17 npx jest --selectProjects disorder         # one, told aloud
+ *
+ * DISORDER_AT_ONCE says how many are played side by side.
  */
 const [FIRST, LAST = FIRST] = (process.env.DISORDER ?? '1-200').split('-').map(Number) as [number, number?];
+const AT_ONCE = Number(process.env.DISORDER_AT_ONCE ?? availableParallelism());
 const MOST_LIVES = 30;
 const LIMIT_MS = 120_000 + (LAST - FIRST) * 10_000;
 const MEMORY_DISK = '/dev/shm';
@@ -49,7 +52,7 @@ test(
         if (differences.length > 0) failures.push({ replayWith: `DISORDER=${number}`, differences, ...tell(number) });
       }
     };
-    await Promise.all(Array.from({ length: availableParallelism() }, playOneAfterTheOther));
+    await Promise.all(Array.from({ length: AT_ONCE }, playOneAfterTheOther));
     expect(failures).toEqual([]);
   },
   LIMIT_MS,

@@ -5,19 +5,30 @@ import { phone } from '@simulator/testing/phone';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { Application } from './application';
 import type { Progress } from './life.scenario';
-import type { CoreMember, PhoneKind, Site, Step, Worker } from './story';
+import {
+  type CoreMember,
+  hasCore,
+  INGEST,
+  isAutomatic,
+  type PhoneKind,
+  SITE_IDS,
+  type Site,
+  SPOILT_SITE,
+  type Step,
+  type Worker,
+} from './story';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
 const MOST_TRIES = 20;
-const MOST_LAST_PASSES = 12;
+const MOST_LAST_PASSES = 30;
 
 export type End = Awaited<ReturnType<Life['end']>>;
 
 /** Starts phone, server and application on what the process before has left of them. */
 export async function startLife(kind: PhoneKind, time: HeldTime, progress: Progress): Promise<Life> {
-  phone.attendanceCore.setInstalled(kind === 'automatic' || kind === 'commanded');
+  phone.attendanceCore.setInstalled(hasCore(kind));
   for (const name of ['locationForeground', 'locationBackground', 'notifications'] as const) {
     phone.permissions.set(name, 'granted');
   }
@@ -30,6 +41,7 @@ export async function startLife(kind: PhoneKind, time: HeldTime, progress: Progr
 
   const backend = await createBackend({ folder: join(phoneFolder(), 'backend'), clock: time });
   if (progress.lives === 1) assignToEverySite(backend);
+  spoilSite(backend);
   // The application reads both when it is loaded.
   process.env.EXPO_PUBLIC_CONVEX_URL = backend.address;
   if (kind === 'withoutLedger') process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
@@ -40,20 +52,30 @@ export async function startLife(kind: PhoneKind, time: HeldTime, progress: Progr
 }
 
 function assignToEverySite(backend: Backend): void {
-  const { company: companyId, sites, workers } = DEMONSTRATION;
+  const { company: companyId, workers } = DEMONSTRATION;
   const always = { weekdays: [0, 1, 2, 3, 4, 5, 6], startTime: '00:00', endTime: '23:59' };
   backend.change((db) => {
+    const { _id, _creationTime, ...site } = db.get('projects', SITE_IDS.aviatiei)!;
+    const location = { ...site.location, lat: site.location.lat + 0.05 };
+    db.insert('projects', { ...site, name: 'Depozit', location }, SITE_IDS[SPOILT_SITE]);
     for (const workerId of [workers.ion, workers.andrei]) {
-      for (const projectId of Object.values(sites)) {
+      for (const projectId of Object.values(SITE_IDS)) {
         db.insert('assignments', { companyId, workerId, projectId, ...always });
       }
     }
   });
 }
 
+const isOfSpoiltSite = (row: string) => row.includes(SITE_IDS[SPOILT_SITE]);
+
+function spoilSite({ controls }: Backend): void {
+  controls.addFault({ target: INGEST, fault: { do: 'fail' }, mentioning: SITE_IDS[SPOILT_SITE] });
+}
+
 class Life {
   private readonly inBackground: Promise<void>[] = [];
   private readonly brokenMembers = new Set<CoreMember>();
+  private isResolverFirst = false;
 
   constructor(
     private readonly kind: PhoneKind,
@@ -64,17 +86,24 @@ class Life {
   ) {}
 
   async take(step: Exclude<Step, { do: 'switchPhoneOffAndOn' }>): Promise<void> {
-    const { application, time, progress } = this;
+    const { application, time } = this;
     const { controls } = this.backend;
     switch (step.do) {
       case 'come':
         await this.comeTo(step.to);
         return time.pass(10 * MINUTE);
-      case 'go':
-        phone.position.place(FAR_AWAY);
-        await this.seeToIt(false, application.checkOut);
-        progress.visits.at(-1)!.left = [progress.stepBegan, time.now()];
+      case 'comeByOffice':
+        await this.comeByOffice(step.to);
         return time.pass(10 * MINUTE);
+      case 'go':
+        return this.go(step.isResolverFirst);
+      case 'goAtEndOfShift':
+        await this.openOnSchedule(step.at, 0);
+        return this.go(false);
+      case 'outlastShift':
+        return this.openOnSchedule(step.at, step.opensAfterMinutes);
+      case 'closeByOffice':
+        return this.closeByOffice();
       case 'forgetToGo':
         await time.pass(4 * HOUR);
         await this.seeToIt(false, async () => undefined);
@@ -116,45 +145,106 @@ class Life {
     }
   }
 
-  /** Everything works again, and each worker comes back once more. */
+  /** Everything works again but for the spoilt site, then that too; each time every worker comes back once more. */
   async end(beginning: number) {
     const { application, backend, time } = this;
+    const deliverAll = async (isExcused?: (row: string) => boolean) => {
+      for (const worker of ['ion', 'andrei'] as const) {
+        await time.until(application.signOut());
+        await this.deliver(worker, isExcused);
+      }
+      return backend.controls.listEntries().filter(({ checkIn }) => checkIn >= beginning);
+    };
     phone.network.connect();
     this.repairEverything();
     await time.until(Promise.all(this.inBackground));
-    for (const worker of ['ion', 'andrei'] as const) {
-      await time.until(application.signOut());
-      await this.signIn(worker);
-      for (let passes = 0; passes < MOST_LAST_PASSES; passes += 1) {
-        await time.until(application.synchronise('forceSync'));
-        const unsent = await application.unsent();
-        if (!unsent.some((row) => JSON.stringify(row).includes(DEMONSTRATION.workers[worker]))) break;
-        await time.pass(HOUR / 2);
-      }
+    const whileSpoilt = await deliverAll(isOfSpoiltSite);
+    backend.controls.liftFault();
+    const onServer = this.progress.visits.some(({ site }) => site === SPOILT_SITE) ? await deliverAll() : whileSpoilt;
+    return { whileSpoilt, onServer, unsent: await application.unsent(), reviews: backend.controls.listReviews() };
+  }
+
+  private async deliver(worker: Worker, isExcused = (_row: string) => false): Promise<void> {
+    const { application, time } = this;
+    for (let passes = 0; passes < MOST_LAST_PASSES; passes += 1) {
+      if (application.workerId() !== DEMONSTRATION.workers[worker]) await this.signIn(worker);
+      await time.until(application.synchronise('forceSync'));
+      const unsent = (await application.unsent()).map((row) => JSON.stringify(row));
+      if (!unsent.some((row) => row.includes(DEMONSTRATION.workers[worker]) && !isExcused(row))) return;
+      await time.pass(HOUR / 2);
     }
-    return {
-      onServer: backend.controls.listEntries().filter(({ checkIn }) => checkIn >= beginning),
-      unsent: await application.unsent(),
-      reviews: backend.controls.listReviews(),
-    };
+  }
+
+  /** The office acts on what it knows: it waits until the phone has told it everything. */
+  private async letOfficeKnow(): Promise<void> {
+    phone.network.connect();
+    this.repairEverything();
+    await this.deliver(this.progress.worker, isOfSpoiltSite);
+  }
+
+  private standOn(site: Site) {
+    const project = this.backend.controls.listProjects().find(({ _id }) => _id === SITE_IDS[site])!;
+    phone.position.place({ latitude: project.location.lat, longitude: project.location.lng });
+    return project;
   }
 
   private async comeTo(site: Site): Promise<void> {
-    const { application, backend, progress, time } = this;
-    const project = backend.controls.listProjects().find(({ _id }) => _id === DEMONSTRATION.sites[site])!;
-    const { _id, name, location } = project;
-    phone.position.place({ latitude: location.lat, longitude: location.lng });
+    const { application, progress, time } = this;
+    const { _id, name } = this.standOn(site);
     await this.seeToIt(true, () => application.checkIn(_id, name));
     progress.visits.push({ worker: progress.worker, site, came: [progress.stepBegan, time.now()], left: null });
+  }
+
+  private async comeByOffice(site: Site): Promise<void> {
+    const { application, backend, progress, time } = this;
+    await this.letOfficeKnow();
+    const { worker } = progress;
+    await this.signIn(worker);
+    const entry = backend.controls.openEntry({ workerId: DEMONSTRATION.workers[worker], projectId: SITE_IDS[site] });
+    progress.visits.push({ worker, site, came: [entry.checkIn, entry.checkIn], left: null });
+    await time.until(application.takeOver(entry));
+    this.standOn(site);
+  }
+
+  private async closeByOffice(): Promise<void> {
+    const { controls } = this.backend;
+    await this.letOfficeKnow();
+    const visit = this.progress.visits.at(-1)!;
+    const [entry] = controls.listEntries({ workerId: DEMONSTRATION.workers[visit.worker] });
+    if (entry?.operationalState !== 'interrupted') throw new Error('The office never hears of the forgotten visit');
+    const checkOut = entry.checkIn + HOUR;
+    controls.correctEntry({ entryId: entry._id, checkOut });
+    visit.left = [checkOut, checkOut];
+  }
+
+  private async go(isResolverFirst: boolean): Promise<void> {
+    const { application, progress, time } = this;
+    phone.position.place(FAR_AWAY);
+    this.isResolverFirst = isResolverFirst;
+    await this.seeToIt(false, application.checkOut);
+    this.isResolverFirst = false;
+    progress.visits.at(-1)!.left = [progress.stepBegan, time.now()];
+    await time.pass(10 * MINUTE);
+  }
+
+  /** A shift at that site is about to end. The application is opened, and stays open for a few minutes. */
+  private async openOnSchedule(site: Site, afterMinutes: number): Promise<void> {
+    const { application, time } = this;
+    const open = application.publishShifts(SITE_IDS[site], 2 * MINUTE);
+    await time.pass(afterMinutes * MINUTE);
+    await this.isShown(true);
+    await time.until(open());
+    await time.pass(6 * MINUTE);
+    await time.until(application.leaveSchedule());
   }
 
   /** The worker looks at the phone, and taps as long as it does not show what he did. */
   private async seeToIt(isIn: boolean, tap: () => Promise<unknown>): Promise<void> {
     const { kind, time } = this;
     for (let tries = 1; tries <= MOST_TRIES; tries += 1) {
-      if (kind === 'automatic') await time.pass(5 * MINUTE);
+      if (isAutomatic(kind)) await time.pass(5 * MINUTE);
       if (await this.isShown(isIn)) return;
-      if (kind !== 'automatic') console.log(await time.until(tap()));
+      if (!isAutomatic(kind)) console.log(await time.until(tap()));
       if (await this.isShown(isIn)) return;
       if (tries === MOST_TRIES / 2) this.repairEverything();
       // What the ledger had no room for is offered to it again after an hour.
@@ -166,6 +256,7 @@ class Life {
   private async isShown(isIn: boolean): Promise<boolean> {
     const { application, progress, time } = this;
     if (!application.workerId()) await this.signIn(progress.worker);
+    if (this.isResolverFirst) await time.until(application.resolveSession());
     const isSeen = async () =>
       (await time.until(application.isCheckedIn())) === isIn && application.workerId() !== null;
     if (isIn || !(await isSeen())) return isIn && isSeen();
@@ -193,6 +284,7 @@ class Life {
 
   private endFaults(): void {
     this.backend.controls.liftFault();
+    spoilSite(this.backend);
     for (const member of this.brokenMembers) phone.attendanceCore.misbehave(member, null);
     this.brokenMembers.clear();
   }

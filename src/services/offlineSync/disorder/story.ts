@@ -1,13 +1,13 @@
-import type { DEMONSTRATION } from '@simulator/backend';
+import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import type { Fault } from '@simulator/backend/faults';
 import { createDice } from '@simulator/testing/dice';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 
 /**
- * Who decides on attendance: the native core by itself, the core at the worker's word, or the application on a phone
+ * Who decides on attendance: the native core by itself, the core and the worker's schedule, the core at the worker's word, or the application on a phone
  * without a core, with and without the ledger.
  */
-const PHONES = ['automatic', 'commanded', 'withoutCore', 'withoutLedger'] as const;
+const PHONES = ['automatic', 'scheduled', 'commanded', 'withoutCore', 'withoutLedger'] as const;
 const CORE_MEMBERS = [
   'listPendingAttendanceOutbox',
   'claimPendingAttendanceOutbox',
@@ -22,11 +22,27 @@ export type PhoneKind = (typeof PHONES)[number];
 export type CoreMember = (typeof CORE_MEMBERS)[number];
 export type Occasion = (typeof OCCASIONS)[number];
 export type Worker = 'ion' | 'andrei';
-export type Site = keyof typeof DEMONSTRATION.sites;
+export type Site = keyof typeof SITE_IDS;
+
+/** The server throws on every operation of this site, until everything else has arrived. */
+export const SPOILT_SITE: Site = 'spoilt';
+export const SITE_IDS = { ...DEMONSTRATION.sites, spoilt: 'site_spoilt' };
+
+export const hasCore = (phone: PhoneKind) => phone !== 'withoutCore' && phone !== 'withoutLedger';
+export const isAutomatic = (phone: PhoneKind) => phone === 'automatic' || phone === 'scheduled';
 
 export type Step =
   | { do: 'come'; to: Site }
-  | { do: 'go' }
+  /** The office checks the worker in, and his phone takes the visit over. */
+  | { do: 'comeByOffice'; to: Site }
+  /** The resolver may find the core's check-out before the sync engine does. */
+  | { do: 'go'; isResolverFirst: boolean }
+  /** With the application open. */
+  | { do: 'goAtEndOfShift'; at: Site }
+  /** The first of two shifts ends, there or elsewhere. The worker stays, and opens the application at some time. */
+  | { do: 'outlastShift'; at: Site; opensAfterMinutes: number }
+  /** The office gives the visit that was forgotten its end. */
+  | { do: 'closeByOffice' }
   /** The worker stays longer than anybody works. */
   | { do: 'forgetToGo' }
   | { do: 'wait'; minutes: number }
@@ -53,7 +69,8 @@ export interface Story {
   steps: Step[];
 }
 
-const INGEST = 'attendanceMobileIngest:ingestBatch';
+const SITES: Site[] = ['aviatiei', 'titan'];
+export const INGEST = 'attendanceMobileIngest:ingestBatch';
 const TARGETS = [
   INGEST,
   INGEST,
@@ -77,7 +94,6 @@ const FAULTS: Fault[] = [
 export function tell(number: number): Story {
   const { below, oneIn, anyOf } = createDice(number);
   const phone = PHONES[number % PHONES.length]!;
-  const hasCore = phone === 'automatic' || phone === 'commanded';
   let isOnline = true;
 
   const synchronise = (): Step => ({ do: 'synchronise', on: anyOf(OCCASIONS), inBackground: oneIn(3) });
@@ -89,6 +105,18 @@ export function tell(number: number): Story {
     const store = anyOf(['databases', 'databases', 'keyValue'] as const);
     return { do: 'failStorage', fault: { store, operation: 'write', after: below(40), times: 1 + below(3), effect } };
   };
+  const failInUnknownWords = (): Step => {
+    const message = "Call to function 'NativeStatement.runAsync' has been rejected";
+    const fault = {
+      store: 'databases',
+      operation: 'write',
+      matching: 'INTO outbox_v2',
+      effect: 'fail',
+      message,
+    } as const;
+    return { do: 'failStorage', fault: { ...fault, times: 1 + below(3) } };
+  };
+  const setClock = (): Step => ({ do: 'setClock', wrongByMinutes: below(600) - 300 });
   const changeNetwork = (): Step => {
     isOnline = !isOnline;
     return { do: 'network', isThere: isOnline };
@@ -100,6 +128,7 @@ export function tell(number: number): Story {
     meetFault,
     meetFault,
     failStorage,
+    failInUnknownWords,
     changeNetwork,
     () => ({ do: 'wait', minutes: 5 + below(45) }),
     () => ({ do: 'breakConnection' }),
@@ -108,22 +137,37 @@ export function tell(number: number): Story {
     () => ({ do: 'restartEngine' }),
     () => ({ do: 'switchPhoneOffAndOn' }),
   ];
-  if (hasCore) {
-    disturbances.push(
-      () => ({ do: 'setClock', wrongByMinutes: below(600) - 300 }),
-      () => ({ do: 'breakCore', member: anyOf(CORE_MEMBERS), afterItsWork: oneIn(2) }),
-    );
+  if (hasCore(phone)) {
+    disturbances.push(setClock, () => ({ do: 'breakCore', member: anyOf(CORE_MEMBERS), afterItsWork: oneIn(2) }));
   }
   const meanwhile = () => Array.from({ length: below(4) }, () => anyOf(disturbances)());
   const changeHands = (): Step[] => {
     return [{ do: 'signOut' }, ...meanwhile(), { do: 'signIn', worker: anyOf(['ion', 'andrei']) }];
   };
-  const visit = (): Step[] => [
-    ...meanwhile(),
-    ...(oneIn(3) ? changeHands() : []),
-    { do: 'come', to: anyOf(['aviatiei', 'titan']) },
-    ...meanwhile(),
-    { do: hasCore && oneIn(6) ? 'forgetToGo' : 'go' },
-  ];
+  const sometimes = (inHowMany: number) => hasCore(phone) && oneIn(inHowMany);
+  const stay = (site: Site): Step[] => {
+    if (phone !== 'scheduled') return meanwhile();
+    const at = anyOf(SITES);
+    const opensAfterMinutes = (at === site ? 20 : 0) + below(50);
+    // With long waits on top, the core would take the visit for a forgotten one.
+    return [...meanwhile().filter((step) => step.do !== 'wait'), { do: 'outlastShift', at, opensAfterMinutes }];
+  };
+  const leave = (site: Site): Step[] => {
+    if (sometimes(5))
+      return [{ do: 'forgetToGo' }, ...(site !== SPOILT_SITE && oneIn(2) ? [{ do: 'closeByOffice' } as const] : [])];
+    if (phone === 'scheduled' && oneIn(2)) return [{ do: 'goAtEndOfShift', at: site }];
+    return [{ do: 'go', isResolverFirst: sometimes(2) }];
+  };
+  const visit = (): Step[] => {
+    const site = sometimes(8) ? SPOILT_SITE : anyOf(SITES);
+    return [
+      ...(sometimes(4) ? [setClock()] : []),
+      ...meanwhile(),
+      ...(oneIn(3) ? changeHands() : []),
+      { do: site !== SPOILT_SITE && sometimes(5) ? 'comeByOffice' : 'come', to: site },
+      ...stay(site),
+      ...leave(site),
+    ];
+  };
   return { phone, steps: [{ do: 'signIn', worker: 'ion' }, ...Array.from({ length: 2 + below(3) }, visit).flat()] };
 }

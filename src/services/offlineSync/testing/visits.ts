@@ -15,12 +15,13 @@ export async function outboxRows() {
   return database.all<{
     outboxId: string;
     workerId: string;
+    projectId: string;
     state: string;
     retryCount: number;
     errorCode: string | null;
     errorMessage: string | null;
   }>(
-    `SELECT outbox_id AS outboxId, worker_id AS workerId, state, retry_count AS retryCount,
+    `SELECT outbox_id AS outboxId, worker_id AS workerId, project_id AS projectId, state, retry_count AS retryCount,
         last_error_code AS errorCode, last_error_message AS errorMessage
       FROM outbox_v2 ORDER BY created_at, outbox_id`,
   );
