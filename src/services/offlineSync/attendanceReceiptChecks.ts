@@ -1,6 +1,8 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { attempt } from '@/utils/attempt';
+import { demand, importInteger, importText, utf8Bytes } from '@/utils/importValues';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { applyCaptureSkewToPayload } from './captureSkew';
 import {
@@ -16,7 +18,6 @@ interface Owner {
   workerId: string;
 }
 
-const MAX_ID_LENGTH = 256;
 const MAX_OPERATION_BYTES = 1_048_576;
 const IDENTITY = 'recovery_restore_operation_identity';
 const MISMATCH = 'recovery_restore_receipt_mismatch';
@@ -30,42 +31,39 @@ const REQUIRED_IDS = ['outbox_id', 'operation_id', 'idempotency_key', 'entry_id'
 const STATUSES: unknown[] = ['applied', 'duplicate', 'retry_later', 'needs_review', 'rejected_permanent'];
 const NO_SERVER_ENTRY: unknown[] = ['duplicate', 'skipped', 'unknown', 'needs_review', 'pending_reconciliation'];
 
-function isId(value: unknown): value is string {
-  return typeof value === 'string' && value !== '' && value.length <= MAX_ID_LENGTH;
-}
-
-function isWhole(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
-}
-
-function require(condition: unknown, code: string): asserts condition {
-  if (!condition) throw new Error(code);
-}
-
 /**
  * The operation that the backend was sent for a stored outbox row, built only from what was captured. Throws for a row
  * that is not the owner's or contradicts itself.
  */
 export function capturedReceiptOperation(row: StoredRow, owner: Owner): AttendanceReceiptOperation {
   const { session_generation: storedGeneration, created_at: createdAt, payload_json: text, payload_hash: hash } = row;
-  require(row.company_id === owner.companyId && row.worker_id === owner.workerId, IDENTITY);
-  require(REQUIRED_IDS.every((column) => isId(row[column])), IDENTITY);
-  require((storedGeneration === null || isWhole(storedGeneration)) && isWhole(createdAt) && createdAt > 0, IDENTITY);
-  require(typeof text === 'string' && (hash === null || (isId(hash) && hash.trim() !== '')), IDENTITY);
+  demand(row.company_id === owner.companyId && row.worker_id === owner.workerId, IDENTITY);
+  demand(
+    REQUIRED_IDS.every((column) => importText(row[column])),
+    IDENTITY,
+  );
+  demand(
+    (storedGeneration === null || importInteger(storedGeneration)) && importInteger(createdAt) && createdAt > 0,
+    IDENTITY,
+  );
+  demand(typeof text === 'string' && (hash === null || (importText(hash) && hash.trim() !== '')), IDENTITY);
   const payload: unknown = JSON.parse(text);
-  require(isRecord(payload) && isPayloadOf(row, payload, owner), IDENTITY);
+  demand(isRecord(payload) && isPayloadOf(row, payload, owner), IDENTITY);
 
   const generations = [storedGeneration, payload.sessionGeneration, payload.session_generation].filter(
     (generation) => (generation ?? null) !== null,
   );
   const [sessionGeneration = null] = generations;
-  require(generations.every((generation) => isWhole(generation) && generation === sessionGeneration), IDENTITY);
+  demand(
+    generations.every((generation) => importInteger(generation) && generation === sessionGeneration),
+    IDENTITY,
+  );
 
   // Not the row's own update time: it changes with every attempt to send.
   const item = { ...toItem(row, owner), createdAt, updatedAt: createdAt };
   applyCaptureSkewToPayload(payload);
   const outbound = buildOutboundAttendanceReceiptPayload(item, payload);
-  require(outbound.projectId === row.project_id, IDENTITY);
+  demand(outbound.projectId === row.project_id, IDENTITY);
   const effectiveOwner = { effectiveWorkerId: owner.workerId, effectiveCompanyId: owner.companyId };
   const payloadHash = resolvePayloadHash(item, effectiveOwner, outbound, sessionGeneration as number | null);
   const operation = buildAttendanceMobileReceiptOperation({
@@ -74,7 +72,7 @@ export function capturedReceiptOperation(row: StoredRow, owner: Owner): Attendan
     ...effectiveOwner,
     payloadHash,
   });
-  require(new TextEncoder().encode(JSON.stringify([operation])).length <= MAX_OPERATION_BYTES, IDENTITY);
+  demand(utf8Bytes(JSON.stringify([operation])) <= MAX_OPERATION_BYTES, IDENTITY);
   return operation;
 }
 
@@ -119,10 +117,10 @@ export function checkedRestoreReceipts(
   answer: unknown,
 ): AttendanceReceiptResult[] {
   const results: unknown = isRecord(answer) ? answer.results : null;
-  require(Array.isArray(results) && results.length === operations.length, MISMATCH);
+  demand(Array.isArray(results) && results.length === operations.length, MISMATCH);
   return operations.map((operation) => {
     const own = results.filter((result) => isRecord(result) && result.operationId === operation.operationId);
-    require(own.length === 1 && isReceiptOf(operation, own[0]), MISMATCH);
+    demand(own.length === 1 && isReceiptOf(operation, own[0]), MISMATCH);
     return toEvidence(own[0]);
   });
 }
@@ -135,12 +133,12 @@ function isReceiptOf(operation: AttendanceReceiptOperation, result: AttendanceRe
     result.payloadHash === operation.payloadHash;
   if (!isAbout || !STATUSES.includes(status)) return false;
   if (status === 'applied' || status === 'duplicate') {
-    const hasEntry = isId(serverEntryId) && !NO_SERVER_ENTRY.includes(serverEntryId);
-    if (!isId(receiptId) || !hasEntry || !isWhole(acceptedAt) || acceptedAt === 0) return false;
+    const hasEntry = importText(serverEntryId) && !NO_SERVER_ENTRY.includes(serverEntryId);
+    if (!importText(receiptId) || !hasEntry || !importInteger(acceptedAt) || acceptedAt === 0) return false;
   }
   if (!resolution) return true;
   const isExact = isExactAttendanceReviewResolution(resolution, result.operationFingerprint ?? '');
-  return status === 'needs_review' && isId(receiptId) && isExact;
+  return status === 'needs_review' && importText(receiptId) && isExact;
 }
 
 function toEvidence(result: AttendanceReceiptResult): AttendanceReceiptResult {
@@ -152,11 +150,51 @@ function toEvidence(result: AttendanceReceiptResult): AttendanceReceiptResult {
     eventType,
     payloadHash,
     status,
-    receiptId: isId(result.receiptId) ? result.receiptId : null,
-    serverEntryId: isId(result.serverEntryId) ? result.serverEntryId : null,
-    acceptedAt: isWhole(result.acceptedAt) ? result.acceptedAt : null,
-    errorCode: isId(result.errorCode) ? result.errorCode : null,
+    receiptId: importText(result.receiptId) ? result.receiptId : null,
+    serverEntryId: importText(result.serverEntryId) ? result.serverEntryId : null,
+    acceptedAt: importInteger(result.acceptedAt) ? result.acceptedAt : null,
+    errorCode: importText(result.errorCode) ? result.errorCode : null,
     ...(operationFingerprint && { operationFingerprint }),
     ...(reviewResolutionV1 && { reviewResolutionV1 }),
   };
+}
+
+export type RestoreReceiptEvidence = AttendanceReceiptResult & { localConflict?: string };
+
+export interface RestoredReceiptVerdict {
+  outcome: 'accepted' | 'pending' | 'review' | 'resolved_by_review';
+  evidence: RestoreReceiptEvidence;
+}
+
+const isAccepted = (status: unknown) => status === 'applied' || status === 'duplicate';
+
+/** What becomes of a restored outbox row, given what the server says of its operation today. */
+export function restoredReceiptVerdict(
+  row: StoredRow,
+  isTombstoned: boolean,
+  evidence: RestoreReceiptEvidence,
+): RestoredReceiptVerdict {
+  const conflict = (localConflict: string): RestoredReceiptVerdict => ({
+    outcome: 'review',
+    evidence: { ...evidence, localConflict },
+  });
+  const { status, reviewResolutionV1: resolution, operationFingerprint } = evidence;
+  const hasOtherReceipt = Boolean(row.server_receipt_id) && row.server_receipt_id !== evidence.receiptId;
+  const isResolvedLocally = row.state === 'resolved_by_review';
+
+  if (status === 'needs_review' && isExactAttendanceReviewResolution(resolution, operationFingerprint ?? '')) {
+    const stored = attempt(() => JSON.stringify(JSON.parse(String(row.review_resolution_json))));
+    const isChanged =
+      row.state === 'done' || hasOtherReceipt || (isResolvedLocally && stored !== JSON.stringify(resolution));
+    return isChanged ? conflict('recovery_restore_resolution_changed') : { outcome: 'resolved_by_review', evidence };
+  }
+  if (isResolvedLocally) return conflict('recovery_restore_resolution_missing');
+
+  const isAcceptedLocally = row.state === 'done' || isAccepted(row.server_receipt_status);
+  if (isAccepted(status)) {
+    const isChanged = isAcceptedLocally && hasOtherReceipt;
+    return isChanged ? conflict('recovery_restore_receipt_changed') : { outcome: 'accepted', evidence };
+  }
+  const mayBeSent = status === 'retry_later' && !isAcceptedLocally && !isTombstoned && row.state !== 'dead_letter';
+  return { outcome: mayBeSent ? 'pending' : 'review', evidence };
 }
