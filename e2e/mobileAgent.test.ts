@@ -52,5 +52,4 @@ test('what the office sends from the panel reaches the worker, at once or when t
   await phone.control.notifications.tap(tray()[0]!.identifier);
   await card.getByText('Opened a notice').waitFor();
   await page.getByRole('region', { name: 'The phone’s outboxes' }).getByText('6 done').waitFor();
-  await page.screenshot({ path: '/tmp/agent-panel.png', fullPage: true });
 });

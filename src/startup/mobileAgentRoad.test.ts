@@ -66,13 +66,11 @@ test('what was written offline arrives once and with its own time, from a backgr
   const texts = ['unu', 'doi', 'trei'];
   await inOneProcess('Write', { projectId: DEMONSTRATION.sites.aviatiei, texts });
   const writtenBy = phone.time.now();
-  for (let wakes = 0; wakes < 2; wakes += 1) {
-    // Without its core the phone sleeps through these hours.
-    phone.attendanceCore.setInstalled(false);
-    await phone.time.advance(12 * 60 * MINUTE);
-    phone.attendanceCore.setInstalled(true);
-    await inOneProcess('AttendanceCoreSyncTask');
-  }
+  // Without its core the phone sleeps through these hours.
+  phone.attendanceCore.setInstalled(false);
+  await phone.time.advance(24 * 60 * MINUTE);
+  phone.attendanceCore.setInstalled(true);
+  await inOneProcess('AttendanceCoreSyncTask');
   phone.network.connect();
   await dyingAt({ store: 'databases', operation: 'write', matching: 'UPDATE worker_reply_outbox_v1', after: 3 }, () =>
     inOneProcess('AttendanceCoreSyncTask'),

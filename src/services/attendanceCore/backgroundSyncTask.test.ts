@@ -1,8 +1,10 @@
+import { clock } from '#platform/clock';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { withNativeAttendance, work } from '@/services/offlineSync/nativeRoad/testing';
 import { type NativeMaterializationResult, offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { runAttendanceCoreSyncHeadlessTask } from './backgroundSyncTask';
 import * as siteRefresh from './headlessSiteRefresh';
+import { registerAttendanceCorePartners } from './partners';
 import { onBoard } from './testing';
 
 jest.mock('#platform/attendanceCore', () => ({
@@ -166,5 +168,17 @@ test('a working day of the native core is recorded, and asks for another run unt
     return SENT;
   });
   await run();
+  expect(completeBackgroundSyncRun.mock.calls).toEqual(report(null));
+});
+
+test('an agent whose wake never ends holds the attendance back for ten seconds only', async () => {
+  const wake = jest.fn().mockReturnValueOnce(new Promise(() => undefined));
+  registerAttendanceCorePartners({ handleMobileAgentRelease1Wake: wake });
+  const { setTimeout } = clock;
+  const timers = jest.spyOn(clock, 'setTimeout').mockImplementation((go, ms) => setTimeout(go, ms === 10_000 ? 0 : ms));
+  useEngine({});
+  await run();
+  timers.mockRestore();
+  expect(wake).toHaveBeenCalledTimes(1);
   expect(completeBackgroundSyncRun.mock.calls).toEqual(report(null));
 });

@@ -66,8 +66,16 @@ test('storage that cannot be read for a while costs the phone neither identifier
   phone.storage.setFaults([{ store: 'keyValue', operation: 'read', matching: 'install_generation', effect: 'fail' }]);
   const temporary = await service.getDeviceId();
   expect(temporary).not.toBe(known.deviceId);
-  expect(await service.getDeviceId()).toBe(temporary);
+  expect([await service.getDeviceId(), await service.getLastingDeviceId()]).toEqual([temporary, null]);
   phone.storage.setFaults([]);
   expect(await service.getDeviceId()).toBe(known.deviceId);
   expect(await nextStart()).toEqual(known);
+});
+
+test('a new identifier counts as lasting only once it is stored', async () => {
+  const service = new DeviceIdentityService();
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full' }]);
+  expect(await service.getLastingDeviceId()).toBeNull();
+  phone.storage.setFaults([]);
+  expect(await service.getLastingDeviceId()).toBe((await nextStart()).deviceId);
 });
