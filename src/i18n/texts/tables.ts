@@ -19,6 +19,7 @@ export { sessionTexts } from './session';
 export { shellTexts } from './shell';
 export { signInTexts } from './signIn';
 export { syncStatusTexts } from './syncStatus';
+export { taskTexts } from './tasks';
 export { termsTexts } from './terms';
 export { trackingConsentTexts } from './trackingConsent';
 export { workerNewsTexts } from './workerNews';

@@ -1,0 +1,71 @@
+import { useEffect, useRef } from 'react';
+import { clock } from '#platform/clock';
+import type { PendingTaskTransition } from '@/database/mobileAgentV1';
+import { transitionToShow } from '@/services/fieldWork/pendingTransitions';
+import {
+  listMobileAgentPendingTaskTransitions,
+  retryMobileAgentRelease1FieldAction,
+} from '@/services/mobileAgent/bridge';
+import { useAuthStore } from '@/store/authStore';
+import { useFieldStoreRead, wakeThen } from './useFieldStoreRead';
+
+/** The server has confirmed an action, and the task that shows its effect has not come yet. */
+const RECHECK_DELAYS_MS = [3000, 8000, 20_000];
+const NONE: PendingTaskTransition[] = [];
+
+export type PendingTaskTransitions = ReturnType<typeof usePendingTaskTransitions>;
+
+/** The worker's actions on these tasks that the server has not settled. */
+export function usePendingTaskTransitions(
+  companyId: string | null | undefined,
+  workerId: string | null | undefined,
+  taskIds: readonly string[],
+  enabled = true,
+) {
+  const generation = useAuthStore((session) => session.sessionGeneration);
+  const asked = [...new Set(taskIds)].sort();
+  const key = enabled ? JSON.stringify([companyId, workerId, generation, asked]) : null;
+  const { value, failed, refresh } = useFieldStoreRead(key, async () => {
+    if (!companyId || !workerId) throw new Error('task_pending_owner_missing');
+    const list = await listMobileAgentPendingTaskTransitions({ companyId, workerId, taskIds: asked });
+    if (!list.complete) throw new Error('task_pending_incomplete');
+    return list;
+  });
+  const rows = value?.rows ?? NONE;
+
+  const rechecks = useRef(0);
+  useEffect(() => {
+    if (!value?.rows.some(({ state }) => state === 'done')) {
+      rechecks.current = 0;
+      return;
+    }
+    const delay = RECHECK_DELAYS_MS[rechecks.current];
+    if (delay === undefined) return;
+    const timer = clock.setTimeout(() => {
+      rechecks.current += 1;
+      void refresh();
+      void wakeThen(refresh);
+    }, delay);
+    return () => clock.clearTimeout(timer);
+  }, [value, refresh]);
+
+  return {
+    loaded: value !== undefined,
+    error: failed,
+    rows,
+    progress: value?.progress,
+    refresh,
+    /** For the worker's press: it also offers again what only ran out of attempts. */
+    check(): void {
+      const stopped = rows.filter(({ state, channel }) => state === 'dead_letter' && channel === 'field_action');
+      void refresh();
+      void Promise.allSettled(stopped.map(({ operationId }) => retryMobileAgentRelease1FieldAction(operationId))).then(
+        () => wakeThen(refresh),
+      );
+    },
+    progressForTask: (taskId: string) => value?.progress?.find((entry) => entry.taskId === taskId),
+    forTask: (taskId: string) => transitionToShow(rows, taskId),
+    /** What is not known to be free is not offered. */
+    blocked: (taskId: string) => !value || rows.some((row) => row.taskId === taskId),
+  };
+}
