@@ -36,6 +36,7 @@ import type { ToastMessage, ToastType } from '@/services/feedback/toastService';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { AttendancePieces } from './AttendancePieces';
+import { EngagementPieces } from './EngagementPieces';
 import { RestingPieces } from './RestingPieces';
 import { Line, row, Section, text } from './Section';
 
@@ -64,6 +65,7 @@ export function Kit() {
           <Loading />
           <Classic />
           <RestingPieces />
+          <EngagementPieces />
         </main>
       </LiquidMotionProvider>
     </SafeAreaProvider>

@@ -15,6 +15,20 @@ export { SoftCard } from './classic/SoftCard';
 export { StatPill } from './classic/StatPill';
 export { DisputeModal } from './disputes/DisputeModal';
 export { ErrorState, GPSOffError, GPSPermissionError, NetworkError, OutsideGeofenceError } from './ErrorState';
+export {
+  AchievementPopup,
+  ActivityRing,
+  Character,
+  CoinBurst,
+  HeroProfileCard,
+  LevelBadge,
+  LevelIndicator,
+  MiniActivityRing,
+  StatusIndicator,
+  StreakBadge,
+  StreakFire,
+  StreakMilestone,
+} from './engagement';
 export { FlipTimer } from './FlipTimer';
 export { ProjectDetailModal } from './fieldWork/ProjectDetailModal';
 export { GlassBackground, GlassmorphCard, GlassStatCard } from './GlassmorphCard';

@@ -12,4 +12,6 @@ export const engagementTexts = {
   'Lucrare urgentă terminată': 'Urgent task completed',
   'Zece lucrări': 'Ten tasks',
   'Termină 10 lucrări': 'Complete 10 tasks',
+  'Nv.': 'Lv.',
+  'Pe val!': 'On a roll!',
 } as const;
