@@ -79,8 +79,8 @@ export function HoursHelp() {
 const styles = StyleSheet.create({
   readouts: { gap: 8 },
   sideBySide: { flexDirection: 'row' },
-  readout: { justifyContent: 'space-between', gap: 8, padding: 12, borderRadius: 20 },
-  primary: { fontSize: 26, lineHeight: 32 },
+  readout: { gap: 8, padding: 12, borderRadius: 20 },
+  primary: { fontSize: 24, lineHeight: 26 },
   help: { gap: 6, paddingHorizontal: 4 },
   question: { minHeight: 48 },
 });

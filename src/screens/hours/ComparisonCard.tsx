@@ -1,5 +1,6 @@
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { look } from '@/components/hours/look';
+import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { MonthPay } from '@/services/hours/payrollSummary';
@@ -23,7 +24,7 @@ export function ComparisonCard({ workedHours, payableHours }: MonthPay) {
       <View style={isStacked ? styles.stack : styles.spread}>
         {figures.map(({ label, hours, color }) => (
           <View key={label} accessible style={isStacked ? styles.spread : styles.figure}>
-            <FontScaleText style={[look.figure, { color }]}>{formatHoursMinutes(hours)}</FontScaleText>
+            <FontScaleText style={[type.strong, { color }]}>{formatHoursMinutes(hours)}</FontScaleText>
             <FontScaleText style={look.kicker}>{label}</FontScaleText>
           </View>
         ))}
