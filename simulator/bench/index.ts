@@ -2,6 +2,7 @@ import { measureIdleWake, measureSealing } from './agentRoadMeasures';
 import { measureFieldActionClaim } from './agentStoreMeasures';
 import { startApplication } from './application';
 import type { Measure } from './compare';
+import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
 
@@ -14,6 +15,8 @@ export async function measureAll(): Promise<Measure[]> {
     measureVisit,
     measureReadyOutbox,
     measureHistoryPage,
+    measureCalendarMonth,
+    measureSampleGrouping,
     measureIdlePass,
     measureDrain,
     measureFieldActionClaim,

@@ -41,6 +41,9 @@ function workDay(db: Writer, worker: Document<'workers'>, day: string, minutesLa
     const operationId = `past:${assignment._id}:${startsAt}`;
     const at = startsAt + (minutesLate - 6) * 60_000;
     const entry = openEntry(db, { worker, project, at, source: 'auto', operationId });
-    return closeEntry(db, entry, { at: endsAt + (((minutesLate * 5) % 17) - 4) * 60_000, operationId: `${operationId}:end` });
+    return closeEntry(db, entry, {
+      at: endsAt + (((minutesLate * 5) % 17) - 4) * 60_000,
+      operationId: `${operationId}:end`,
+    });
   });
 }

@@ -1,0 +1,159 @@
+import { closeEntry, openEntry } from '@simulator/backend/rules/entries';
+import { until } from '@simulator/testing/until';
+import { monthOfDay, shiftMonth } from '@/utils/calendarMonth';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { formatRomaniaDay } from '@/utils/workerDate';
+import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
+
+const phone = phoneInBrowser();
+const { ion } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
+
+const part = (id: string) => phone.page.getByTestId(id).filter({ visible: true });
+const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
+const labelled = (label: string | RegExp) => phone.page.getByLabel(label).filter({ visible: true }).first();
+const press = (name: string) => phone.page.getByRole('button', { name, exact: true }).last().click();
+const today = () => toRomaniaDateKey(phone.control.time.now());
+const heroSays = (words: string | RegExp) => part('home-hero').getByText(words).first().waitFor();
+
+/** Of this month, as the office has it. */
+function approvedHours(): string {
+  const approved = phone.office
+    .listEntries({ workerId: ion })
+    .filter(
+      ({ date, payrollStatus }) =>
+        payrollStatus === 'approved' && monthOfDay(toRomaniaDateKey(date)) === monthOfDay(today()),
+    );
+  return formatHoursMinutes(
+    approved.reduce((minutes, { hoursWorked }) => minutes + Math.round(hoursWorked! * 60), 0) / 60,
+  );
+}
+
+async function work(hours: number, meanwhile: () => Promise<unknown>): Promise<void> {
+  phone.standOn(aviatiei);
+  await phone.pass(10 * MINUTE);
+  await heroSays('ÎN TURĂ · BLOC DE LOCUINȚE AVIAȚIEI');
+  await phone.pass(hours * HOUR);
+  await meanwhile();
+  phone.leave();
+  await phone.pass(15 * MINUTE);
+}
+
+test('a shift is followed on the home screen and in the list, and its approval arrives everywhere by itself', async () => {
+  await phone.beginShift(ion);
+  await text(/^Bună .+, Ion$/).waitFor();
+  await heroSays('LIBER');
+  const todaysRows = part('hours-row').filter({ hasText: 'AZI' });
+  await work(2, async () => {
+    await heroSays(/^2h \d+m$/);
+    await part('home-hero').click();
+    await part('shift-timer')
+      .getByText(/^2h \d+m/)
+      .waitFor();
+    await part('tab-home').click();
+    await press('Ore');
+    await todaysRows.getByText('ÎN TURĂ', { exact: true }).waitFor();
+  });
+  const { _id: entryId } = await phone.entry(
+    ion,
+    ({ date, checkOut }) => toRomaniaDateKey(date) === today() && !!checkOut,
+  );
+  await todaysRows.getByText('→').waitFor();
+  expect(await todaysRows.count()).toBe(1);
+
+  phone.office.judgeEntry({ entryId, verdict: 'approved' });
+  await todaysRows.getByText('Aprobat').waitFor();
+  await part('salary-card').getByText(approvedHours(), { exact: true }).waitFor();
+  await press('Calendarul lunii — toate zilele colorate');
+  await part(`day-${today()}-approved`).waitFor();
+  await labelled(`Luna · aprobate: ${approvedHours()}`).waitFor();
+  phone.office.judgeEntry({ entryId, verdict: 'blocked_review' });
+  await part(`day-${today()}-pending_review`).waitFor();
+  phone.office.judgeEntry({ entryId, verdict: 'approved' });
+
+  await part(`day-${today()}-approved`).click();
+  await press('Ceva nu e corect? Contestă ziua');
+  await text('Ore greșite').waitFor();
+  await phone.page.keyboard.press('Escape');
+  await press('Înapoi');
+  await press('Înapoi');
+  await heroSays('ZI ÎNCHEIATĂ');
+  await part('salary-card').getByText(approvedHours(), { exact: true }).waitFor();
+}, 180_000);
+
+test('a refused month is said to be one, and a long month is loaded page by page', async () => {
+  const target = 'secureTimeEntries:getMyMonthEntriesPageForSession';
+  const id = phone.office.addFault({ target, fault: { do: 'fail', message: 'Overloaded' } });
+  await part('rhythm-card').click();
+  await text('Nu putem încărca orele aprobate acum').waitFor();
+  expect(await text(/Lipsește din istoricul serverului|Pontaj de clarificat/).count()).toBe(0);
+  phone.office.liftFault({ id });
+  await press('Actualizează istoricul');
+  await part(`day-${today()}-approved`).waitFor();
+
+  const firstDay = `${shiftMonth(monthOfDay(today()), -3)}-01`;
+  phone.simulator.backend.change((db) => {
+    const place = { worker: db.get('workers', ion)!, project: db.get('projects', aviatiei)!, source: 'manual' };
+    for (let visit = 0; visit < 120; visit += 1) {
+      const at = romaniaWallTimeToInstant(addDaysToKey(firstDay, Math.floor(visit / 5)), 6 + (visit % 5) * 2);
+      closeEntry(db, openEntry(db, { ...place, at, operationId: `in-${at}` }), {
+        at: at + HOUR,
+        operationId: `out-${at}`,
+      });
+    }
+  });
+  for (let back = 0; back < 3; back += 1) await press('Luna anterioară');
+  await press('Încarcă restul lunii');
+  await press('Încarcă restul lunii');
+  await text('Mai există pontaje în această lună').waitFor({ state: 'detached' });
+  await labelled(`${formatRomaniaDay(firstDay)}. Aprobate pentru plată. 0 min. Primit pe server`).waitFor();
+  await press('Înapoi');
+});
+
+test('without a network and after a kill nothing is lost, nothing unknown is 0, and tomorrow is a new day', async () => {
+  const [workedOn, pay] = [today(), approvedHours()];
+  const isSent = async () => (await phone.ledger()).outbox.every(({ state }) => state === 'done');
+  phone.control.network.disconnect();
+  await work(1, async () => {
+    await phone.kill();
+    await phone.open();
+    await heroSays(/^3h \d+m$/);
+    await heroSays('ÎN TURĂ');
+    await part('salary-card').getByText(pay, { exact: true }).waitFor();
+  });
+  await heroSays('ZI ÎNCHEIATĂ');
+  await phone.kill();
+  await phone.open();
+  await part('rhythm-card').click();
+  await text('Salvat pe telefon').waitFor();
+  await part(`day-${workedOn}-worked_unverified`).click();
+  await labelled(/^Telefon: 3h/).waitFor();
+  await labelled('Server: —').waitFor();
+  await labelled('Aprobate pentru plată: —').waitFor();
+  await press('Închide');
+  await press('Înapoi');
+
+  await phone.pass(romaniaWallTimeToInstant(addDaysToKey(workedOn, 1), 0, 5) - phone.control.time.now());
+  await text(formatRomaniaDay(today()).toUpperCase()).waitFor();
+  await labelled('LIBER. Ore azi: 0 min').waitFor();
+  expect(
+    await text(/incomplet[ăe]$/)
+      .filter({ hasNotText: 'lunii' })
+      .count(),
+  ).toBe(0);
+
+  phone.control.network.connect();
+  await until(async () => {
+    await phone.pass(MINUTE);
+    expect(await isSent()).toBe(true);
+  });
+  await press('Ore');
+  await part('salary-card').waitFor();
+  const visits = phone.office.listEntries({ workerId: ion }).filter(({ date }) => toRomaniaDateKey(date) === workedOn);
+  const newestRows = async () => (await part('hours-row').allInnerTexts()).slice(0, 3);
+  expect(visits).toHaveLength(2);
+  await part('hours-row').nth(1).getByText('Aprobat').waitFor();
+  const day = new RegExp(`^\\S+\\s+${Number(workedOn.slice(8))}\\s`);
+  expect((await newestRows()).map((row) => day.test(row))).toEqual([true, true, false]);
+}, 240_000);

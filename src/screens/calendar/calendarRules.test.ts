@@ -1,0 +1,39 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { phoneRow } from '@/services/hours/testing';
+import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
+import { type Connection, pendingNoticeOfMonth, serverNotice } from './calendarRules';
+
+const ONLINE: Connection = { isOffline: false, needsSignIn: false, isSending: false, unsentCount: 0, reviewCount: 0 };
+const row = (changes: Partial<AttendanceHistoryRow>, from = 8) => phoneRow('2026-06-10', from, 2, changes);
+const [waiting, inReview] = [row({ syncState: 'pending' }), row({ syncState: 'failed', needsReview: true }, 12)];
+
+const summary = (notice: ReturnType<typeof serverNotice>) =>
+  notice && [notice.title, notice.button?.action, notice.button?.isDisabled && 'disabled'].filter(Boolean).join(' / ');
+
+test.each<[AttendanceHistoryRow[], Partial<Connection>, string | null]>([
+  [[row({ syncState: 'resolved_by_review' })], {}, null],
+  [[], { unsentCount: 1 }, 'Pontaj de trimis / resend'],
+  [[], { unsentCount: 1, reviewCount: 1 }, 'Pontaj de clarificat / clarify'],
+  [[waiting], { isOffline: true }, 'Salvat pe telefon / resend / disabled'],
+  [[waiting], { isSending: true }, 'Pontaj de trimis / resend / disabled'],
+  [[waiting], { needsSignIn: true, isOffline: true }, 'Salvat pe telefon / sign_in'],
+  [[waiting, inReview], {}, 'Pontaj de trimis / resend'],
+  [[inReview], { isOffline: true }, 'Pontaj de clarificat / clarify'],
+  [[row({})], {}, 'Pontaj de clarificat / clarify'],
+])('what has not reached the server, case %#', (localEntries, connection, expected) => {
+  const server = { serverEntries: [], payrollDays: [], serverComplete: true };
+  const calendar = buildWorkerCalendar({ monthKey: '2026-06', now: 0, localEntries, localComplete: true, ...server });
+  expect(summary(pendingNoticeOfMonth(calendar, { ...ONLINE, ...connection }))).toBe(expected);
+});
+
+test.each([
+  [{ complete: true }, {}, null],
+  [{ complete: true }, { isOffline: true }, 'Istoric server neactualizat / retry_feed / disabled'],
+  [{ loading: true }, {}, 'Se încarcă zilele tale…'],
+  [{ error: 'down' }, {}, 'Nu putem încărca orele aprobate acum / retry_feed'],
+  [{ error: 'no session' }, { needsSignIn: true, isOffline: true }, 'Intră din nou în cont / sign_in'],
+  [{ loadingMore: true }, {}, 'Mai există pontaje în această lună / load_more / disabled'],
+])('what is said of a feed %j with %j', (state, connection, expected) => {
+  const feed = { complete: false, loading: false, loadingMore: false, error: null, ...state };
+  expect(summary(serverNotice(feed, { ...ONLINE, ...connection }))).toBe(expected);
+});

@@ -1,0 +1,134 @@
+import { act, screen, waitFor } from '@testing-library/react-native';
+import { Profiler } from 'react';
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { press, showSignedIn } from '@/components/testing';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { findOfflineV2Store } from '@/database/findLedger';
+import { convex } from '@/services/foundation/convex';
+import { phoneRow } from '@/services/hours/testing';
+import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
+import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { HomeScreen } from './HomeScreen';
+
+jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
+jest.mock('@/database/findLedger', () => ({
+  ...jest.requireActual('@/database/findLedger'),
+  findOfflineV2Store: jest.fn(),
+}));
+
+// The cards of pay and rhythm tell when they are drawn.
+const mockDrawn = jest.fn();
+jest.mock('@/components/hours/CardButton', () => {
+  const { CardButton } = jest.requireActual('@/components/hours/CardButton');
+  return {
+    CardButton(props: { testID: string }) {
+      mockDrawn(props.testID);
+      return <CardButton {...props} />;
+    },
+  };
+});
+
+const [YESTERDAY, TODAY] = ['2026-06-09', '2026-06-10'];
+const NOON = romaniaWallTimeToInstant(TODAY, 12);
+const ANSWER = {
+  status: 'ok',
+  generatedAt: NOON,
+  dashboardStats: { todayHours: 0 },
+  payroll: { periodMonthKey: '2026-06', month: { workedMinutes: 6000, payableMinutes: 5400, paidDays: 11 }, days: [] },
+};
+
+let now: number;
+let isServerHeard: boolean;
+const ledger = {
+  listAttendanceHistory: jest.fn(),
+  getLatestAttendanceHistoryEntry: async () => null,
+  getOpenEntryForWorker: jest.fn(),
+};
+
+beforeEach(() => {
+  [now, isServerHeard] = [NOON, true];
+  clearBootstrapCache();
+  jest.spyOn(clock, 'now').mockImplementation(() => now);
+  jest.spyOn(convex, 'watchQuery').mockImplementation((name, args) => ({
+    localQueryResult: () =>
+      (isServerHeard && name === BOOTSTRAP_QUERY && args?.sessionToken === 'token-of-bogdan'
+        ? ANSWER
+        : undefined) as never,
+    onUpdate: () => () => undefined,
+  }));
+  jest.mocked(findOfflineV2Store).mockReturnValue(ledger as never);
+  ledger.listAttendanceHistory.mockResolvedValue({ rows: [], nextCursor: null });
+  ledger.getOpenEntryForWorker.mockResolvedValue(null);
+});
+
+afterEach(() => jest.restoreAllMocks());
+
+test('an unreadable ledger is not a free day, and a press reads it again', async () => {
+  ledger.listAttendanceHistory.mockRejectedValue(new Error('database is locked'));
+  await showSignedIn(<HomeScreen />);
+  await screen.findByText('PONTAJ INDISPONIBIL');
+  ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 4)], nextCursor: null });
+  await press(/PONTAJ INDISPONIBIL/);
+  await screen.findByLabelText('ZI ÎNCHEIATĂ. Ore azi: 4h 0m');
+});
+
+test('the seconds of a second visit store nothing and draw no card again; its minutes reach card and week alike', async () => {
+  const running = phoneRow(TODAY, 10, null);
+  ledger.listAttendanceHistory.mockResolvedValue({ rows: [running, phoneRow(TODAY, 5, 4)], nextCursor: null });
+  const { localEntryId: entryId, checkIn: checkInTs } = running;
+  ledger.getOpenEntryForWorker.mockResolvedValue({ ...running, entryId, checkInTs, checkOutTs: null });
+  const ticked = jest.fn();
+  await showSignedIn(
+    <Profiler id="home" onRender={ticked}>
+      <HomeScreen />
+    </Profiler>,
+  );
+  await screen.findByLabelText('ÎN TURĂ · BLOC A. Ore azi: 6h 0m');
+  await screen.findByLabelText(/^Ritmul tău. Săptămâna asta: 6h 0m/);
+
+  const stored = jest.spyOn(keyValue, 'setItem');
+  mockDrawn.mockClear();
+  ticked.mockClear();
+  now += 10_000;
+  await waitFor(() => expect(ticked).toHaveBeenCalled(), { timeout: 10_000 });
+  expect(mockDrawn).not.toHaveBeenCalled();
+
+  now += 50_000;
+  await screen.findByLabelText(/^Ritmul tău. Săptămâna asta: 6h 1m/, {}, { timeout: 10_000 });
+  screen.getByLabelText('ÎN TURĂ · BLOC A. Ore azi: 6h 1m');
+  expect(mockDrawn).not.toHaveBeenCalledWith('salary-card');
+  expect(stored.mock.calls.filter(([key]) => key.startsWith('@home_dashboard'))).toEqual([]);
+});
+
+test('pay, suspect days and what was put off belong to one worker', async () => {
+  const stamps = [YESTERDAY, '2026-06-08'].flatMap((day) =>
+    Array.from({ length: 24 }, (_, index) => ({
+      timestamp: romaniaWallTimeToInstant(day, 8, index * 5),
+      projectId: 'bloc',
+    })),
+  );
+  jest.spyOn(offlineDb, 'listLocationSampleStampsInRange').mockResolvedValue(stamps);
+  await showSignedIn(<HomeScreen />);
+  await screen.findByText('2 zile incomplete');
+  await press('Nu acum');
+  await screen.findByText('luni, 8 iunie · reclamă orele');
+  expect(JSON.parse((await keyValue.getItem('@discrepancy_snooze_v1:firma-1:bogdan'))!)).toEqual({
+    [YESTERDAY]: NOON + 86_400_000,
+  });
+
+  // The server has not answered for her: without its entries every day would look unrecorded.
+  act(() => signInAs(CARMEN));
+  const traces = () => screen.queryAllByLabelText(/90h 0m|incomplet[ăe]:/);
+  expect(traces()).toEqual([]);
+  await screen.findByText('LIBER');
+  expect(traces()).toEqual([]);
+
+  isServerHeard = false;
+  clearBootstrapCache();
+  act(() => signInAs(BOGDAN));
+  await screen.findByLabelText(/90h 0m aprobate pentru salariu/);
+  expect(traces()).toHaveLength(1);
+});

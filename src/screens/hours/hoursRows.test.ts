@@ -1,0 +1,97 @@
+import { describeRecentEntry } from '@/services/hours/entryWording';
+import { phoneRow, serverEntry } from '@/services/hours/testing';
+import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { describeEntryDetails } from './entryDetails';
+import { buildHoursRows, entryBadge } from './hoursRows';
+
+const [DAY, TODAY] = ['2026-06-10', '2026-06-15'];
+const NOW = romaniaWallTimeToInstant(TODAY, 12);
+
+const rowsOf = (sources: Partial<Parameters<typeof buildHoursRows>[0]>) =>
+  buildHoursRows({
+    serverEntries: [],
+    localRows: [],
+    activeSession: null,
+    payrollDays: [],
+    todayKey: TODAY,
+    ...sources,
+  });
+
+test('each visit is listed once, and payroll only fills the days without one', () => {
+  const running = phoneRow(TODAY, 8, null, { syncState: 'pending' });
+  const rows = rowsOf({
+    serverEntries: [
+      serverEntry(DAY, 8, 8),
+      serverEntry('2026-06-09', 8, 8, { payrollStatus: 'shadowed_by_canonical' }),
+      serverEntry('2026-06-01', 8, 8, { date: undefined }),
+    ],
+    localRows: [running, phoneRow(DAY, 8, 8)],
+    activeSession: { ...running, checkInTime: running.checkIn, offlineV2EntryId: running.localEntryId },
+    payrollDays: [
+      { dayKey: DAY, workedMinutes: 480 },
+      { dayKey: '2026-06-11', workedMinutes: 0, leaveType: 'CO' },
+      { dayKey: '2026-06-12', workedMinutes: 0 },
+      { dayKey: '2026-06-16', workedMinutes: 0, leaveType: 'CO' },
+    ],
+  });
+  expect(rows.map(({ dateKey, entry }) => `${dateKey} ${entry ? 'entry' : 'payroll'}`)).toEqual([
+    'unknown entry',
+    `${TODAY} entry`,
+    '2026-06-11 payroll',
+    `${DAY} entry`,
+  ]);
+});
+
+const local = (row: object) => rowsOf({ localRows: [row] })[0]!.entry!;
+const [WAITING, CONFIRMED, SERVED] = [
+  'salvat pe telefon · confirmare în așteptare',
+  'confirmarea operației a fost primită',
+  'date primite de la server',
+];
+
+test.each<[DisplayTimeEntry, string | undefined, string, string]>([
+  [local(phoneRow(TODAY, 8, null)), 'ÎN TURĂ', 'În tură', CONFIRMED],
+  [serverEntry(DAY, 8, null), 'fără ieșire', 'Neînchis', SERVED],
+  [serverEntry(DAY, 8, 2, { operationalState: 'interrupted' }), 'plecare neclarificată', 'Neclarificat', SERVED],
+  [local(phoneRow(DAY, 8, 2, { syncState: 'pending' })), 'de trimis', '2h 0m', WAITING],
+  [
+    local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review', needsReview: true })),
+    'de clarificat',
+    '2h 0m',
+    WAITING,
+  ],
+  [local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review' })), undefined, '2h 0m', CONFIRMED],
+  [serverEntry(DAY, 8, 0, { payrollStatus: 'locked_paid', approvalStatus: 'rejected' }), 'Plătit', '0 min', SERVED],
+  [serverEntry(DAY, 8, 2, { approvalStatus: 'confirmed', hoursWorked: -1 }), 'Aprobat', '—', SERVED],
+  [
+    serverEntry(DAY, 8, 2, { approvalStatus: 'approved', hasConflict: true, _isLocal: true }),
+    undefined,
+    '2h 0m',
+    'diferență între telefon și server · în verificare',
+  ],
+])('badge, hours and way to the server, case %#', (entry, badge, hours, transport) => {
+  const { isOpen, isStaleOpen, hoursLabel } = describeRecentEntry(entry, NOW);
+  const found = [entryBadge(entry, isOpen, isStaleOpen)?.label, hoursLabel, describeEntryDetails(entry).at(-1)!.value];
+  expect(found).toEqual([badge, hours, transport]);
+});
+
+test('the details name the day in Romania, and only what the entry records', () => {
+  const detailsOf = (changes: object) =>
+    Object.fromEntries(describeEntryDetails(serverEntry(DAY, 8, 8, changes)).map(({ label, value }) => [label, value]));
+  expect(
+    detailsOf({ breakMinutes: '29.6', source: 'kiosk', payrollStatus: 'rejected', rejectedAt: NOW }),
+  ).toMatchObject({
+    Ziua: 'miercuri, 10 iunie',
+    Pauză: 'pauză dedusă: 30 min (regula firmei)',
+    Cum: 'pontat la chioșc',
+    Aprobare: 'Respins · 15 iun. 2026',
+  });
+  expect(Object.keys(detailsOf({ breakMinutes: 0, source: 'app' }))).toEqual([
+    'Ziua',
+    'Interval',
+    'Durată',
+    'Aprobare',
+    'Sincronizare',
+  ]);
+});

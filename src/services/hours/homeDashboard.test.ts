@@ -1,0 +1,68 @@
+import { keyValue } from '#platform/keyValue';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import {
+  deriveHomeWeek,
+  getHomeDashboardCacheKey,
+  type HomeDashboardSnapshot,
+  type HomeWeekInput,
+  readHomeDashboard,
+  signatureOfDashboard,
+  todayOfDashboard,
+} from './homeDashboard';
+import { phoneRow, serverEntry } from './testing';
+
+const [FRIDAY, SATURDAY, MONDAY] = ['2026-06-12', '2026-06-13', '2026-06-15'];
+const morning = serverEntry(FRIDAY, 7, 4);
+const dashboard: HomeDashboardSnapshot = {
+  companyId: 'firma-1',
+  workerId: 'bogdan',
+  myStats: { todayHours: 4, weekHours: 4, weekDailyHours: [{ date: FRIDAY, hours: 4 }] },
+  todayEntry: morning,
+  myTimeEntries: [morning],
+  payroll: null,
+  schedule: null,
+  savedAt: romaniaWallTimeToInstant(FRIDAY, 12),
+};
+
+const week = (input: Partial<HomeWeekInput>) =>
+  deriveHomeWeek({ today: FRIDAY, dashboard, isRemembered: false, localRows: [], runningDayHours: 0, ...input });
+
+test('an answer of yesterday knows nothing of today, and one of last week nothing of this', () => {
+  expect(todayOfDashboard(dashboard, FRIDAY)).toEqual({ todayHours: 4, todayEntry: morning });
+  expect(todayOfDashboard(dashboard, SATURDAY)).toEqual({ todayHours: 0, todayEntry: null });
+  expect([SATURDAY, MONDAY].map((today) => week({ today }).totalHours)).toEqual([4, 0]);
+});
+
+test('the same answer is worth storing again only on another day', () => {
+  const later = (hours: number) =>
+    signatureOfDashboard({ ...dashboard, savedAt: dashboard.savedAt + hours * 3_600_000 });
+  expect(later(1)).toBe(later(0));
+  expect(later(24)).not.toBe(later(0));
+});
+
+test('the week counts each visit once, and all of today while the second one runs', () => {
+  const replaced = serverEntry(FRIDAY, 6, 5, { payrollStatus: 'shadowed_by_canonical' });
+  const localRows = [phoneRow(FRIDAY, 12, null), phoneRow(FRIDAY, 7, 4), phoneRow(FRIDAY, 6, 5)];
+  const input = { dashboard: { ...dashboard, myTimeEntries: [morning, replaced] }, localRows };
+  expect(week(input)).toMatchObject({ totalHours: 4, hoursCompleteness: 'complete' });
+  expect(week({ ...input, runningDayHours: 6 }).totalHours).toBe(6);
+});
+
+test('a week of which the server has not told just now is only what is known', () => {
+  expect(week({ isRemembered: true }).hoursCompleteness).toBe('partial');
+  expect(week({ dashboard: null }).hoursCompleteness).toBe('partial');
+});
+
+test.each([
+  ['cut off', '{"myStats":', null],
+  ['without figures', JSON.stringify({ ...dashboard, myStats: null }), null],
+  ['another worker’s', JSON.stringify({ ...dashboard, workerId: 'carmen' }), null],
+  [
+    'damaged in its parts',
+    JSON.stringify({ ...dashboard, myTimeEntries: 7, payroll: 'x', savedAt: {} }),
+    { ...dashboard, myTimeEntries: [], savedAt: 0 },
+  ],
+])('a stored answer that is %s', async (_, text, expected) => {
+  await keyValue.setItem(getHomeDashboardCacheKey('firma-1', 'bogdan')!, text);
+  expect(await readHomeDashboard('firma-1', 'bogdan')).toEqual(expected);
+});

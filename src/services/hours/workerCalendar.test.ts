@@ -1,0 +1,105 @@
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { phoneRow, serverEntry } from './testing';
+import { buildWorkerCalendar, type WorkerCalendarInput } from './workerCalendar';
+
+const [DAY, TODAY] = ['2026-06-10', '2026-06-15'];
+
+const build = (input: Partial<WorkerCalendarInput>) =>
+  buildWorkerCalendar({
+    monthKey: '2026-06',
+    now: romaniaWallTimeToInstant(TODAY, 10, 30),
+    localEntries: [],
+    serverEntries: [],
+    payrollDays: [],
+    localComplete: true,
+    serverComplete: true,
+    ...input,
+  });
+
+const approved = serverEntry(DAY, 8, 8, { payrollStatus: 'approved' });
+const payroll = { dayKey: DAY, workedMinutes: 480, payableMinutes: 450 };
+const paid = { serverEntries: [approved], payrollDays: [payroll] };
+
+test.each<[string, Partial<WorkerCalendarInput>, object]>([
+  [
+    'a visit that both sides know counts once',
+    { ...paid, payrollDays: [], localEntries: [phoneRow(DAY, 8, 8), phoneRow(DAY, 8, 8)] },
+    { hours: 8, localHours: 8, serverHours: 8, approvedHours: null, state: 'worked_unverified', serverMissingCount: 0 },
+  ],
+  ['an approved day', paid, { state: 'approved', serverHours: 8, approvedHours: 7.5, payableHours: 7.5 }],
+  [
+    'a day that payroll works out anew',
+    { ...paid, payrollDays: [{ ...payroll, workedMinutes: 5, status: 'updating' }] },
+    { state: 'worked_unverified', serverHours: 8, approvedHours: null, payableHours: 0 },
+  ],
+  [
+    'a day in review',
+    { ...paid, payrollDays: [{ ...payroll, status: 'needs_review' }] },
+    { state: 'pending_review', payrollReview: true },
+  ],
+  ['a confirmed visit that the server lacks', { localEntries: [phoneRow(DAY, 8, 8)] }, { serverMissingCount: 1 }],
+  [
+    'the same before the server has told all',
+    { localEntries: [phoneRow(DAY, 8, 8)], serverComplete: false },
+    { serverMissingCount: 0, localHours: 8, serverHours: null, approvedHours: null },
+  ],
+  ['a phone that has not been read', { ...paid, localComplete: false }, { localHours: null }],
+  [
+    'a visit left open since then',
+    { localEntries: [phoneRow(DAY, 8, null)] },
+    { localHours: null, state: 'worked_unverified' },
+  ],
+  [
+    'a visit that waits',
+    { ...paid, localEntries: [phoneRow(DAY, 8, 8, { syncState: 'pending' })] },
+    { state: 'worked_unverified', pendingCount: 1, failedCount: 0 },
+  ],
+  [
+    'a visit that failed, and one in review',
+    {
+      localEntries: [
+        phoneRow(DAY, 8, 2, { syncState: 'failed' }),
+        phoneRow(DAY, 12, 2, { syncState: 'failed', needsReview: true }),
+      ],
+    },
+    { state: 'pending_review', pendingCount: 2, failedCount: 1, reviewCount: 1 },
+  ],
+  [
+    'a visit that the office settled without taking it over',
+    { ...paid, localEntries: [phoneRow(DAY, 7, 9, { syncState: 'resolved_by_review' })] },
+    { state: 'approved', pendingCount: 0, serverMissingCount: 0, localHours: 9 },
+  ],
+  [
+    'a replaced entry still answers for its phone row, and counts nowhere',
+    {
+      serverEntries: [approved, serverEntry(DAY, 7, 9, { payrollStatus: 'shadowed_by_canonical' })],
+      localEntries: [phoneRow(DAY, 7, 9)],
+    },
+    { hours: 8, serverHours: 8, serverEntries: [approved], serverMissingCount: 0 },
+  ],
+])('%s', (_, input, expected) => {
+  expect(build(input).days[9]).toMatchObject(expected);
+});
+
+test('today runs on the phone, unless the visit was interrupted', () => {
+  const today = (input: Partial<WorkerCalendarInput>) => build(input).days[14];
+  const running = { localEntries: [phoneRow(TODAY, 8, null)], serverEntries: [serverEntry(TODAY, 8, null)] };
+  expect(today(running)).toMatchObject({ state: 'open', localHours: 2.5, serverHours: null });
+  const interrupted = phoneRow(TODAY, 8, null, { operationalState: 'interrupted' });
+  expect(today({ localEntries: [interrupted] })).toMatchObject({ state: 'worked_unverified', localHours: null });
+});
+
+test.each<[string, Partial<WorkerCalendarInput>, number | null, boolean]>([
+  ['empty', {}, null, false],
+  ['approved', paid, 7.5, false],
+  ['without payroll', { serverEntries: [approved] }, null, true],
+  ['with pages left', { ...paid, serverComplete: false }, 7.5, true],
+  [
+    'settled by the office',
+    { ...paid, localEntries: [phoneRow(DAY, 8, 8, { syncState: 'resolved_by_review' })] },
+    7.5,
+    false,
+  ],
+])('the total of a month that is %s', (_, input, approvedTotal, approvedPartial) => {
+  expect(build(input)).toMatchObject({ approvedTotal, approvedPartial });
+});
