@@ -22,6 +22,8 @@ export interface Ledger {
     server_receipt_status: string | null;
     created_at: number;
   }[];
+  /** GPS points that the backend has not verified, counted by worker and state. */
+  points: { worker_id: string; archive_state: string; count: number }[];
 }
 
 const NEWEST_ENTRIES = `
@@ -30,13 +32,18 @@ const NEWEST_ENTRIES = `
 const NEWEST_OPERATIONS = `
   SELECT outbox_id, worker_id, event_type, state, retry_count, last_error_code, server_receipt_status, created_at
   FROM outbox_v2 ORDER BY created_at DESC LIMIT 50`;
-const NO_LEDGER: Ledger = { entries: [], outbox: [] };
+const WAITING_POINTS = `
+  SELECT worker_id, archive_state, COUNT(*) AS count FROM location_activity_samples_v2
+  WHERE (archive_state < 'verified' OR archive_state > 'verified') AND latitude IS NOT NULL
+  GROUP BY +worker_id, archive_state`;
+const NO_LEDGER: Ledger = { entries: [], outbox: [], points: [] };
 
 /** What the application holds of attendance. */
 export async function readLedger(phoneFolder: string): Promise<Ledger> {
   const ledger = await readFromCopy<Ledger>(phoneFolder, OFFLINE_V2_ENCRYPTION_PROFILE, async (db) => ({
     entries: await db.all(NEWEST_ENTRIES),
     outbox: await db.all(NEWEST_OPERATIONS),
+    points: await db.all(WAITING_POINTS),
   }));
   return ledger ?? NO_LEDGER;
 }

@@ -106,6 +106,7 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
       misbehave: (member: keyof AttendanceCoreNativeModule, how: Misbehaviour | null) =>
         running()?.misbehave(member, how),
       projection: () => running()?.module().getUiProjection(),
+      waitingEvidence: (workerId: string) => running()?.waitingEvidence(workerId),
       outbox: () => running()?.module().listUnresolvedAttendanceOutbox(100, null),
     },
   };

@@ -53,7 +53,7 @@ export interface TransitionEvidence {
   extra?: Record<string, unknown>;
 }
 
-export function confidenceOf(accuracy: number | null | undefined): string {
+function confidenceOf(accuracy: number | null | undefined): string {
   if (typeof accuracy !== 'number') return 'none';
   if (accuracy <= 25) return 'high';
   return accuracy <= 75 ? 'medium' : 'low';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { confidenceOf, type OpenSession } from './attendance';
+import type { OpenSession } from './attendance';
 import type { Owner, Site } from './configuration';
 import { DECISION_EVIDENCE, DIAGNOSTICS, EvidenceQueue, LOCATION_PROOFS } from './evidenceQueue';
 import { metresBetween } from './geometry';
@@ -9,6 +9,7 @@ import type { TrustedTime } from './trustedTime';
 
 const SNAPSHOT_EVERY_MS = 300_000;
 const PROOF_EVERY_MS = 60_000;
+const STRONG_FIX_M = 25;
 const RECENT_DIAGNOSTICS = 100;
 
 /** What the core can show for its decisions, waiting in queues for its upload. */
@@ -35,28 +36,34 @@ export class Evidence {
     const { snapshotAt, proofAt } = this.lastKept.get();
     const { at } = sighting;
     if (Math.abs(at - snapshotAt) >= SNAPSHOT_EVERY_MS) {
-      this.addDecisionRow(owner, at, sighting, candidate, { event_type: 'PROVIDER_LOCATION_SNAPSHOT' });
+      this.addDecisionRow(owner, session, at, sighting, candidate, {
+        event_type: 'PROVIDER_LOCATION_SNAPSHOT',
+        trigger_reason: session ? 'active_session_monitor' : 'field_search',
+      });
       this.lastKept.change({ snapshotAt: at });
     }
-    if (session && Math.abs(at - proofAt) >= PROOF_EVERY_MS) {
-      this.proofs.add(`proof-${randomUUID()}`, at, owner, {
-        projectId: session.projectId,
-        latitude: sighting.latitude,
-        longitude: sighting.longitude,
-        accuracy: sighting.accuracy,
-      });
-      this.lastKept.change({ proofAt: at });
-    }
+    if (session && Math.abs(at - proofAt) >= PROOF_EVERY_MS) this.addProof(owner, session, sighting);
   }
 
-  recordDecision(owner: Owner, operationId: string, decision: Decision, sighting: Sighting): void {
+  /** `session` is the one that was open before the decision. */
+  recordDecision(
+    owner: Owner,
+    session: OpenSession | null,
+    operationId: string,
+    decision: Decision,
+    sighting: Sighting,
+  ): void {
     const site = decision.kind === 'checkin' ? decision.site : null;
-    this.addDecisionRow(owner, this.time.moment().at, sighting, site, {
+    // Read once: the copy of its fix is archived only when this is also the row's time of capture.
+    const { at } = this.time.moment();
+    this.addDecisionRow(owner, session, at, sighting, site, {
       event_type: `ATTENDANCE_${decision.kind.toUpperCase()}`,
       operation_id: operationId,
       decision_state: 'committed',
-      committed_at: this.time.moment().at,
+      committed_at: at,
     });
+    // The fix that ends a visit is its last proof, however soon it follows the one before.
+    if (session && this.lastKept.get().proofAt !== sighting.at) this.addProof(owner, session, sighting);
   }
 
   diagnose(owner: Owner | null, code: string, payload: Record<string, unknown> = {}): void {
@@ -74,14 +81,38 @@ export class Evidence {
     for (const queue of [this.decisions, this.diagnostics, this.proofs]) queue.dropOldRows();
   }
 
+  countsOf(workerId: string) {
+    const [proofs, decisions, diagnostics] = [this.proofs, this.decisions, this.diagnostics].map((queue) =>
+      queue.countOf(workerId),
+    );
+    return { proofs, decisions, diagnostics };
+  }
+
+  private addProof(owner: Owner, session: OpenSession, sighting: Sighting): void {
+    const { at, latitude, longitude, accuracy, isMocked = false } = sighting;
+    this.proofs.add(`proof-${randomUUID()}`, at, owner, {
+      projectId: session.projectId,
+      sessionId: session.sessionId,
+      localEntryId: session.links.localEntryId ?? null,
+      latitude,
+      longitude,
+      accuracy,
+      provider: 'fused',
+      isMocked,
+    });
+    this.lastKept.change({ proofAt: at });
+  }
+
   private addDecisionRow(
     owner: Owner,
+    session: OpenSession | null,
     createdAt: number,
     sighting: Sighting,
     site: Site | null,
     fields: Record<string, unknown>,
   ): void {
-    const { latitude, longitude, accuracy } = sighting;
+    const { latitude, longitude, accuracy, isMocked = false } = sighting;
+    const confidence = accuracy <= STRONG_FIX_M ? 'strong_fresh' : 'weak_accuracy';
     const matches = site
       ? [
           {
@@ -100,13 +131,15 @@ export class Evidence {
       ...(site ? { selected_site: site.siteId, project_id: site.projectId } : {}),
       accuracy,
       provider: 'fused',
-      is_mocked: false,
-      confidence_class: confidenceOf(accuracy),
+      is_mocked: isMocked,
+      mobile_session_id: session?.sessionId ?? null,
+      confidence_class: confidence,
       geometry_result: {
         selectedSiteResolved: site?.siteId ?? null,
+        activeSessionSiteId: session?.siteId ?? null,
         finalMatches: matches,
-        location: { latitude, longitude, accuracy, provider: 'fused', isMock: false },
-        fixConfidence: { class: confidenceOf(accuracy) },
+        location: { latitude, longitude, accuracy, provider: 'fused', isMock: isMocked },
+        fixConfidence: { class: confidence },
       },
       ...fields,
     });

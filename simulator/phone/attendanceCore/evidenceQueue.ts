@@ -143,6 +143,10 @@ export class EvidenceQueue {
     };
   }
 
+  countOf(workerId: string): number {
+    return this.entries.all().filter((entry) => entry.workerId === workerId).length;
+  }
+
   /** Rows and scan move on together, or neither does. */
   acknowledge(ids: string[], asked?: NativeQueueCursorArguments): NativeQueueAckAnswer {
     const checkpoint = asked?.resumeScan ? asked.scanCheckpoint : null;

@@ -41,6 +41,8 @@ export interface AttendanceCore {
   surroundingsChanged(): void;
   /** The application's process is gone: what it had claimed is free again. */
   applicationEnded(): void;
+  /** How many rows of a worker each evidence queue holds. */
+  waitingEvidence(workerId: string): ReturnType<Evidence['countsOf']>;
   /** Makes one member of the module misbehave, or behave again. */
   misbehave(member: keyof AttendanceCoreNativeModule, how: Misbehaviour | null): void;
   /** Ends the core's own process. Its state stays in its folder. */
@@ -104,6 +106,7 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
     serverTimeAnchor: () => time.getAnchor(),
     surroundingsChanged: () => lookout.look(),
     applicationEnded: () => outbox.releaseClaims(),
+    waitingEvidence: (workerId) => evidence.countsOf(workerId),
     misbehave(member, how) {
       misbehaviours = { ...misbehaviours, [member]: how ?? undefined };
     },

@@ -121,6 +121,7 @@ export class Lookout {
       longitude: position.longitude,
       accuracy: position.accuracy ?? USUAL_ACCURACY_M,
       at: moment.at,
+      isMocked: position.mocked === true,
     };
     const candidate = siteAround(this.core.configuration.sites, sighting);
     this.fixes += 1;
@@ -178,7 +179,7 @@ export class Lookout {
       const reviewReason = unseenFor > LONGEST_BLIND_DEPARTURE_MS ? 'location_gap_before_departure' : null;
       this.core.attendance.checkOut(session, moment, { ...evidence, reviewReason });
     }
-    this.core.evidence.recordDecision(owner, evidence.operationId!, decision, sighting);
+    this.core.evidence.recordDecision(owner, session, evidence.operationId!, decision, sighting);
     this.whenRecorded();
   }
 

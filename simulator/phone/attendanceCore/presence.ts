@@ -7,6 +7,7 @@ export type Placement = 'inside' | 'outside' | 'unclear';
 export interface Sighting extends Spot {
   at: number;
   accuracy: number;
+  isMocked?: boolean;
 }
 
 export interface Arrival {

@@ -5,3 +5,4 @@ export { AttendanceRulesCard } from './AttendanceRulesCard';
 export { DisputesCard } from './DisputesCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';
+export { EvidenceCard } from './EvidenceCard';

@@ -1,0 +1,42 @@
+import { v } from 'convex/values';
+import { mutation } from '../define';
+import {
+  keepEvidence,
+  optionalFlag,
+  optionalNumber,
+  optionalText,
+  requireAtMost,
+  requireAuthorised,
+  sampleFields,
+} from '../rules/evidence';
+import { requireSession } from '../rules/sessions';
+
+const sample = v.object({
+  ...sampleFields,
+  mobileRecordId: v.string(),
+  source: v.string(),
+  speed: optionalNumber,
+  heading: optionalNumber,
+  activityIntensity: optionalText,
+  stepsSinceLast: optionalNumber,
+  pressureHpa: optionalNumber,
+  isMocked: optionalFlag,
+});
+
+/** From phones without the ledger, which have no archive. */
+export const bulkInsert = mutation({
+  args: { sessionToken: v.string(), samples: v.array(sample) },
+  run: (context, { sessionToken, samples }) => {
+    const { db } = context;
+    const { worker } = requireSession(context, sessionToken);
+    requireAtMost(100, samples, 'samples');
+    const moments = samples.map(({ timestamp }) => timestamp);
+    requireAuthorised(db, worker, moments);
+    const skippedDuplicates: string[] = [];
+    for (const body of samples) {
+      const key = body.mobileRecordId;
+      if (!keepEvidence(db, worker, { kind: 'locationSample', key, body }).isNew) skippedDuplicates.push(key);
+    }
+    return { inserted: samples.length - skippedDuplicates.length, skippedDuplicates, total: samples.length };
+  },
+});

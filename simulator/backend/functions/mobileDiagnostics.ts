@@ -1,0 +1,20 @@
+import { v } from 'convex/values';
+import { mutation } from '../define';
+import { keepEvidence, requireAtMost } from '../rules/evidence';
+import { requireSession } from '../rules/sessions';
+
+/** An incident that goes on is sent again under its key. One without a key is not accepted. */
+export const bulkIngestIncidentEnvelopes = mutation({
+  args: { sessionToken: v.string(), envelopes: v.array(v.record(v.string(), v.any())) },
+  run: (context, { sessionToken, envelopes }) => {
+    const { worker } = requireSession(context, sessionToken);
+    requireAtMost(100, envelopes, 'envelopes');
+    const acceptedLocalIncidentKeys = envelopes.flatMap((body) => {
+      const key: unknown = body.incident?.localIncidentKey;
+      if (typeof key !== 'string' || key === '') return [];
+      keepEvidence(context.db, worker, { kind: 'incident', key, body, replaces: true });
+      return key;
+    });
+    return { acceptedLocalIncidentKeys };
+  },
+});
