@@ -187,6 +187,7 @@ export class OfflineDatabase {
   readonly getUnsyncedLocationSamplesFromShadow = this.bind(reads.getUnsyncedLocationSamplesFromShadow);
   readonly getUnsyncedActivitySamplesFromShadow = this.bind(reads.getUnsyncedActivitySamplesFromShadow);
   readonly insertLocationSample = this.bind(writes.insertLocationSample);
+  readonly insertLocationSampleDurably = this.bind(writes.insertLocationSampleDurably);
   readonly getLocationSamplesByWorker = this.bind(reads.getLocationSamplesByWorker);
   readonly getLocationSamplesByDateRange = this.bind(reads.getLocationSamplesByDateRange);
   readonly getUnsyncedLocationSamples = this.bind(reads.getUnsyncedLocationSamples);

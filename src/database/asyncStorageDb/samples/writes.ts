@@ -33,18 +33,28 @@ function keepInMemory(db: OfflineDatabase, sample: LocationSample, reason: strin
 }
 
 /** Answers the id under which the sample is stored: an earlier one when the same sample was there already. */
-export async function insertLocationSample(db: OfflineDatabase, given: NewLocationSample): Promise<string> {
+export function insertLocationSample(db: OfflineDatabase, given: NewLocationSample): Promise<string> {
+  return insert(db, given, keepInMemory);
+}
+
+/** For a caller that drops its own copy afterwards: rejects where the sample would only be held in memory. */
+export function insertLocationSampleDurably(db: OfflineDatabase, given: NewLocationSample): Promise<string> {
+  return insert(db, given, (_db, _sample, reason) => {
+    throw new Error(`location_sample_not_stored:${reason}`);
+  });
+}
+
+async function insert(db: OfflineDatabase, given: NewLocationSample, unstored: typeof keepInMemory): Promise<string> {
   const id = db.generateId();
-  if (db.readOnlyMode) return keepInMemory(db, { ...given, id }, 'read_only_mode');
+  if (db.readOnlyMode) return unstored(db, { ...given, id }, 'read_only_mode');
 
   const sample = complete(db, given, id);
-  const hasShadow = db.isSampleShadowPersistenceEnabled();
   const store = activeSampleStore(db);
   if (!store) {
     const hasLostRoot = db.isSQLiteSampleRootActive();
     db.sampleRoot = 'async';
-    if (!hasShadow) {
-      return keepInMemory(db, sample, hasLostRoot ? 'sqlite_store_unavailable' : 'shadow_disabled_without_sqlite');
+    if (!db.isSampleShadowPersistenceEnabled()) {
+      return unstored(db, sample, hasLostRoot ? 'sqlite_store_unavailable' : 'shadow_disabled_without_sqlite');
     }
     if (hasLostRoot) db.setSampleStorageMode('shadow_enabled');
     return db.insertLocationSampleIntoShadow(sample);
@@ -59,11 +69,11 @@ export async function insertLocationSample(db: OfflineDatabase, given: NewLocati
     db.sampleSqliteWriteFailures += 1;
     db.sampleLastReconcileError = errorText(error);
   }
-  if (hasShadow) {
+  if (db.isSampleShadowPersistenceEnabled()) {
     await db.insertLocationSampleIntoShadow(shadowCopy(sample, storedId));
     await db.runShadowRetentionCleanup();
   } else if (storedId === null) {
-    return keepInMemory(db, { ...sample, pending_sqlite_backfill: 1 }, 'sqlite_write_failed');
+    return unstored(db, { ...sample, pending_sqlite_backfill: 1 }, 'sqlite_write_failed');
   } else {
     db.setSampleStorageMode('sqlite_only');
   }

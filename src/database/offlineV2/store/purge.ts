@@ -25,7 +25,6 @@ const CLEARED_TABLES = [
   'outbox_v2',
   'time_entries_v2',
   'sessions',
-  'location_activity_samples_v2',
 ];
 
 const ACCEPTED = `state = 'done' AND server_receipt_status IS NOT NULL AND payload_hash IS NOT NULL`;
@@ -36,9 +35,14 @@ const UNSENT = `SELECT 1 FROM outbox_v2 WHERE state NOT IN ('done', 'resolved_by
     WHERE check_out_ts IS NULL OR sync_state NOT IN ('synced', 'resolved_by_review')
   LIMIT 1`;
 
+const UNARCHIVED_POINT = `archive_state = 'unassigned' AND latitude IS NOT NULL AND raw_retention_version = 1`;
+
 /** As far as each table lets itself be emptied. */
-async function clearTables(database: SqliteConnection): Promise<void> {
+async function clearTables(database: SqliteConnection, keptSamples = '0'): Promise<void> {
   for (const table of CLEARED_TABLES) await database.run(`DELETE FROM ${table}`).catch(() => undefined);
+  await database
+    .run(`DELETE FROM location_activity_samples_v2 WHERE (${keptSamples}) IS NOT TRUE`)
+    .catch(() => undefined);
 }
 
 /** Empties the ledger of every owner. */
@@ -47,12 +51,15 @@ export async function clearAllData(context: StoreContext): Promise<void> {
   await runAtomicTransaction(database, 'offline_v2_clear_all_data', () => clearTables(database));
 }
 
-/** Empties the ledger, unless anybody's attendance in it is open or not sent yet. Answers whether it did. */
+/**
+ * Empties the ledger, unless anybody's attendance in it is open or not sent yet. Answers whether it did. GPS points that
+ * are in no chunk yet have no other copy: like the chunks, they wait for their worker or for the end of their retention.
+ */
 export async function clearAllDataWhenSent(context: StoreContext): Promise<boolean> {
   const database = await context.getDb();
   return runAtomicTransaction(database, 'offline_v2_clear_sent_data', async () => {
     if (await database.first(UNSENT)) return false;
-    await clearTables(database);
+    await clearTables(database, UNARCHIVED_POINT);
     return true;
   });
 }

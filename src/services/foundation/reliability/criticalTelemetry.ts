@@ -100,10 +100,11 @@ export class CriticalOperationTelemetryService {
     return copyOf(record);
   }
 
-  /** Oldest first. */
-  getUnsyncedEvents(limit?: number): CriticalOperationEvent[] {
+  /** Oldest first; with an owner, only the events that name him. */
+  getUnsyncedEvents(limit?: number, owner?: { companyId: string; workerId: string }): CriticalOperationEvent[] {
     return this.events.records
       .filter((event) => event.synced === 0)
+      .filter((event) => !owner || (event.companyId === owner.companyId && event.workerId === owner.workerId))
       .sort((a, b) => a.timestamp - b.timestamp)
       .slice(0, toLimit(limit, 100, 500))
       .map(copyOf);

@@ -239,6 +239,25 @@ export async function listPendingGpsArchiveChunks(
   return rows.map(toGpsArchiveChunkRow);
 }
 
+/** The worker's earlier streams that still have chunks to send, oldest first. */
+export async function listSupersededGpsArchiveStreamIds(
+  context: StoreContext,
+  companyId: string,
+  workerId: string,
+): Promise<string[]> {
+  const company = context.requireCompanyId(companyId, 'gps_archive_superseded_streams');
+  const database = await context.getDb();
+  const rows = await database.all<{ streamId: string }>(
+    `SELECT stream_id AS streamId FROM gps_archive_streams_v1 AS stream
+      WHERE company_id = ? AND worker_id = ? AND status = 'superseded' AND EXISTS (
+        SELECT 1 FROM gps_archive_chunks_v1
+          WHERE stream_id = stream.stream_id AND state NOT IN ('verified', 'retention_expired'))
+      ORDER BY created_at`,
+    [company, trimmedText(workerId)],
+  );
+  return rows.map((row) => row.streamId);
+}
+
 export async function listGpsArchiveChunkSampleIds(
   context: StoreContext,
   companyId: string,
