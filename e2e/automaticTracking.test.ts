@@ -52,6 +52,44 @@ describe('with a network', () => {
   });
 });
 
+describe('the evidence of a shift', () => {
+  const phone = phoneInBrowser();
+
+  test('shows the office where the worker is, and ends in a chain of verified chunks', async () => {
+    const { control, office } = phone;
+    const panel = await phone.browser.newPage({ viewport: { width: 1500, height: 1400 } });
+    const evidence = () => office.readEvidence({ workerId: ion });
+    const passUntil = async (isSo: () => boolean) => {
+      for (let turn = 0; turn < 60 && !isSo(); turn += 1) await phone.pass(MINUTE);
+    };
+    const flags = { EXPO_PUBLIC_ATTENDANCE_EVIDENCE_SYNC: 'true', EXPO_PUBLIC_ATTENDANCE_DIAG_SYNC: 'true' };
+    control.device.set({ environment: { ...control.device.state().environment, ...flags } });
+    await beginShift(phone);
+    phone.standOn(aviatiei);
+    await passUntil(() => evidence().chunks.length > 1);
+    expect(evidence().livePosition).not.toBeNull();
+
+    phone.leave();
+    await passUntil(() =>
+      evidence().chunks.some(({ closeReason, status }) => closeReason === 'checkout' && status === 'verified'),
+    );
+    const { chunks } = evidence();
+    expect(chunks.at(-1)).toMatchObject({ closeReason: 'checkout', status: 'verified' });
+    expect(chunks.slice(1).map((chunk) => chunk.previousChunkHash)).toEqual(
+      chunks.slice(0, -1).map((chunk) => chunk.objectSha256),
+    );
+    expect(control.attendanceCore.waitingEvidence(ion)).toMatchObject({ proofs: 0 });
+    const kinds = office.listEvidenceRecords({ workerId: ion, kind: 'decision' }).map(({ eventType }) => eventType);
+    expect(kinds).toEqual(expect.arrayContaining(['ATTENDANCE_CHECKIN', 'DWELL_PROOF_SUMMARY']));
+
+    await panel.goto(phone.simulator.panelAddress);
+    await panel.getByRole('button', { name: 'The office' }).click();
+    const card = panel.getByRole('region', { name: 'Evidence' });
+    await card.getByText('closed by checkout').first().waitFor();
+    await card.screenshot({ path: '/tmp/ev_card.png' });
+  }, 300_000);
+});
+
 describe('without a network', () => {
   const phone = phoneInBrowser();
 

@@ -2,6 +2,7 @@ import { measureIdleWake, measureSealing } from './agentRoadMeasures';
 import { measureFieldActionClaim } from './agentStoreMeasures';
 import { startApplication } from './application';
 import type { Measure } from './compare';
+import { measureEvidence } from './evidenceMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
@@ -22,6 +23,7 @@ export async function measureAll(): Promise<Measure[]> {
     measureFieldActionClaim,
     measureIdleWake,
     measureSealing,
+    measureEvidence,
   ]) {
     measures.push(...(await measure()));
   }

@@ -12,19 +12,20 @@ import { openLedgerWith } from './ledger';
 import { record, replay } from './replay';
 
 /** The application has one ledger; another one takes its place. */
-function putInPlace(ledger: SqliteConnection): void {
+export function putInPlace(ledger: SqliteConnection): void {
   Object.assign(offlineV2SqliteClient, { getDb: async () => ledger });
 }
 
+export const passOn = (ledger: SqliteConnection) => ({
+  prepare: () => putInPlace(ledger),
+  async run() {
+    const { success, errors } = await offlineSyncService.sync();
+    if (!success) throw new Error(`A pass failed: ${errors.join(', ')}`);
+  },
+});
+
 export async function measureIdlePass(): Promise<Measure[]> {
   const [full, empty] = [await openLedgerWith(50_000, { owner: SIGNED_IN }), await openLedgerWith(0)];
-  const passOn = (ledger: SqliteConnection) => ({
-    prepare: () => putInPlace(ledger),
-    async run() {
-      const { success, errors } = await offlineSyncService.sync();
-      if (!success) throw new Error(`A pass failed: ${errors.join(', ')}`);
-    },
-  });
   const times = await compare(passOn(full), passOn(empty), 100);
   await Promise.all([full.close(), empty.close()]);
   const name = 'A sync pass with nothing to do on a ledger of 50,000 entries';

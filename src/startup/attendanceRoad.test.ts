@@ -172,3 +172,47 @@ test.each([
   },
   120_000,
 );
+
+test('the proofs of two days without a network arrive once each, although every step of their upload is killed', async () => {
+  const { controls } = backend;
+  const inCore = () => phone.attendanceCore.waitingEvidence(workerId)!.proofs;
+  const sync = () => phone.application.wake('AttendanceCoreSyncTask', {}).catch(() => undefined);
+  const visit = async () => {
+    arrive();
+    await phone.time.advance(20 * MINUTE);
+    leave();
+    await phone.time.advance(10 * MINUTE);
+  };
+  phone.network.disconnect();
+  await visit();
+  // The night passes without the core, which would wake the application four times an hour.
+  phone.attendanceCore.setInstalled(false);
+  await phone.application.kill();
+  await phone.time.advance(controls.nextShift({ workerId })! - phone.time.now());
+  phone.attendanceCore.setInstalled(true);
+  await visit();
+  const proofs = inCore();
+  expect(proofs).toBeGreaterThan(30);
+
+  const steps = [
+    { matching: 'INTO location_activity_samples_v2', after: 5 },
+    { matching: 'SET archive_stream_id' },
+    { matching: 'INTO gps_archive_chunks_v1' },
+    ...[0, 1, 2, 3].map((after) => ({ matching: 'UPDATE gps_archive_chunks_v1 SET state', after })),
+  ];
+  for (const step of steps) {
+    await phone.application.kill();
+    phone.storage.setFaults([{ store: 'databases', operation: 'write', effect: 'die', ...step }]);
+    phone.network.connect();
+    await sync();
+    expect([step, phone.application.isRunning()]).toEqual([step, false]);
+    expect((await ledger()).points).not.toEqual([]);
+  }
+  phone.storage.setFaults([]);
+  for (let pass = 0; pass < 5 && (await ledger()).points.length > 0; pass += 1) await sync();
+
+  const times = controls.listArchivedPoints({ workerId }).map(({ recordedAt }) => recordedAt);
+  expect([times.length, new Set(times).size, inCore()]).toEqual([proofs, proofs, 0]);
+  expect(new Set(controls.readEvidence({ workerId }).chunks.map(({ dayKey }) => dayKey)).size).toBe(2);
+  expect(visitsOnServer()).toHaveLength(2);
+}, 600_000);

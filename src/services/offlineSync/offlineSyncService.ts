@@ -2,6 +2,24 @@ import type { TimerHandle } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { ComplianceAlert, OfflineV2Store } from '@/database/offlineV2';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
+import { syncCalibrationSamples } from '@/services/evidence/activity/calibration';
+import { syncNativeActivityRecognitionSegments } from '@/services/evidence/activity/nativeSegments';
+import { materializeNativeActivitySnapshots } from '@/services/evidence/activity/nativeSnapshots';
+import { syncActivitySegments } from '@/services/evidence/activity/storedSegments';
+import { syncLocationDecisionEvidence } from '@/services/evidence/decisions';
+import type { GpsArchiveCandidateScan, RunningGpsArchiveDrain } from '@/services/evidence/gpsArchive';
+import type { Lane, LaneScan } from '@/services/evidence/lanes';
+import {
+  materializeNativeLocationProofSamples,
+  type NativeLocationProofScan,
+} from '@/services/evidence/locationProofs';
+import { syncActivitySnapshots } from '@/services/evidence/samples/activitySamples';
+import { syncLocationSamples } from '@/services/evidence/samples/locationSamples';
+import { runEvidenceStage } from '@/services/evidence/stage';
+import { syncAttendanceDiagnostics } from '@/services/evidence/telemetry/attendanceDiagnostics';
+import { syncCriticalOperationTelemetry } from '@/services/evidence/telemetry/criticalEvents';
+import { syncDiagnosticsIncidents } from '@/services/evidence/telemetry/incidents';
+import { syncRuntimeHealthSnapshot } from '@/services/evidence/telemetry/runtimeHealth';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { createChain } from '@/utils/async';
 import * as autoSync from './autoSync';
@@ -132,6 +150,11 @@ export class OfflineSyncService {
   lastNetworkClass: status.NetworkClass = 'unknown';
   lastOfflineV2Checkpoint: checkpoint.OfflineV2SyncCheckpoint | null = null;
   officialAttendancePullGeneration = 0;
+  /** How far the signed-in worker's evidence has been looked through. */
+  readonly evidencePageScans = new Map<Lane, LaneScan>();
+  gpsArchiveCandidateScan: GpsArchiveCandidateScan | null = null;
+  nativeLocationProofScan: NativeLocationProofScan | null = null;
+  runningGpsArchiveDrain: RunningGpsArchiveDrain | null = null;
 
   /** The attendance ledger, or null while this phone works without it. To be asked for at each use. */
   get offlineV2Store(): OfflineV2Store | null {
@@ -289,6 +312,21 @@ export class OfflineSyncService {
   readonly forceSyncOnce = this.bind(forcedSync.forceSyncOnce);
   readonly retryFailed = this.bind(forcedSync.retryFailed);
   readonly getCriticalUnsyncedSummary = this.bind(forcedSync.getCriticalUnsyncedSummary);
+
+  // What proves the attendance follows it: services/evidence
+  readonly runEvidenceStage = this.bind(runEvidenceStage);
+  readonly materializeNativeLocationProofSamples = this.bind(materializeNativeLocationProofSamples);
+  readonly syncLocationSamples = this.bind(syncLocationSamples);
+  readonly syncLocationDecisionEvidence = this.bind(syncLocationDecisionEvidence);
+  readonly materializeNativeActivitySnapshots = this.bind(materializeNativeActivitySnapshots);
+  readonly syncActivitySnapshots = this.bind(syncActivitySnapshots);
+  readonly syncNativeActivityRecognitionSegments = this.bind(syncNativeActivityRecognitionSegments);
+  readonly syncActivitySegments = this.bind(syncActivitySegments);
+  readonly syncCalibrationSamples = syncCalibrationSamples;
+  readonly syncCriticalOperationTelemetry = this.bind(syncCriticalOperationTelemetry);
+  readonly syncAttendanceDiagnostics = syncAttendanceDiagnostics;
+  readonly syncRuntimeHealthSnapshot = this.bind(syncRuntimeHealthSnapshot);
+  readonly syncDiagnosticsIncidents = this.bind(syncDiagnosticsIncidents);
 
   // One pass, what starts it, and the backend's view: offlineSync/pass, autoSync, occasions, mediaGate, network, pull
   readonly sync = this.bind(sync);

@@ -1,4 +1,6 @@
 import type { OfflineDatabase } from '@/database/asyncStorageDb';
+import type { CalibrationSampleSource, NativeActivityQueues } from '@/services/evidence/activity/types';
+import type { DiagnosticsSource } from '@/services/evidence/telemetry/types';
 import type { OfficialAttendanceMirror } from './pull/officialAttendance';
 import type { AttendanceReviewRecovery } from './pull/reviewResolutions';
 
@@ -19,6 +21,10 @@ export interface OfflineSyncPartners {
   attendanceReviewRecovery: AttendanceReviewRecovery;
   /** Recordings and photos wait until the attendance has gone. */
   drainMobileAgentRelease1Media(): Promise<void>;
+  /** Sources of evidence. Without one, its passes have nothing to send. */
+  activityRecognitionCoreModule: NativeActivityQueues;
+  calibrationDataService: CalibrationSampleSource;
+  diagnosticsUploadService: DiagnosticsSource;
 }
 
 const partners: Partial<OfflineSyncPartners> = {};

@@ -46,6 +46,7 @@ beforeEach(() => {
     pushOfflineV2Outbox: step('ledger', { ...SENT, checkoutObserved: false }),
     pushChanges: step('legacy', SENT),
     routeFailedSyncItemsToDeadLetter: step('dead letters'),
+    runEvidenceStage: step('evidence'),
     pullData: step('pull', { pulled: 5, errors: [] as string[] }),
     updatePendingCounts: step('count'),
   });
@@ -75,6 +76,7 @@ test('attendance goes first, in the order in which it was recorded, and the serv
     'ledger',
     'legacy',
     'dead letters',
+    'evidence',
     'pull',
     'count',
   ]);

@@ -23,7 +23,7 @@ const NATIVE_LIMIT_MS = 30_000;
 const HOUSEKEEPING_LIMIT_MS = 15_000;
 const PASSES_PER_BACKUP = 10;
 
-/** One pass: the attendance goes to the backend, then the backend's view comes to the phone. Never rejects. */
+/** One pass: the attendance goes to the backend, its evidence follows, then the backend's view comes to the phone. Never rejects. */
 export async function sync(engine: OfflineSyncService, options: SyncOptions = {}): Promise<SyncResult> {
   const counts = { pushed: 0, pulled: 0, activitySynced: 0 };
   const refusal = findRefusal(engine);
@@ -85,9 +85,11 @@ async function takeSteps(engine: OfflineSyncService, options: SyncOptions, resul
   } else {
     add(native);
   }
-  add(await engine.pushOfflineV2Outbox({ forceReplay }));
+  const drained = await engine.pushOfflineV2Outbox({ forceReplay });
+  add(drained);
   add(await engine.pushChanges());
   await housekeeping(engine.routeFailedSyncItemsToDeadLetter);
+  await engine.runEvidenceStage(result, drained.checkoutObserved ? 'checkout' : undefined);
 
   const { pulled, errors, nonFatalErrors = [], officialAttendanceDisplay } = await engine.pullData();
   result.pulled = pulled;

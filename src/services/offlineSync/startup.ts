@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import { network } from '#platform/network';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore';
+import { forgetEvidenceScans } from '@/services/evidence/lanes';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { waitForStoredSession } from '@/store/storedSession';
 import { createChain } from '@/utils/async';
@@ -180,6 +181,7 @@ export function destroy(engine: OfflineSyncService): void {
   engine.pendingSessionErrorNotification = false;
   engine.lastNetworkClass = 'unknown';
   clearBootstrapCache();
+  forgetEvidenceScans(engine);
 
   Object.assign(engine.status, {
     heartbeatIntervalSeconds: undefined,

@@ -1,0 +1,119 @@
+import type { GpsArchiveChunkRow, GpsArchiveChunkTransition } from '@/database/offlineV2';
+import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
+import { getAttendanceCaptureEligibility } from '@/services/attendanceCore/sensingPrivacy';
+import { recordsOf } from '@/utils/plainData';
+import { asRecord, cleanText, finite } from '../values';
+import type { Drain } from './drain';
+
+type Chunk = GpsArchiveChunkRow;
+type Move = Omit<GpsArchiveChunkTransition, 'companyId' | 'chunkId'>;
+
+const confirms = (status: unknown) => status === 'verified' || status === 'duplicate';
+
+function move({ store }: Drain, { companyId, chunkId }: Chunk, change: Move): Promise<Chunk> {
+  return store.transitionGpsArchiveChunk({ companyId, chunkId, ...change });
+}
+
+/** After each wait: throws for another owner, and is false once the chunk's retention has ended. */
+function mayGoOn(drain: Drain, chunk: Chunk): boolean {
+  drain.assertOwner();
+  return canUploadRawEvidence(chunk);
+}
+
+async function markVerified(drain: Drain, chunk: Chunk, verifiedAt: number): Promise<boolean> {
+  const sampleIds = await drain.store.listGpsArchiveChunkSampleIds(chunk.companyId, chunk.chunkId);
+  if (!mayGoOn(drain, chunk)) return false;
+  if (chunk.state !== 'pending_verification') await move(drain, chunk, { toState: 'pending_verification' });
+  drain.assertOwner();
+  await move(drain, chunk, { toState: 'verified', verifiedAt });
+  drain.result.verified += 1;
+  drain.result.verifiedPoints += chunk.pointCount;
+  drain.result.verifiedSampleIds.push(...sampleIds);
+  return true;
+}
+
+/** Answers those of a stream's chunks that the backend has not confirmed. Never rejects: the next drain asks again. */
+export async function applyReceipts(drain: Drain, streamId: string, chunks: readonly Chunk[]): Promise<Chunk[]> {
+  if (chunks.length === 0) return [];
+  const open = new Map<unknown, Chunk>(chunks.map((chunk) => [chunk.sequence, chunk]));
+  try {
+    drain.assertOwner();
+    const { receipts } = await drain.remote.listReceipts({ sessionToken: drain.sessionToken, streamId });
+    for (const { sequence, status, verifiedAt } of recordsOf(receipts)) {
+      const chunk = confirms(status) && open.get(sequence);
+      if (chunk && (await markVerified(drain, chunk, finite(verifiedAt) ?? drain.now()))) open.delete(sequence);
+    }
+  } catch {}
+  return [...open.values()];
+}
+
+/** A chunk does not name its project, and the hours of two projects may overlap: those at either end may hold it. */
+function liesInAuthorisedHours({ companyId, workerId }: Drain, { recordedFrom, recordedTo }: Chunk): boolean {
+  const ends = (projectId?: string) =>
+    [recordedFrom, recordedTo].map((at) => {
+      const { allowed, interval } = getAttendanceCaptureEligibility({ companyId, workerId, projectId, at });
+      return allowed ? interval : null;
+    });
+  return ends().some((interval) => {
+    if (!interval) return false;
+    const [from, to] = ends(interval.projectId);
+    return from !== null && from.id === to?.id;
+  });
+}
+
+/** Takes a chunk as far as it goes, from whatever state a kill left it in. True when it is verified. */
+export async function uploadChunk(drain: Drain, listed: Chunk): Promise<boolean> {
+  if (listed.state === 'pending_verification' || !liesInAuthorisedHours(drain, listed)) return false;
+  const chunk = listed.state === 'uploaded' && listed.uploadId ? listed : await putChunk(drain, listed);
+  if (!chunk || !mayGoOn(drain, chunk)) return false;
+
+  const { uploadId, objectSha256, byteLength } = chunk;
+  const { sessionToken } = drain;
+  const { status, verified } = await drain.remote.commitUpload({ sessionToken, uploadId, objectSha256, byteLength });
+  if (!mayGoOn(drain, chunk)) return false;
+  if (confirms(status) || verified === true) return markVerified(drain, chunk, drain.now());
+  // Only a receipt ends the wait for verification, and none comes for a commit that never happened.
+  if (!cleanText(status)) throw new Error('archive_commit_answer_invalid');
+  await move(drain, chunk, { toState: 'pending_verification', uploadedAt: drain.now() });
+  return false;
+}
+
+/** The chunk as uploaded, or null when there is nothing to commit. */
+async function putChunk(drain: Drain, chunk: Chunk): Promise<Chunk | null> {
+  const grant = await drain.remote.beginUpload({
+    sessionToken: drain.sessionToken,
+    rawRetentionVersion: chunk.rawRetentionVersion === 1 ? 1 : undefined,
+    streamId: chunk.streamId,
+    sequence: chunk.sequence,
+    dayKey: chunk.dayKey,
+    firstOrdinal: chunk.firstOrdinal,
+    lastOrdinal: chunk.lastOrdinal,
+    pointCount: chunk.pointCount,
+    recordedFrom: chunk.recordedFrom,
+    recordedTo: chunk.recordedTo,
+    previousChunkHash: chunk.previousChunkHash,
+    closeReason: chunk.closeReason ?? undefined,
+    sampleMerkleRoot: chunk.sampleMerkleRoot,
+    objectSha256: chunk.objectSha256,
+    byteLength: chunk.byteLength,
+  });
+  if (!mayGoOn(drain, chunk)) return null;
+  const uploadId = cleanText(grant.uploadId);
+  if (grant.status === 'duplicate') {
+    await move(drain, chunk, { toState: 'pending_verification', uploadId, uploadedAt: drain.now() });
+    return null;
+  }
+  if (chunk.byteLength > Number(grant.maximumLength)) throw new Error('archive_upload_maximum_length_exceeded');
+  // Before the bytes go: an uploaded chunk is never given another grant.
+  if (!uploadId) throw new Error('archive_upload_id_missing');
+
+  await move(drain, chunk, { toState: 'uploading', uploadId });
+  if (!mayGoOn(drain, chunk)) return null;
+  const headers = (asRecord(grant.requiredHeaders) ?? {}) as Record<string, string>;
+  const { ok, status } = await drain.upload(String(grant.uploadUrl), headers, chunk.compressedBytes);
+  if (!mayGoOn(drain, chunk)) return null;
+  if (!ok) throw new Error(`archive_r2_upload_failed:${status}`);
+  const uploaded = await move(drain, chunk, { toState: 'uploaded', uploadId, uploadedAt: drain.now() });
+  drain.result.uploaded += 1;
+  return uploaded;
+}

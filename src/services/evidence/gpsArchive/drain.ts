@@ -1,0 +1,34 @@
+import type { GpsArchiveScanCursor, OfflineV2Store } from '@/database/offlineV2';
+import type { GpsArchivePut, GpsArchiveRemote } from './remote';
+
+export interface GpsArchiveDrainResult {
+  created: number;
+  uploaded: number;
+  verified: number;
+  verifiedPoints: number;
+  verifiedSampleIds: string[];
+  livePulses: number;
+  /** Chunks left for a later drain. */
+  pending: number;
+  error?: string;
+}
+
+export interface GpsArchiveTools {
+  store: OfflineV2Store;
+  remote: GpsArchiveRemote;
+  upload: GpsArchivePut;
+  now(): number;
+  /** How far the points that may not be sent have been passed over. Outlives the drain. */
+  candidateScan: { after: GpsArchiveScanCursor | null };
+  /** Throws when somebody else is signed in. */
+  assertOwner(): void;
+}
+
+/** One drain, as each of its steps sees it. */
+export interface Drain extends GpsArchiveTools {
+  sessionToken: string;
+  companyId: string;
+  workerId: string;
+  remainingCandidateReads: number;
+  result: GpsArchiveDrainResult;
+}

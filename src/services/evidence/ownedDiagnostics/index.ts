@@ -1,0 +1,76 @@
+import type { NativeCaptureScope } from '#platform/attendanceCore';
+import { findOfflineV2Store } from '@/database/findLedger';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { copyPlainRecord, isRecord, type PlainRecord } from '@/utils/plainData';
+import { assertDiagnosticsAuthCurrent, type OwnerScope } from '../ownerScope';
+import { asRecord, isWhole } from '../values';
+import { isTextList, isUsableHealth, sanitizeHealth } from './health';
+import { HEALTH_MEMBERS, PROJECTION_MEMBERS, REQUIRED_HEALTH_MEMBERS } from './members';
+
+export interface OwnedNativeDiagnostics {
+  scope: OwnerScope;
+  health: PlainRecord;
+  projection: PlainRecord;
+}
+
+export interface OwnedOutboxHealth {
+  activeCount: number;
+  highRetryCount: number;
+}
+
+function isCapturedFor(owner: OwnerScope, captured: unknown): captured is NativeCaptureScope {
+  return (
+    isRecord(captured) &&
+    captured.version === 1 &&
+    captured.status === 'consistent' &&
+    captured.companyId === owner.companyId &&
+    captured.workerId === owner.workerId &&
+    isWhole(captured.sessionGeneration) &&
+    captured.sessionGeneration === owner.sessionGeneration &&
+    isWhole(captured.workerContextEpoch, 1) &&
+    isWhole(captured.configRevision, 1) &&
+    isTextList(captured.qualifiedHealthFields) &&
+    isTextList(captured.qualifiedProjectionFields)
+  );
+}
+
+function contextOf(captured: NativeCaptureScope): string {
+  const lists = [captured.qualifiedHealthFields, captured.qualifiedProjectionFields].map((names) => [...names].sort());
+  return JSON.stringify([captured.workerContextEpoch, captured.configRevision, lists]);
+}
+
+function copyQualified(source: unknown, allowed: readonly string[], qualified: readonly string[]): PlainRecord {
+  const record = asRecord(source) ?? {};
+  const names = allowed.filter((name) => qualified.includes(name) && Object.hasOwn(record, name));
+  return copyPlainRecord(Object.fromEntries(names.map((name) => [name, record[name]]))) ?? {};
+}
+
+/** What the core says of itself, as far as that is provably this owner's; else null. Rejects when the owner changes. */
+export async function readOwnedNativeDiagnostics(scope: OwnerScope): Promise<OwnedNativeDiagnostics | null> {
+  assertDiagnosticsAuthCurrent(scope);
+  const exported = await attendanceCoreModule.exportDiagnostics().catch(() => null);
+  assertDiagnosticsAuthCurrent(scope);
+
+  const captured = exported?.captureScope;
+  const ofHealth = asRecord(exported?.health)?.captureScope;
+  if (!isCapturedFor(scope, captured) || !isCapturedFor(scope, ofHealth)) return null;
+  if (contextOf(captured) !== contextOf(ofHealth)) return null;
+  const health = copyQualified(exported?.health, HEALTH_MEMBERS, captured.qualifiedHealthFields);
+  const projection = copyQualified(exported?.projection, PROJECTION_MEMBERS, captured.qualifiedProjectionFields);
+  const isUsable =
+    REQUIRED_HEALTH_MEMBERS.every((name) => name in health) &&
+    isUsableHealth(health) &&
+    projection.workerContextEpoch === captured.workerContextEpoch;
+  return isUsable ? { scope: { ...scope }, health: sanitizeHealth(health), projection } : null;
+}
+
+/** Null without a ledger, or when it cannot be read. Rejects when the owner changes. */
+export async function readOwnedOutboxHealth(scope: OwnerScope): Promise<OwnedOutboxHealth | null> {
+  assertDiagnosticsAuthCurrent(scope);
+  const health = await findOfflineV2Store()
+    ?.getOutboxHealthForWorker(scope.companyId, scope.workerId)
+    .catch(() => null);
+  assertDiagnosticsAuthCurrent(scope);
+  const { activeCount, highRetryCount } = health ?? {};
+  return isWhole(activeCount) && isWhole(highRetryCount) ? { activeCount, highRetryCount } : null;
+}

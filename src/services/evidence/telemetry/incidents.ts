@@ -1,0 +1,69 @@
+import { convex } from '@/services/foundation/convex';
+import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { findOfflineSyncPartner } from '@/services/offlineSync/partners';
+import { retryWithBackoff, withTimeout } from '@/services/offlineSync/timing';
+import { evidencePass, findFinalRefusal, noteStrandedBatch, passResult } from '../failures';
+import { captureDiagnosticsAuth, sameDiagnosticsAuth } from '../ownerScope';
+import { asRecord, cleanText } from '../values';
+
+const BATCH_SIZE = 100;
+const ATTEMPTS = 3;
+
+function isDistinctSubset(keys: unknown, of: readonly string[]): keys is string[] {
+  return Array.isArray(keys) && new Set(keys).size === keys.length && keys.every((key) => of.includes(key));
+}
+
+export const syncDiagnosticsIncidents = evidencePass(
+  'Diagnostics incident sync error',
+  async (engine: OfflineSyncService) => {
+    const diagnostics = findOfflineSyncPartner('diagnosticsUploadService');
+    const auth = captureDiagnosticsAuth();
+    if (!diagnostics || !auth) return { synced: 0 };
+    const { sessionToken, companyId, workerId, sessionGeneration } = auth;
+    const owner = { companyId, workerId };
+    // An incident belongs to a worker, not to one generation of his session.
+    const isScopeCurrent = () => {
+      const current = captureDiagnosticsAuth();
+      return sameDiagnosticsAuth(auth, current && { ...current, sessionGeneration });
+    };
+    const assertOwner = () => {
+      if (!isScopeCurrent()) throw new Error('diagnostics_incident_auth_scope_changed');
+    };
+
+    const { envelopes, localIncidentKeys } = await diagnostics.getUnsyncedEnvelopes(BATCH_SIZE, owner);
+    assertOwner();
+    if (envelopes.length === 0) return { synced: 0 };
+    const keys = envelopes.map(({ incident }) => incident?.localIncidentKey);
+    if (
+      !keys.every(cleanText) ||
+      localIncidentKeys.length !== keys.length ||
+      !isDistinctSubset(localIncidentKeys, keys)
+    ) {
+      throw new Error('diagnostics_incident_batch_identity_invalid');
+    }
+    const expectedSnapshots = Object.fromEntries(
+      envelopes.map(({ incident }) => [incident.localIncidentKey, JSON.stringify(incident)]),
+    );
+    const markSent = (sent: string[]) => diagnostics.markSynced(sent, { expectedSnapshots, isScopeCurrent, owner });
+
+    try {
+      const accepted = await retryWithBackoff(async () => {
+        assertOwner();
+        const call = convex.mutation('mobileDiagnostics:bulkIngestIncidentEnvelopes', { sessionToken, envelopes });
+        const answered = asRecord(await withTimeout(call))?.acceptedLocalIncidentKeys;
+        if (isDistinctSubset(answered, keys) && answered.length > 0) return answered;
+        throw new Error('diagnostics_incident_batch_unacknowledged');
+      }, ATTEMPTS);
+      assertOwner();
+      await markSent(accepted);
+      assertOwner();
+      return { synced: accepted.length };
+    } catch (error) {
+      const refusal = findFinalRefusal(error);
+      if (!refusal || !isScopeCurrent()) throw error;
+      await markSent(keys).catch(() => undefined);
+      if (isScopeCurrent()) await noteStrandedBatch(engine, 'diagnostics_envelopes', refusal, keys.length);
+      return passResult(0, `stranded:${refusal.code}`);
+    }
+  },
+);
