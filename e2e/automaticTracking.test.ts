@@ -59,20 +59,26 @@ describe('the evidence of a shift', () => {
     const { control, office } = phone;
     const panel = await phone.browser.newPage({ viewport: { width: 1500, height: 1400 } });
     const evidence = () => office.readEvidence({ workerId: ion });
-    const passUntil = async (isSo: () => boolean) => {
-      for (let turn = 0; turn < 60 && !isSo(); turn += 1) await phone.pass(MINUTE);
+    const syncUntil = async (isSo: () => boolean) => {
+      for (let pass = 0; pass < 20 && !isSo(); pass += 1) await control.application.wake('AttendanceCoreSyncTask', {});
+    };
+    /** Time that passes at once would end the calls of an open application; a closed one is woken, and waited for. */
+    const whileClosed = async (move: () => void, ms: number) => {
+      await phone.kill();
+      move();
+      await phone.pass(ms);
+      await phone.open();
+      await hasArrived(phone);
     };
     const flags = { EXPO_PUBLIC_ATTENDANCE_EVIDENCE_SYNC: 'true', EXPO_PUBLIC_ATTENDANCE_DIAG_SYNC: 'true' };
     control.device.set({ environment: { ...control.device.state().environment, ...flags } });
     await beginShift(phone);
-    phone.standOn(aviatiei);
-    await passUntil(() => evidence().chunks.length > 1);
+    await whileClosed(() => phone.standOn(aviatiei), 25 * MINUTE);
+    await syncUntil(() => evidence().chunks.some(({ status }) => status === 'verified'));
     expect(evidence().livePosition).not.toBeNull();
 
-    phone.leave();
-    await passUntil(() =>
-      evidence().chunks.some(({ closeReason, status }) => closeReason === 'checkout' && status === 'verified'),
-    );
+    await whileClosed(() => phone.leave(), 10 * MINUTE);
+    await syncUntil(() => evidence().chunks.every(({ status }) => status === 'verified'));
     const { chunks } = evidence();
     expect(chunks.at(-1)).toMatchObject({ closeReason: 'checkout', status: 'verified' });
     expect(chunks.slice(1).map((chunk) => chunk.previousChunkHash)).toEqual(

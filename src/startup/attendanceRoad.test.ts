@@ -190,15 +190,17 @@ test('the proofs of two days without a network arrive once each, although every 
   await phone.application.kill();
   await phone.time.advance(controls.nextShift({ workerId })! - phone.time.now());
   phone.attendanceCore.setInstalled(true);
+  const ofFirstDay = inCore();
   await visit();
   const proofs = inCore();
-  expect(proofs).toBeGreaterThan(30);
+  expect(Math.min(ofFirstDay, proofs - ofFirstDay)).toBeGreaterThan(10);
 
   const steps = [
     { matching: 'INTO location_activity_samples_v2', after: 5 },
     { matching: 'SET archive_stream_id' },
     { matching: 'INTO gps_archive_chunks_v1' },
-    ...[0, 1, 2, 3].map((after) => ({ matching: 'UPDATE gps_archive_chunks_v1 SET state', after })),
+    // Each process goes on where the one before died: these are the four moves of the first chunk.
+    ...[0, 1, 2, 1].map((after) => ({ matching: 'UPDATE gps_archive_chunks_v1 SET state', after })),
   ];
   for (const step of steps) {
     await phone.application.kill();

@@ -1,5 +1,5 @@
 import type { GpsArchiveBoundaryReason, GpsArchiveStreamRow } from '@/database/offlineV2';
-import type { Drain } from './drain';
+import { type Drain, listCandidates } from './drain';
 import { asGpsArchiveSample } from './point';
 import { getRomaniaDayKey } from './protocol';
 
@@ -7,8 +7,8 @@ type Stream = GpsArchiveStreamRow;
 
 const MOST_CLOSE_REQUESTS = 31;
 
-async function readFirstCandidate({ store, companyId, workerId }: Drain, { streamId }: Stream) {
-  return (await store.listGpsArchiveCandidateSamples(companyId, workerId, 1, streamId)).at(0);
+async function readFirstCandidate(drain: Drain, { streamId }: Stream) {
+  return (await listCandidates(drain, streamId, 1)).at(0);
 }
 
 function closeDay(drain: Drain, { streamId }: Stream, dayKey: string, reason: GpsArchiveBoundaryReason) {

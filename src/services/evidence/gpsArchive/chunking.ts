@@ -2,7 +2,7 @@ import type { GpsArchiveChunkRow, GpsArchiveStreamRow, LocationActivitySampleRow
 import { ensureAttendanceCaptureHistory } from '@/services/attendanceCore/sensingPrivacy';
 import { copyRawRetention } from '@/utils/rawRetention';
 import { isAfter } from '../values';
-import type { Drain } from './drain';
+import { type Drain, listCandidates } from './drain';
 import {
   type ArchivePoint,
   asGpsArchiveSample,
@@ -78,11 +78,11 @@ function toPoints(rows: readonly LocationActivitySampleRow[]): ArchivePoint[] {
 
 /** The points of the first page that holds any which may be sent. */
 async function findCandidates(drain: Drain, streamId: string): Promise<Candidate[]> {
-  const { store, companyId, workerId, candidateScan: scan } = drain;
+  const scan = drain.candidateScan;
   while (drain.remainingCandidateReads > 0) {
     drain.assertOwner();
     drain.remainingCandidateReads -= 1;
-    const rows = await store.listGpsArchiveCandidateSamples(companyId, workerId, PAGE_SIZE, streamId, scan);
+    const rows = await listCandidates(drain, streamId, PAGE_SIZE, scan);
     const points = toPoints(rows);
     await ensureAttendanceCaptureHistory(points.map(captureOf));
     drain.assertOwner();

@@ -30,5 +30,16 @@ export interface Drain extends GpsArchiveTools {
   companyId: string;
   workerId: string;
   remainingCandidateReads: number;
+  /** Only an earlier drain leaves points reserved, and looking for them costs a walk through all that wait. */
+  mayFindReserved: boolean;
   result: GpsArchiveDrainResult;
+}
+
+/** The points that an earlier drain left reserved, else the free ones. */
+export async function listCandidates(drain: Drain, streamId: string, limit: number, scan?: Drain['candidateScan']) {
+  const { store, companyId, workerId, mayFindReserved } = drain;
+  const reservedTo = mayFindReserved ? streamId : null;
+  const rows = await store.listGpsArchiveCandidateSamples(companyId, workerId, limit, reservedTo, scan);
+  drain.mayFindReserved = rows.some((row) => row.archiveStreamId === streamId);
+  return rows;
 }

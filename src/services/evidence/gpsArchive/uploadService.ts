@@ -46,7 +46,13 @@ export class GpsArchiveUploadService {
   async drain(request: GpsArchiveDrainRequest): Promise<GpsArchiveDrainResult> {
     const counts = { created: 0, uploaded: 0, verified: 0, verifiedPoints: 0, livePulses: 0, pending: 0 };
     const result: GpsArchiveDrainResult = { ...counts, verifiedSampleIds: [] };
-    const drain: Drain = { ...this.tools, ...request, remainingCandidateReads: MOST_CANDIDATE_READS, result };
+    const drain: Drain = {
+      ...this.tools,
+      ...request,
+      remainingCandidateReads: MOST_CANDIDATE_READS,
+      mayFindReserved: true,
+      result,
+    };
     drain.assertOwner();
     if (!(await syncAttendanceContinuationsBeforeEvidence())) return result;
 

@@ -1,7 +1,7 @@
 import '@/services/offlineSync/testing/backendAddress';
 import type { NativeQueueCursorArguments } from '#platform/attendanceCore';
 import { offlineDb } from '@/database/asyncStorageDb';
-import { offlineV2Store } from '@/database/offlineV2';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { onBoard, signOut } from '@/services/attendanceCore/testing';
 import { COMPANY, HOUR, ION, times, withEvidence } from '../testing';
 import { materializeIosNativeLocationProofSamples, materializeLegacyNativeLocationProofSamples } from './index';
@@ -17,6 +17,13 @@ const world = withEvidence();
 const materialize = () => world.engine.materializeNativeLocationProofSamples();
 const inCore = () => world.core.proofs.countOf(ION);
 const stored = () => offlineV2Store.listGpsArchiveCandidateSamples(COMPANY, ION);
+
+// Only an iPhone gives a transaction a connection of its own.
+beforeEach(() => {
+  jest
+    .spyOn(offlineV2SqliteClient, 'withIsolatedExistingLedgerTransaction')
+    .mockImplementation(async ({ work }) => work(await offlineV2SqliteClient.getDb()));
+});
 
 describe.each([
   ['through the older store', materializeLegacyNativeLocationProofSamples],

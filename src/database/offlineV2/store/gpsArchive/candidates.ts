@@ -21,6 +21,9 @@ export interface GpsArchiveReservation {
 
 export const MOST_POINTS_OF_A_CHUNK = 256;
 
+/** A fix that is even older than its sample comes with a later page. */
+const LONGEST_FIX_LEAD_MS = 3_600_000;
+
 const CAPTURED_AT = 'COALESCE(raw_location_captured_at_utc, timestamp)';
 const IS_IN_NO_CHUNK = "archive_state = 'unassigned' AND archive_chunk_id IS NULL";
 /** The plus signs leave the choice of the index to the narrower conditions beside it. */
@@ -90,12 +93,20 @@ export async function listGpsArchiveCandidateSamples(
   if (reserved.length > 0) return reserved;
 
   const after = scan?.after;
-  return selectArchivable(
-    database,
-    `${IS_OWNED} AND ${HAS_A_POSITION} AND ${IS_IN_NO_CHUNK} AND archive_stream_id IS NULL
-      ${after ? `AND (${CAPTURED_AT}, sample_id) > (?, ?)` : ''} ORDER BY ${CAPTURED_AT}, sample_id LIMIT ?`,
-    [company, worker, ...(after ? [after.capturedAt, after.sampleId] : []), most],
-  );
+  const isFree = `${IS_OWNED} AND ${HAS_A_POSITION} AND ${IS_IN_NO_CHUNK} AND archive_stream_id IS NULL
+    ${after ? `AND timestamp >= ? AND (${CAPTURED_AT}, sample_id) > (?, ?)` : ''}`;
+  const scope = [company, worker, ...(after ? [after.capturedAt, after.capturedAt, after.sampleId] : [])];
+  // No index holds the times of the fixes. That of the samples' times tells how far a page reaches, which spares
+  // sorting a whole backlog for each of its pages.
+  const [last] = await selectArchivable(database, `${isFree} ORDER BY timestamp LIMIT 1 OFFSET ?`, [
+    ...scope,
+    most - 1,
+  ]);
+  return selectArchivable(database, `${isFree} AND timestamp <= ? ORDER BY ${CAPTURED_AT}, sample_id LIMIT ?`, [
+    ...scope,
+    last ? last.timestamp + LONGEST_FIX_LEAD_MS : Number.MAX_SAFE_INTEGER,
+    most,
+  ]);
 }
 
 /** Gives the samples their places in the stream. Asked again, it answers the places they already have. */
