@@ -92,7 +92,6 @@ describe('the evidence of a shift', () => {
     await panel.getByRole('button', { name: 'The office' }).click();
     const card = panel.getByRole('region', { name: 'Evidence' });
     await card.getByText('closed by checkout').first().waitFor();
-    await card.screenshot({ path: '/tmp/ev_card.png' });
   }, 300_000);
 });
 
