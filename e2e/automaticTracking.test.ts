@@ -71,11 +71,17 @@ describe('the evidence of a shift', () => {
       await hasArrived(phone);
     };
     const flags = { EXPO_PUBLIC_ATTENDANCE_EVIDENCE_SYNC: 'true', EXPO_PUBLIC_ATTENDANCE_DIAG_SYNC: 'true' };
-    control.device.set({ environment: { ...control.device.state().environment, ...flags } });
+    const { environment } = control.device.state();
+    control.device.set({ environment: { ...environment, ...flags } });
     await beginShift(phone);
     await whileClosed(() => phone.standOn(aviatiei), 25 * MINUTE);
-    await syncUntil(() => evidence().chunks.some(({ status }) => status === 'verified'));
+    await control.application.wake('AttendanceCoreSyncTask', {});
+    await syncUntil(() => (evidence().received.decision ?? 0) > 1 && evidence().chunks.length > 0);
     expect(evidence().livePosition).not.toBeNull();
+    const kinds = office.listEvidenceRecords({ workerId: ion, kind: 'decision' }).map(({ eventType }) => eventType);
+    expect(kinds).toEqual(expect.arrayContaining(['ATTENDANCE_CHECKIN', 'DWELL_PROOF_SUMMARY']));
+    // The copy of the check-out's own fix would follow the last proof, in a chunk of its own.
+    control.device.set({ environment });
 
     await whileClosed(() => phone.leave(), 10 * MINUTE);
     await syncUntil(() => evidence().chunks.every(({ status }) => status === 'verified'));
@@ -85,8 +91,6 @@ describe('the evidence of a shift', () => {
       chunks.slice(0, -1).map((chunk) => chunk.objectSha256),
     );
     expect(control.attendanceCore.waitingEvidence(ion)).toMatchObject({ proofs: 0 });
-    const kinds = office.listEvidenceRecords({ workerId: ion, kind: 'decision' }).map(({ eventType }) => eventType);
-    expect(kinds).toEqual(expect.arrayContaining(['ATTENDANCE_CHECKIN', 'DWELL_PROOF_SUMMARY']));
 
     await panel.goto(phone.simulator.panelAddress);
     await panel.getByRole('button', { name: 'The office' }).click();
