@@ -32,6 +32,10 @@ export function trimmedOrNull(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null;
 }
 
+export function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}
+
 export function finiteOrNull(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? value : null;
 }

@@ -1,3 +1,4 @@
 export * from './exchange';
+export * from './inbox';
 export * from './media';
 export * from './replies';

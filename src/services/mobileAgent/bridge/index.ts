@@ -7,6 +7,7 @@ export type * from '../runtime/hostTypes';
 export type { MobileAgentSession } from '../runtime/transport';
 export { getRelease1Session } from '../session';
 export { type MobileAgentWire, productionWire } from '../wire/wire';
+export * from './conversations';
 export * from './fieldWork';
 export * from './host';
 export * from './media';

@@ -1,8 +1,6 @@
 import type { FieldAction, MediaManifest, WorkerInboxItem, WorkerReply } from '@/database/mobileAgentV1';
-import { finiteOrNull } from '@/utils/plainData';
+import { finiteOrNull, textOrNull } from '@/utils/plainData';
 import type { ConversationMessage, RemoteConversationMessage } from './types';
-
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
 export function fromInbox({ messageId, threadId, body, payload, receivedAt }: WorkerInboxItem): ConversationMessage {
   return {

@@ -1,6 +1,6 @@
 import { FIELD_SUBJECT_TYPES, type FieldSubjectType, isOneOf } from '@/database/mobileAgentV1';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
-import { isTeamThread, localThreadId, OFFICE_THREAD_ID } from './threadIds';
+import { isLocalThread, isTeamThread, localThreadId, OFFICE_THREAD_ID } from './threadIds';
 import type { ConversationMediaSubject } from './types';
 
 const MAX_SUBJECT_ID_CHARS = 180;
@@ -26,7 +26,7 @@ export function readConversationMediaSubject(value: unknown): ConversationMediaS
 
 /** Where a voice note or photo of this thread is uploaded to. */
 export function conversationMediaTarget(threadId: string, subject?: unknown): ConversationMediaTarget {
-  if (threadId.startsWith('local:')) {
+  if (isLocalThread(threadId)) {
     const about = readConversationMediaSubject(subject);
     if (about && localThreadId(about) === threadId)
       return { subjectType: about.subjectType, subjectId: about.subjectId };

@@ -8,6 +8,10 @@ export function localThreadId({ subjectType, subjectId }: FieldSubject): string 
   return `local:${subjectType}:${subjectId}`;
 }
 
+export function isLocalThread(threadId: string): boolean {
+  return threadId.startsWith('local:');
+}
+
 export function isTeamThread(threadId: string): boolean {
   return threadId.startsWith('team:');
 }
