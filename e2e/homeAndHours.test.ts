@@ -8,7 +8,7 @@ import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const phone = phoneInBrowser();
 const { ion } = DEMONSTRATION.workers;
-const { aviatiei } = DEMONSTRATION.sites;
+const { aviatiei, titan } = DEMONSTRATION.sites;
 
 const part = (id: string) => phone.page.getByTestId(id).filter({ visible: true });
 const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
@@ -156,4 +156,34 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await part('hours-row').nth(1).getByText('Aprobat').waitFor();
   const day = new RegExp(`^\\S+\\s+${Number(workedOn.slice(8))}\\s`);
   expect((await newestRows()).map((row) => day.test(row))).toEqual([true, true, false]);
+}, 240_000);
+
+test('a check-in that the server refuses is explained, and once the office has settled it nothing asks for it again', async () => {
+  const { office, control } = phone;
+  await press('Înapoi');
+  await phone.passUntilShift(ion);
+  control.network.disconnect();
+  await work(1, async () => undefined);
+  await heroSays('ZI ÎNCHEIATĂ');
+  const forgotten = office.openEntry({ workerId: ion, projectId: titan, checkIn: control.time.now() - 3 * HOUR });
+  control.network.connect();
+  await until(async () => {
+    await phone.pass(MINUTE);
+    expect(office.listReviews()).not.toEqual([]);
+  });
+
+  await part('rhythm-card').click();
+  await press('Deschide clarificările');
+  await part('review-card').getByText('Ai o tură din altă zi fără ieșire.').first().waitFor();
+
+  office.withdrawEntry({ entryId: forgotten._id });
+  await until(async () => {
+    for (const { _id: receiptId } of office.listReviews()) office.resolveReview({ receiptId, decision: 'adopt_phone' });
+    await phone.pass(10 * MINUTE);
+    await text('Nu sunt pontaje blocate').waitFor({ timeout: 3_000 });
+  });
+  await press('Înapoi');
+  await part(`day-${today()}-worked_unverified`).waitFor();
+  await labelled(/Înregistrat pe telefon.*Primit pe server/).waitFor();
+  expect(await text(/^Pontaj de (trimis|clarificat)$/).count()).toBe(0);
 }, 240_000);

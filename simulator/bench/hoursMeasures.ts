@@ -29,11 +29,13 @@ export async function measureCalendarMonth(): Promise<Measure[]> {
 
 export async function measureSampleGrouping(): Promise<Measure[]> {
   const now = Date.now();
-  const grouping = (count: number) => {
+  const grouping = (count: number, times: number) => {
     const step = (30 * 24 * HOUR) / count;
     const stamps = Array.from({ length: count }, (_, index) => ({ timestamp: now - index * step, projectId: 'site' }));
-    return { run: async () => groupSampleRowsByDay(stamps) };
+    return { run: async () => Array.from({ length: times }, () => groupSampleRowsByDay(stamps)) };
   };
-  const times = await compare(grouping(50_000), grouping(5_000), 40);
+  // The short one runs ten times: alone it would slip between the interruptions that a busy machine deals the long one.
+  const { measured, reference } = await compare(grouping(50_000, 1), grouping(5_000, 10), 200);
+  const times = { measured, reference: reference / 10 };
   return [{ name: 'Grouping 50,000 sample stamps by day', referenceName: '5,000', ...times, unit: 'ms', goal: 12 }];
 }

@@ -1,6 +1,6 @@
 import type { LocationSampleStamp } from '@/database/offlineV2/store/samples/reads';
-import { finiteOrNull, recordsOf } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { finiteOrNull } from '@/utils/plainData';
+import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 import type { DayState, MonthLedger, MonthLedgerDay } from './monthLedger';
 
@@ -25,11 +25,24 @@ export interface SuspectDay {
 const MOST_SUSPECTS = 3;
 const NEVER_SUSPECT: readonly DayState[] = ['future', 'open', 'leave'];
 
+/** A month has tens of thousands of stamps, in order: nearly each lies on the day of the one before. */
+function createDayFinder(): (time: number) => string {
+  let day = { key: '', start: 0, end: 0 };
+  return (time) => {
+    if (!(time >= day.start && time < day.end)) {
+      const key = toRomaniaDateKey(time);
+      day = { key, start: getRomaniaDayStart(key), end: getRomaniaDayStart(addDaysToKey(key, 1)) };
+    }
+    return day.key;
+  };
+}
+
 /** Oldest day first. */
 export function groupSampleRowsByDay(rows: readonly LocationSampleStamp[] | null | undefined): SampleDayGroup[] {
   const days = new Map<string, Omit<SampleDayGroup, 'presenceSpanMinutes'>>();
-  for (const { timestamp, projectId } of recordsOf(rows)) {
-    const dayKey = (finiteOrNull(timestamp) ?? 0) > 0 && toRomaniaDateKey(timestamp);
+  const dayOf = createDayFinder();
+  for (const { timestamp, projectId } of Array.isArray(rows) ? rows : []) {
+    const dayKey = (finiteOrNull(timestamp) ?? 0) > 0 && dayOf(timestamp);
     if (!dayKey) continue;
     const day = days.get(dayKey) ?? { dayKey, samples: 0, inZoneSamples: 0, firstSeen: timestamp, lastSeen: timestamp };
     day.samples += 1;
