@@ -8,7 +8,7 @@ import { GpsArchiveUploadService } from '@/services/evidence/gpsArchive/uploadSe
 import { captureDiagnosticsAuth } from '@/services/evidence/ownerScope';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { SIGNED_IN } from './application';
-import { compare, type Measure, timeOf } from './compare';
+import { type Comparison, compare, type Measure, timeOf } from './compare';
 import { HOUR, openLedgerWith } from './ledger';
 import { passOn, putInPlace } from './syncMeasures';
 
@@ -42,8 +42,7 @@ async function withEverythingAuthorised<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** A ledger whose points have all gone to the archive, and what each cost on its way. */
-async function archive(points: number): Promise<{ ledger: SqliteConnection; msAPoint: number }> {
+async function openLedgerWithPoints(points: number): Promise<SqliteConnection> {
   const ledger = await openLedgerWith(0);
   await ledger.run(
     `INSERT INTO location_activity_samples_v2 (sample_key, sample_id, company_id, worker_id, project_id, timestamp,
@@ -54,42 +53,65 @@ async function archive(points: number): Promise<{ ledger: SqliteConnection; msAP
         'trusted_server_anchor', at, at + ${RAW_RETENTION_MS} FROM point`,
     [Date.now() - HOUR - points * POINT_EVERY_MS, points, companyId, workerId, projectId],
   );
+  return ledger;
+}
+
+interface Cost {
+  points: number;
+  ms: number;
+}
+
+/** One drain, added to what the earlier ones cost. */
+async function drain(ledger: SqliteConnection, cost: Cost): Promise<void> {
   putInPlace(ledger);
   const upload = async () => ({ ok: true, status: 200 });
   const service = new GpsArchiveUploadService({ store: offlineV2Store, remote, upload });
-  const ms = await timeOf(async () => {
-    for (let sent = 0; sent < points; ) {
-      const { verifiedPoints, error } = await service.drain({ ...captureDiagnosticsAuth()!, localSessionId: 'bench' });
-      if (verifiedPoints === 0) throw new Error(`Nothing could be archived: ${error}`);
-      sent += verifiedPoints;
-    }
+  cost.ms += await timeOf(async () => {
+    const { verifiedPoints, error } = await service.drain({ ...captureDiagnosticsAuth()!, localSessionId: 'bench' });
+    if (verifiedPoints === 0) throw new Error(`Nothing could be archived: ${error}`);
+    cost.points += verifiedPoints;
   });
-  return { ledger, msAPoint: ms / points };
+}
+
+async function compareIdlePasses(): Promise<Comparison> {
+  const [full, empty] = [await openLedgerWithPoints(50_000), await openLedgerWith(0)];
+  const archived = { points: 0, ms: 0 };
+  while (archived.points < 50_000) await drain(full, archived);
+  const times = await compare(passOn(full), passOn(empty), 100);
+  await Promise.all([full.close(), empty.close()]);
+  return times;
+}
+
+/** Each drain of the long backlog is followed by a short one, so that whatever else the machine does meets both. */
+async function compareBacklogs(): Promise<Comparison> {
+  const long = { points: 0, ms: 0 };
+  const short = { points: 0, ms: 0 };
+  const backlog = await openLedgerWithPoints(20_000);
+  while (long.points < 20_000) {
+    await drain(backlog, long);
+    const other = await openLedgerWithPoints(2000);
+    await drain(other, short);
+    await other.close();
+  }
+  await backlog.close();
+  return { measured: long.ms / long.points, reference: short.ms / short.points };
 }
 
 export function measureEvidence(): Promise<Measure[]> {
-  return withEverythingAuthorised(async () => {
-    const full = await archive(50_000);
-    const [short, long] = [await archive(2000), await archive(20_000)];
-    const empty = await openLedgerWith(0);
-    const idle = await compare(passOn(full.ledger), passOn(empty), 100);
-    await Promise.all([full.ledger, short.ledger, long.ledger, empty].map((ledger) => ledger.close()));
-    return [
-      {
-        name: 'A sync pass with nothing to send beside 50,000 archived points',
-        referenceName: 'beside none',
-        ...idle,
-        unit: 'ms',
-        goal: 1.5,
-      },
-      {
-        name: 'Archiving one of 20,000 waiting points',
-        referenceName: 'one of 2,000',
-        measured: long.msAPoint,
-        reference: short.msAPoint,
-        unit: 'ms',
-        goal: 1.5,
-      },
-    ];
-  });
+  return withEverythingAuthorised(async () => [
+    {
+      name: 'A sync pass with nothing to send beside 50,000 archived points',
+      referenceName: 'beside none',
+      ...(await compareIdlePasses()),
+      unit: 'ms',
+      goal: 1.5,
+    },
+    {
+      name: 'Archiving one of 20,000 waiting points',
+      referenceName: 'one of 2,000',
+      ...(await compareBacklogs()),
+      unit: 'ms',
+      goal: 1.5,
+    },
+  ]);
 }

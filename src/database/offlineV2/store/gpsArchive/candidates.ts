@@ -126,7 +126,7 @@ export async function reserveGpsArchiveSamples(
   return runAtomicTransaction(database, 'gps_archive_sample_reservation', async () => {
     const stream = await requireCurrentStream(database, streamId, { companyId, workerId });
     const scope = [companyId, workerId, JSON.stringify(sampleIds), streamId];
-    const isNamed = `${IS_OWNED} AND sample_id IN (SELECT value FROM json_each(?)) AND ${IS_IN_NO_CHUNK}`;
+    const isNamed = `${IS_OWNED} AND sample_id IN (SELECT value FROM json_each(?)) AND +${IS_IN_NO_CHUNK}`;
     const samples = await selectArchivable(
       database,
       `${isNamed} AND (archive_stream_id IS NULL OR archive_stream_id = ?) ORDER BY ${CAPTURED_AT}, sample_id`,
@@ -140,7 +140,7 @@ export async function reserveGpsArchiveSamples(
     }
     const reserved = await selectArchivable(
       database,
-      `${isNamed} AND archive_stream_id = ? ORDER BY archive_ordinal`,
+      `${isNamed} AND +archive_stream_id = ? ORDER BY archive_ordinal`,
       scope,
     );
     if (reserved.length !== sampleIds.length) throw new Error('gps_archive_sample_reservation_failed');

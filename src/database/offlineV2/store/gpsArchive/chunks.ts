@@ -53,6 +53,8 @@ export interface GpsArchiveChunkTransition {
 }
 
 const MOST_CHUNKS_OF_A_LIST = 100;
+/** Named one by one, so that the index finds these few without reading the verified ones. */
+const IS_UNFINISHED = "state IN ('chunk_ready', 'uploading', 'uploaded', 'pending_verification', 'tenant_quarantined')";
 
 /** Where a chunk may go. Asking for the state it is in refreshes its times and its upload id. */
 const ALLOWED_TRANSITIONS: Record<GpsArchiveChunkState, readonly GpsArchiveChunkState[]> = {
@@ -132,12 +134,13 @@ interface ReservedPoint {
 async function requirePoints(database: SqliteConnection, chunk: GpsArchiveChunkInput): Promise<ReservedPoint[]> {
   const { sampleIds, pointCount, firstOrdinal } = chunk;
   demand(new Set(sampleIds).size === pointCount, 'gps_archive_chunk_duplicate_sample');
+  // The plus signs lead SQLite to the named samples, not through all that wait.
   const points = await database.all<ReservedPoint>(
     `SELECT sample_key AS sampleKey, sample_id AS sampleId, archive_ordinal AS ordinal,
         ${rawSampleGpsCaptureSql()} AS capturedAt
       FROM ${SAMPLES_TABLE}
-      WHERE archive_stream_id = ? AND company_id = ? AND sample_id IN (SELECT value FROM json_each(?))
-        AND archive_state = 'unassigned' AND archive_chunk_id IS NULL AND ${archivableRawSampleSql()}
+      WHERE +archive_stream_id = ? AND +company_id = ? AND sample_id IN (SELECT value FROM json_each(?))
+        AND +archive_state = 'unassigned' AND archive_chunk_id IS NULL AND ${archivableRawSampleSql()}
       ORDER BY archive_ordinal`,
     [chunk.streamId, chunk.companyId, JSON.stringify(sampleIds)],
   );
@@ -231,7 +234,7 @@ export async function listPendingGpsArchiveChunks(
   const database = await context.getDb();
   const rows = await database.all<SelectedRow>(
     `SELECT ${CHUNK_SELECT} FROM gps_archive_chunks_v1
-      WHERE company_id = ? ${stream ? 'AND stream_id = ?' : ''} AND state NOT IN ('verified', 'retention_expired')
+      WHERE +company_id = ? ${stream ? 'AND +stream_id = ?' : ''} AND ${IS_UNFINISHED}
         AND (next_retry_at IS NULL OR next_retry_at <= ?) AND ${readableRawSql()}
       ORDER BY created_at, sequence LIMIT ?`,
     [company, ...(stream ? [stream] : []), context.now(), wholeWithin(limit, 1, MOST_CHUNKS_OF_A_LIST, 10)],
@@ -250,8 +253,7 @@ export async function listSupersededGpsArchiveStreamIds(
   const rows = await database.all<{ streamId: string }>(
     `SELECT stream_id AS streamId FROM gps_archive_streams_v1 AS stream
       WHERE company_id = ? AND worker_id = ? AND status = 'superseded' AND EXISTS (
-        SELECT 1 FROM gps_archive_chunks_v1
-          WHERE stream_id = stream.stream_id AND state NOT IN ('verified', 'retention_expired'))
+        SELECT 1 FROM gps_archive_chunks_v1 WHERE +stream_id = stream.stream_id AND ${IS_UNFINISHED})
       ORDER BY created_at`,
     [company, trimmedText(workerId)],
   );
