@@ -6,34 +6,11 @@ const { aviatiei } = DEMONSTRATION.sites;
 
 const hasArrived = ({ page }: BrowserPhone) => page.getByTestId('home-ready-anchor').waitFor();
 
-/** Ion's first morning, until the native core knows him and is allowed everything that it needs. */
-async function beginShift(phone: BrowserPhone): Promise<void> {
-  const part = (id: string) => phone.page.getByTestId(id);
-  const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
-  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
-  // Until then the phone lies in its box: nothing of it wakes.
-  phone.control.attendanceCore.setInstalled(false);
-  await phone.passUntilShift(ion);
-  phone.control.attendanceCore.setInstalled(true);
-
-  await phone.signIn(ion);
-  await part('consent-read-checkbox').click();
-  await part('consent-accept-btn').click();
-  await button('OK').click();
-  await part('permissions-enable-all-btn').click();
-  await button('Reîncearcă: Funcționare în fundal').click();
-  await button('Continuă').click();
-  await button('Am înțeles, începe').click();
-  await hasArrived(phone);
-  await phone.pass(10_000);
-  while (!(await phone.control.attendanceCore.projection())?.trackingEnabled) await phone.page.waitForTimeout(50);
-}
-
 describe('with a network', () => {
   const phone = phoneInBrowser();
 
   test('a day at work is recorded without a button, while the application is closed as well', async () => {
-    await beginShift(phone);
+    await phone.beginShift(ion);
     await phone.kill();
     phone.standOn(aviatiei);
     const arrivedAt = phone.control.time.now();
@@ -73,7 +50,7 @@ describe('the evidence of a shift', () => {
     const flags = { EXPO_PUBLIC_ATTENDANCE_EVIDENCE_SYNC: 'true', EXPO_PUBLIC_ATTENDANCE_DIAG_SYNC: 'true' };
     const { environment } = control.device.state();
     control.device.set({ environment: { ...environment, ...flags } });
-    await beginShift(phone);
+    await phone.beginShift(ion);
     await whileClosed(() => phone.standOn(aviatiei), 25 * MINUTE);
     await control.application.wake('AttendanceCoreSyncTask', {});
     await syncUntil(() => (evidence().received.decision ?? 0) > 1 && evidence().chunks.length > 0);
@@ -115,7 +92,7 @@ describe('without a network', () => {
 
   test('a day arrives whole and once, although the application is killed and receipts get lost', async () => {
     const { control, office } = phone;
-    await beginShift(phone);
+    await phone.beginShift(ion);
     const beginning = control.time.now();
     const onServer = () => office.listEntries({ workerId: ion }).filter(({ checkIn }) => checkIn >= beginning - MINUTE);
 

@@ -112,7 +112,7 @@ export class BrowserPhone {
     await button('Reîncearcă: Funcționare în fundal').click();
     await button('Continuă').click();
     await button('Am înțeles, începe').click();
-    await part('tab-home').waitFor();
+    await part('home-ready-anchor').waitFor();
     await this.pass(10_000);
     const isReady = async () => (await this.control.attendanceCore.projection())?.blockingReasonCode === null;
     while (!(await isReady())) await this.page.waitForTimeout(LOOK_AGAIN_MS);

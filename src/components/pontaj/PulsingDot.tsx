@@ -1,25 +1,16 @@
-import { useEffect } from 'react';
 import { Animated, StyleSheet } from 'react-native';
 import { INK_SURFACES, TONES } from '@/theme/ink';
-import { move, useAnimatedValue } from '../motion';
+import { between, usePulse } from '../motion';
 
 export function PulsingDot({ active, reducedMotion }: { active: boolean; reducedMotion: boolean }) {
-  const beat = useAnimatedValue(0);
-  useEffect(() => {
-    if (!active || reducedMotion) return;
-    const pulse = Animated.loop(Animated.sequence([1, 0].map((to) => move(beat, to, { duration: 800 }))));
-    pulse.start();
-    return () => {
-      pulse.stop();
-      beat.setValue(0);
-    };
-  }, [active, reducedMotion, beat]);
-
-  const towards = (end: number) => beat.interpolate({ inputRange: [0, 1], outputRange: [1, end] });
+  const beat = usePulse(active && !reducedMotion, 800);
   const backgroundColor = active ? TONES.green.base : INK_SURFACES.textFaint;
   return (
     <Animated.View
-      style={[styles.dot, { backgroundColor, opacity: towards(0.5), transform: [{ scale: towards(1.4) }] }]}
+      style={[
+        styles.dot,
+        { backgroundColor, opacity: between(beat, 1, 0.5), transform: [{ scale: between(beat, 1, 1.4) }] },
+      ]}
     />
   );
 }

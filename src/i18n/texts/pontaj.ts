@@ -40,6 +40,7 @@ export const pontajTexts = {
   'Ca să vezi zona ta pe hartă și să te pontăm corect': 'To see your area on the map and check you in correctly',
   'Acceptă o dată și te pontăm singuri când ajungi la lucru': 'Accept once and we check you in when you arrive at work',
   Pornește: 'Turn on',
+  'Firma nu a publicat programul.': 'The company has not published a schedule.',
   'Cere ajutor pentru pontaj': 'Ask for help with attendance',
   'Istoric și verificări': 'History and reviews',
   'cu GPS': 'with GPS',

@@ -1,4 +1,5 @@
 import { router } from 'expo-router';
+import { useEffect, useRef } from 'react';
 import { Pressable, type PressableProps, RefreshControl, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
@@ -24,10 +25,14 @@ export function PontajScreenContent() {
   const screen = usePontajScreen();
   const { view, actions, isCheckedIn } = screen;
   const Card = view.card && CARDS[view.card];
+  const page = useRef<ScrollView>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another state is read from its top, where the map says it
+  useEffect(() => void page.current?.scrollTo({ y: 0, animated: false }), [view.card]);
   return (
     <View style={layout.page} testID="pontaj-screen">
       <ReadOnlyBanner />
       <ScrollView
+        ref={page}
         contentContainerStyle={{ paddingBottom: bottom + 220 }}
         refreshControl={
           <RefreshControl onRefresh={screen.refresh} refreshing={screen.isRefreshing} tintColor={GN_ACCENTS.steel} />

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { AttendanceMode } from '../../../backend/schema';
 import { backend } from '../links';
 import { Card, Lines, Select, Switch } from '../pieces';
@@ -12,17 +13,20 @@ const MODES: Record<AttendanceMode, string> = {
   supervisor_approval: 'By hand, with approval',
 };
 const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
-const DAYS = { 'Every day': [0, 1, 2, 3, 4, 5, 6], 'Monday to Friday': [1, 2, 3, 4, 5] };
+const DAYS = { all: 'Every day', workdays: 'Monday to Friday' };
 
 export function AttendanceRulesCard({ workerId, backendReading, act }: CardProps) {
   const { workers, projects } = backendReading;
   const worker = workers.find(({ _id }) => _id === workerId);
   const shifts = useReading(() => backend.listShifts({ workerId })).value ?? [];
+  const [chosenSite, setSite] = useState<string | null>(null);
+  const [days, setDays] = useState<keyof typeof DAYS>('all');
+  const projectId = chosenSite ?? projects[0]?._id ?? '';
   const publish = (form: FormData) => {
     const field = (name: string) => String(form.get(name));
-    const weekdays = DAYS[field('days') as keyof typeof DAYS];
+    const weekdays = days === 'all' ? [0, 1, 2, 3, 4, 5, 6] : [1, 2, 3, 4, 5];
     const times = { startTime: field('startTime'), endTime: field('endTime') };
-    act(() => backend.publishShift({ workerId, projectId: field('projectId'), weekdays, ...times }));
+    act(() => backend.publishShift({ workerId, projectId, weekdays, ...times }));
   };
   return (
     <Card title="Attendance rules" aside={worker?.name}>
@@ -58,25 +62,14 @@ export function AttendanceRulesCard({ workerId, backendReading, act }: CardProps
           ),
         }))}
       />
+      <Select
+        label="Site"
+        value={projectId}
+        options={Object.fromEntries(projects.map(({ _id, name }) => [_id, name]))}
+        onChoose={setSite}
+      />
+      <Select label="Days" value={days} options={DAYS} onChoose={(chosen) => setDays(chosen)} />
       <form className="fields" action={publish}>
-        <label>
-          Site
-          <select name="projectId">
-            {projects.map(({ _id, name }) => (
-              <option key={_id} value={_id}>
-                {name}
-              </option>
-            ))}
-          </select>
-        </label>
-        <label>
-          Days
-          <select name="days">
-            {Object.keys(DAYS).map((days) => (
-              <option key={days}>{days}</option>
-            ))}
-          </select>
-        </label>
         <label>
           From
           <input name="startTime" required defaultValue="08:00" />

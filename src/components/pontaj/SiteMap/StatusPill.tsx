@@ -3,7 +3,7 @@ import { Animated, Easing, StyleSheet, View } from 'react-native';
 import { useLiquidMotion } from '@/hooks/liquidMotion';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon, type IconName } from '../../Icon';
-import { move, useAnimatedValue } from '../../motion';
+import { between, move, useAnimatedValue, usePulse } from '../../motion';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
 import type { SiteMapStatus } from '../mapStatus';
@@ -27,23 +27,20 @@ export function StatusPill({
 }) {
   const moves = useLiquidMotion().motionEnabled && isMoving;
   const scale = useAnimatedValue(1);
-  const opacity = useAnimatedValue(1);
-  const { surface, accent, icon } = LOOKS[kind];
+  const { surface, accent, icon, pulses } = LOOKS[kind];
+  const opacity = between(usePulse(moves && pulses === true, 1200), 1, 0.88);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new kind makes its entrance
   useEffect(() => {
     if (!moves) return;
     scale.setValue(0.98);
     const entrance = move(scale, 1, { duration: 240, easing: Easing.out(Easing.cubic) });
-    const pulse = Animated.loop(Animated.sequence([0.88, 1].map((to) => move(opacity, to, { duration: 1200 }))));
     entrance.start();
-    if (LOOKS[kind].pulses) pulse.start();
     return () => {
       entrance.stop();
-      pulse.stop();
       scale.setValue(1);
-      opacity.setValue(1);
     };
-  }, [kind, moves, scale, opacity]);
+  }, [kind, moves, scale]);
 
   return (
     <Animated.View

@@ -81,11 +81,11 @@ export function usePontajScreen() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a position does not outlive the hours in which it was shown
   useEffect(actions.forgetLastFix, [native.scopeKey]);
 
-  // The end of a countdown or of a shift shows at once, not with the next reading.
-  const isWaiting = view.automatic.isAutoMode && !isCheckedIn && !view.status.pendingCheckIn;
-  useEffect(() => {
-    if (isWaiting) void watch.refresh();
-  }, [watch, isWaiting]);
+  // Status and position are read apart: when the one changes, the other does not wait for its next reading.
+  const { pendingCheckIn, pendingCheckOut } = view.status;
+  const phase = [view.automatic.isAutoMode, isCheckedIn, pendingCheckIn !== null, pendingCheckOut !== null].join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is the change that counts
+  useEffect(() => void watch.refresh(), [watch, phase]);
   useEffect(() => {
     if (!isRecovering && !reducedMotion) feedback('navigate');
   }, [isRecovering, reducedMotion]);

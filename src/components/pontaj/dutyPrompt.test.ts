@@ -1,0 +1,67 @@
+import { publishedPolicy } from '@/services/attendanceCore/testing';
+import {
+  type DutyFacts,
+  deriveAttendanceDutyPrompt,
+  describeContinuation,
+  describeObstacle,
+  describeSchedule,
+} from './dutyPrompt';
+
+const HOUR = 3_600_000;
+/** 16:00 in Romania. */
+const END = Date.UTC(2026, 5, 10, 13);
+const published = publishedPolicy([{ from: END - 8 * HOUR, to: END }]);
+const [{ id: baseIntervalId, projectId }] = published.intervals as [(typeof published.intervals)[number]];
+const rule = {
+  ruleReceiptId: 'rule',
+  ruleRevision: '1',
+  dutyId: 'duty',
+  projectId,
+  baseIntervalId,
+  baseEndTsUtc: END,
+  earliestConfirmationTsUtc: END - HOUR / 2,
+  maxEndTsUtc: END + 2 * HOUR,
+};
+const policy = {
+  ...published,
+  issuedAt: END - 24 * HOUR,
+  validUntil: END + 24 * HOUR,
+  intervals: published.intervals.map((interval) => ({ ...interval, dutyId: 'duty' })),
+};
+const extensible = { ...policy, continuationRules: [rule] };
+
+function shown(change: Partial<DutyFacts>, canStart = true) {
+  const facts = { policy, projectId, active: true, now: END - 300_000, dutyStop: null, native: {}, ...change };
+  const prompt = deriveAttendanceDutyPrompt(facts);
+  const lines = [
+    describeSchedule(prompt, canStart),
+    describeContinuation(prompt, facts.native),
+    describeObstacle(prompt),
+  ];
+  return { ...prompt, text: lines.filter(Boolean).join(' | ') };
+}
+
+test.each<[Partial<DutyFacts>, string]>([
+  [{ now: END - 300_001 }, 'Program publicat până la 16:00.'],
+  [{}, 'Program publicat până la 16:00. | Firma nu a autorizat continuarea programului.'],
+  [{ now: END }, 'În afara programului publicat. Poți ponta manual. | Firma nu a autorizat continuarea programului.'],
+  [{ now: Number.NaN }, 'În afara programului publicat. Poți ponta manual.'],
+  [{ policy: { version: 2 } }, 'Firma nu a publicat programul. Poți ponta manual.'],
+  [{ dutyStop: { invalid: true } }, 'Ai oprit colectarea. Pontajul deschis rămâne păstrat.'],
+])('%j reads: %s', (change, text) => {
+  expect(shown(change).text).toBe(text);
+});
+
+test('the worker may go on only under the very rule that the core offers, and not after his own stop', () => {
+  const offered = { policy: extensible, native: { eligible: true, rule } };
+  expect(shown(offered)).toMatchObject({
+    canContinue: true,
+    text: expect.stringMatching(/continuarea până la 18:00\.$/),
+  });
+  expect(shown({ ...offered, native: { eligible: true, rule: { ...rule, ruleRevision: '2' } } })).toMatchObject({
+    canContinue: false,
+    text: expect.stringContaining('Continuarea nu este disponibilă acum.'),
+  });
+  expect(shown({ ...offered, dutyStop: {} }).canContinue).toBe(false);
+  expect(shown({ ...offered, active: false })).toMatchObject({ canContinue: false, rule: null, nearBoundary: true });
+});

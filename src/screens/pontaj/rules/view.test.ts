@@ -1,0 +1,128 @@
+import { resolveMapStatus } from '@/components/pontaj/mapStatus';
+import { publishedPolicy } from '@/services/attendanceCore/testing';
+import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
+import { derivePontajView, resolveMapHeight, resolveModeBadge, type ViewFacts } from './view';
+
+const NOW = 1_000_000;
+const policy = publishedPolicy([{ from: Date.now() - 1000, to: Date.now() + 1000 }]);
+const health = {
+  decisionRuntime: 'native_core',
+  servicesEnabled: true,
+  providerHealthy: true,
+  permissions: { foreground: true },
+};
+const idle = { isCheckedIn: false, activeSession: null, pendingCheckIn: null, pendingCheckOut: null };
+const fix = { latitude: 44, longitude: 26, ageMs: 0, at: NOW, accuracyM: 8 };
+const away = { ...fix, latitude: 45 };
+const automation = { trackingEnabled: false, scopeTruth: 'ready', health: {} } as AutomationUiState;
+
+const view = (change: Partial<ViewFacts>) =>
+  derivePontajView({
+    mode: 'full_auto',
+    owner: policy,
+    config: { privacyPolicy: policy },
+    health,
+    projection: { trackingEnabled: true, liveGpsCandidateSiteName: 'Casa', lastEvaluatedFix: fix },
+    automation,
+    isConsentMissing: false,
+    hasAnyConsent: true,
+    isRecovering: false,
+    isHistoryReady: true,
+    truth: idle,
+    eligibility: { allowed: true, reason: 'allowed' as ViewFacts['eligibility']['reason'] },
+    fix,
+    candidates: [{ _id: 'casa', name: 'Casa', location: { lat: 44, lng: 26, radius: 100 } }],
+    ...change,
+  });
+
+const arriving = { pendingSince: NOW - 10_000, requiredDwellMs: 45_000 };
+const leaving = (pendingCheckOut: object) => ({ truth: { ...idle, isCheckedIn: true, pendingCheckOut } });
+
+test.each<[Partial<ViewFacts>, string]>([
+  [leaving({ remainingMs: 90_000 }), 'Confirmăm ieșirea: Se închide în 88s dacă rămâi afară'],
+  [
+    leaving({ pendingSince: NOW - 70_000, requiredOutsideDurationMs: 60_000 }),
+    'Confirmăm ieșirea: Se închide în 0s dacă rămâi afară',
+  ],
+  [{ ...leaving({ remainingMs: 90_000 }), mode: 'manual' }, 'Ești pontat la lucru: Cronometrul merge'],
+  [
+    { truth: { ...idle, pendingCheckIn: arriving }, isRecovering: true },
+    'Ai ajuns la locul de muncă: Te pontăm în 35s — rămâi în zonă',
+  ],
+  [
+    { truth: { ...idle, pendingCheckIn: { siteName: 'Casa', evidenceConclusive: false } } },
+    'Ai ajuns la Casa: Verificăm semnalul — gata imediat',
+  ],
+  [{ isRecovering: true }, 'O clipă…: Verificăm pontajul salvat pe telefon'],
+  [{ health: { ...health, servicesEnabled: false } }, 'GPS oprit: Pornește locația din setări'],
+  [{ health: { ...health, servicesEnabled: undefined } }, 'GPS în căutare: Așteptăm o poziție recentă'],
+  [{ health: { ...health, providerHealthy: false } }, 'GPS indisponibil: Așteptăm o poziție recentă'],
+  [{ fix: away }, 'O clipă…: Identificăm locul de muncă pentru pontaj'],
+  [{ health: { ...health, sitesInRangeCount: 1 } }, 'Ești la Casa: Verificăm semnalul pentru pontaj'],
+  [{}, 'Ești la Casa: Pontajul pornește singur'],
+  [{ fix: away, projection: {} }, 'Te pontăm când ajungi la lucru: Cel mai aproape: Casa'],
+])('the line over the map for %j', (change, line) => {
+  const { title, sublabel } = resolveMapStatus(view(change).status, { now: NOW, sinceReadMs: 2000 });
+  expect(`${title}: ${sublabel}`).toBe(line);
+});
+
+test.each([
+  [20, 'GPS excelent'],
+  [20.4, 'GPS bun'],
+  [50.1, 'GPS slab'],
+  [-1, 'GPS în căutare'],
+])('an accuracy of %d m is "%s"', (accuracyM, label) => {
+  expect(view({ fix: { ...fix, accuracyM } }).gps.label).toBe(label);
+});
+
+const paused = { eligibility: { allowed: false, reason: 'outside_authorized_window' as const }, projection: {} };
+
+test.each<[Partial<ViewFacts>, card: string | null, hasMap: boolean, height: number]>([
+  [{}, null, true, 900],
+  [{ mode: 'manual' }, 'ready', true, 504],
+  [{ projection: { trackingEnabled: false } }, 'ready', true, 504],
+  [{ isHistoryReady: false, mode: 'manual' }, 'history', true, 504],
+  [paused, null, false, 420],
+  [{ ...paused, truth: { ...idle, isCheckedIn: true } }, 'shift', true, 504],
+])('%j has the card %s', (change, card, hasMap, height) => {
+  const shown = view(change);
+  expect([shown.card, shown.position !== null, resolveMapHeight(900, shown)]).toEqual([card, hasMap, height]);
+});
+
+describe('what blocks automatic attendance', () => {
+  const blocked = (reasonCodes: string[], change: Partial<ViewFacts> = {}) =>
+    view({ health: { ...health, reasonCodes }, projection: { blockingReasonMessage: 'of the core' }, ...change })
+      .automatic;
+
+  test('is the most important reason, with its cure', () => {
+    expect(blocked(['vendor', 'provider_inactive', ' consent_missing '])).toMatchObject({
+      noticeBody: expect.stringContaining('trebuie să-l accepți'),
+      offersConsent: true,
+      offersPermissions: false,
+    });
+    expect(blocked(['battery_optimization_risk'])).toMatchObject({
+      offersPermissions: true,
+      offersBattery: true,
+      guideUrl: expect.stringMatching(/#battery-optimization$/),
+    });
+    expect(blocked(['vendor']).noticeBody).toBe('of the core');
+  });
+
+  test('is not the lack of sites while they are still loading, and nothing in a manual mode', () => {
+    const loading = {
+      ...automation,
+      scopeTruth: 'loading_with_local_scope',
+      health: { ...automation.health, runtimeWorksitesCount: 3 },
+    };
+    expect(blocked(['no_worksites']).blockingReasonCode).toBe('no_worksites');
+    expect(blocked(['no_worksites'], { automation: loading })).toMatchObject({
+      blockingReasonCode: null,
+      guideUrl: null,
+    });
+    expect(blocked(['no_worksites'], { mode: 'semi_auto' }).blockingReasonCode).toBeNull();
+  });
+});
+
+test('a mode without a badge of its own is spelt out', () => {
+  expect(['manual', 'scheduled_auto'].map(resolveModeBadge)).toEqual([null, { label: 'scheduled auto', id: 'sche' }]);
+});

@@ -1,0 +1,205 @@
+import { phone } from '@simulator/testing/phone';
+import { clock } from '#platform/clock';
+import { sessionStoreStarted } from '@/services/attendanceCore/testing';
+import { type PontajConfigView, pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { type AlertRequest, alertService } from '@/services/feedback/alertService';
+import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
+import { manualCheckInService } from '@/services/timeTracking/manualCheckInService';
+import type { CheckOutResult } from '@/services/timeTracking/timeTrackingService/types';
+import { type ActionFacts, PontajActions } from './actions';
+
+const SESSION = {
+  workerId: 'bogdan',
+  projectId: 'casa',
+  projectName: 'Casa',
+  checkInTime: 1_700_000_000_000,
+  date: '',
+};
+const UNANSWERED = { success: true, fallbackReason: 'progress_unknown:native_manual_checkin_timeout' };
+const fixAt = (latitude: number) => ({ latitude, longitude: 26, ageMs: 0, at: clock.now(), accuracyM: 150 });
+
+const checkIn = jest.fn<Promise<CheckOutResult>, unknown[]>();
+const checkOut = jest.fn<Promise<CheckOutResult>, []>();
+const forceReset = jest.fn(async () => undefined);
+let facts: ActionFacts;
+let actions: PontajActions;
+let config: Partial<PontajConfigView>;
+let alerts: AlertRequest[];
+/** What the worker does while an alert stands, and which button he presses. */
+let answer: () => number;
+
+const titles = () => alerts.map(({ title }) => title);
+const answered = () => new Promise(setImmediate);
+
+beforeAll(sessionStoreStarted);
+beforeEach(() => {
+  jest.restoreAllMocks();
+  jest.clearAllMocks();
+  signInAs(BOGDAN);
+  [alerts, answer, config] = [[], () => 0, { mode: 'manual' }];
+  jest.spyOn(pontajModeService, 'getConfig').mockImplementation(() => config as PontajConfigView);
+  jest.spyOn(alertService, 'show').mockImplementation(async (alert) => alerts.push(alert) && answer());
+  checkIn.mockResolvedValue({ success: true, operationId: 'op_1' });
+  checkOut.mockResolvedValue({ success: true, hoursWorked: 8.5 });
+  facts = {
+    owner: BOGDAN,
+    tracking: { activeSession: null, hasHydratedSession: true, checkIn, checkOut, forceReset },
+    isCheckedIn: false,
+    isHistoryReady: true,
+    isReadOnly: false,
+    candidates: [{ _id: 'casa', name: 'Casa', companyId: 'firma-1', location: { lat: 44, lng: 26, radius: 100 } }],
+    assignmentScope: {
+      ...BOGDAN,
+      sessionGeneration: 1,
+      source: 'authenticated_worker_snapshot',
+      kind: 'assigned',
+      projectIds: ['casa'],
+    },
+    readFix: () => fixAt(44),
+  };
+  actions = new PontajActions(() => facts);
+});
+
+describe('the start button', () => {
+  test.each<[CheckOutResult | Error, string]>([
+    [{ success: true }, 'Check-in reușit!'],
+    [{ success: true, needsReview: true }, 'Pontaj salvat cu verificare'],
+    [{ success: true, localMaterializationState: 'pending' }, 'Acțiune în așteptare'],
+    [UNANSWERED, 'Acțiune în așteptare'],
+    [{ success: false, error: 'restore_hold' }, 'Eroare'],
+    [new Error('broken'), 'Eroare pontaj'],
+  ])('sends one command for two presses, and tells %j as "%s"', async (result, title) => {
+    checkIn.mockImplementation(() => (result instanceof Error ? Promise.reject(result) : Promise.resolve(result)));
+    await Promise.all([actions.handleCheckIn(), actions.handleCheckIn()]);
+    expect([checkIn.mock.calls, titles()]).toEqual([[['casa', 'Casa']], [title]]);
+    expect(actions.store.getState().isCheckingIn).toBe(false);
+  });
+
+  test.each<[Partial<ActionFacts>, Partial<PontajConfigView>, string[]]>([
+    [{ isReadOnly: true }, {}, []],
+    [{ isHistoryReady: false }, {}, []],
+    [{ isCheckedIn: true }, {}, []],
+    [{}, { canSelfClock: false }, ['Pontaj blocat']],
+    [{ readFix: () => fixAt(45) }, {}, ['Eroare localizare']],
+    [{ readFix: () => null }, { requirePhoto: true }, ['Pontaj manual']],
+  ])('sends nothing with %j and the rules %j', async (change, rules, told) => {
+    [facts, config] = [{ ...facts, ...change }, rules];
+    await actions.handleCheckIn();
+    expect([checkIn.mock.calls, titles()]).toEqual([[], told]);
+  });
+
+  test('says when the supervisor has to approve', async () => {
+    config = { mode: 'supervisor_approval', requiresSupervisorApproval: true };
+    await actions.handleCheckIn();
+    expect(titles()).toEqual(['Pontaj trimis pentru aprobare']);
+  });
+
+  test.each([
+    [0, ['OK', 'Resetează starea'], 1],
+    [1, ['OK'], 0],
+  ])(
+    'with %d dead letters offers %j against a visit that seems open',
+    async (offlineV2DeadLetterCount, buttons, resets) => {
+      jest.spyOn(offlineSyncService, 'getStatus').mockReturnValue({ offlineV2DeadLetterCount } as SyncStatus);
+      checkIn.mockResolvedValue({ success: false, error: 'Ești deja pontat. Fă check-out mai întâi.' });
+      answer = () => (alerts.at(-1)!.buttons ?? ['OK']).length - 1;
+      await actions.handleCheckIn();
+      await answered();
+      expect([alerts[0]!.buttons, forceReset.mock.calls.length]).toEqual([buttons, resets]);
+    },
+  );
+});
+
+describe('without a position', () => {
+  beforeEach(async () => {
+    facts.readFix = () => null;
+    await actions.handleCheckIn();
+  });
+
+  test('the worker picks his site, and the check-in is marked for a review', async () => {
+    expect(actions.store.getState().isPickerOpen).toBe(true);
+    await Promise.all([actions.handleManualNoGpsPick('casa'), actions.handleManualNoGpsPick('casa')]);
+    expect(checkIn.mock.calls).toEqual([
+      ['casa', 'Casa', expect.objectContaining({ missingGps: true, supervisorReviewRequired: true })],
+    ]);
+    expect([titles(), actions.store.getState().isPickerOpen]).toEqual([['Pontaj salvat pentru verificare'], false]);
+  });
+
+  test.each([
+    ['the store has turned read-only', () => Object.assign(facts, { isReadOnly: true }), ['Închide']],
+    ['another worker has signed in', () => signInAs(CARMEN), ['Închide', 'Cere verificare']],
+  ])('the pick is refused when %s', async (_, meanwhile, buttons) => {
+    meanwhile();
+    await actions.handleManualNoGpsPick('casa');
+    expect(checkIn).not.toHaveBeenCalled();
+    expect(alerts).toMatchObject([{ message: expect.stringContaining('contul s-a schimbat'), buttons }]);
+  });
+});
+
+describe('with a photo', () => {
+  beforeEach(() => {
+    jest.spyOn(console, 'log').mockImplementation();
+    jest.spyOn(console, 'error').mockImplementation();
+    phone.permissions.set('camera', 'granted');
+    phone.camera.setUsed(true);
+    actions.store.setState({ lastFix: fixAt(44) });
+  });
+
+  test.each([
+    [{ success: false, error: 'restore_hold' }, ['Eroare'], 0],
+    [UNANSWERED, ['Acțiune în așteptare'], 0],
+    [{ success: true, operationId: 'op_1' }, [], 1],
+  ])('%j is told as %j', async (result, told, recorded) => {
+    checkIn.mockResolvedValue(result);
+    await actions.handlePhotoCheckIn();
+    expect(checkIn.mock.calls[0]![2]).toMatchObject({
+      manualPhotoUri: expect.stringMatching(/^file:/),
+      gpsAccuracyAtCheckin: 150,
+    });
+    expect([titles(), (await manualCheckInService.getHistory()).length]).toEqual([told, recorded]);
+  });
+
+  test('a position of more than five minutes ago names no site', async () => {
+    actions.store.setState({ lastFix: { ...fixAt(44), at: clock.now() - 301_000 } });
+    await actions.handlePhotoCheckIn();
+    expect(titles()).toEqual(['GPS necesar']);
+  });
+});
+
+describe('the stop', () => {
+  beforeEach(() => {
+    facts.tracking.activeSession = SESSION;
+  });
+
+  test('asks first, and can be tried again after "Anulează"', async () => {
+    await actions.handleCheckOut();
+    expect(checkOut).not.toHaveBeenCalled();
+    answer = () => 1;
+    await Promise.all([actions.handleCheckOut(), actions.handleCheckOut()]);
+    expect(checkOut).toHaveBeenCalledTimes(1);
+    expect(actions.store.getState().receipt?.line).toMatch(/^\d\d:\d\d–\d\d:\d\d · 8h 30m la Casa$/);
+  });
+
+  test.each([
+    ['has ended', () => Object.assign(facts.tracking, { activeSession: null })],
+    ['is another', () => Object.assign(facts.tracking, { activeSession: { ...SESSION, checkInTime: 1 } })],
+    ['is no longer the signed-in worker’s', () => signInAs(CARMEN)],
+  ])('closes no shift that %s by the time of the answer', async (_, meanwhile) => {
+    answer = () => {
+      meanwhile();
+      return 1;
+    };
+    await actions.handleCheckOut();
+    expect([checkOut.mock.calls, titles()]).toEqual([[], ['Confirmare Check-out', 'Pontaj schimbat']]);
+  });
+
+  test.each([
+    [UNANSWERED, 'Acțiune în așteptare'],
+    [{ success: false }, 'Eroare'],
+  ])('gives no receipt for %j', async (result, title) => {
+    checkOut.mockResolvedValue(result);
+    await actions.handleCheckOut({ skipConfirmation: true });
+    expect([titles(), actions.store.getState().receipt]).toEqual([[title], null]);
+  });
+});
