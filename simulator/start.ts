@@ -64,6 +64,7 @@ export async function startSimulator({ folder, port = 0, isFresh = false }: Simu
     environment: {
       ...deviceFacts().environment,
       EXPO_PUBLIC_CONVEX_URL: address,
+      EXPO_PUBLIC_PRODUCTION_CONVEX_URL: address,
       EXPO_PUBLIC_MAP_TILE_BASE: address + TILES_PATH,
     },
   });

@@ -8,6 +8,7 @@ import { functions as builtInFunctions } from './functions';
 import { authActions } from './http/auth';
 import { consentActions } from './http/consent';
 import { mobileActions } from './http/mobile';
+import { recoveryActions } from './http/recovery';
 import { BackendHttpServer } from './httpServer';
 import { Journal } from './journal';
 import { createStorage, type Storage } from './storage';
@@ -63,7 +64,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
   store.onCommit((changed) => sync.refresh(changed));
 
   const controls = createControls({ store, storage, faults, journal, sync, deliverPush, now });
-  const actions = { ...authActions, ...consentActions, ...mobileActions };
+  const actions = { ...authActions, ...consentActions, ...mobileActions, ...recoveryActions };
   const server = new BackendHttpServer({
     store,
     faults,

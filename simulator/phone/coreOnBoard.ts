@@ -15,6 +15,7 @@ interface Around {
   position: PositionPart;
   apiLevel(): number;
   isInFront(): boolean;
+  isOnline(): boolean;
   openSettings(action: string): void;
   wake(taskName: string, data: Record<string, unknown>): Promise<unknown>;
 }
@@ -53,6 +54,7 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
       measure: position.measure,
       wake: around.wake,
       isInFront: around.isInFront,
+      isOnline: around.isOnline,
     });
     return core;
   };
@@ -73,6 +75,7 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
     },
     /** The worker sees the screen, and with it the core's last position. */
     cameToFront: () => core?.surroundingsChanged(),
+    networkChanged: () => core?.networkChanged(),
     applicationEnded: () => core?.applicationEnded(),
     /** The core for an application in another process. */
     serve(): {
@@ -105,6 +108,7 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
       },
       misbehave: (member: keyof AttendanceCoreNativeModule, how: Misbehaviour | null) =>
         running()?.misbehave(member, how),
+      uploadsSettled: async () => core?.uploadsSettled(),
       projection: () => running()?.module().getUiProjection(),
       waitingEvidence: (workerId: string) => running()?.waitingEvidence(workerId),
       outbox: () => running()?.module().listUnresolvedAttendanceOutbox(100, null),

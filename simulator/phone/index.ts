@@ -7,10 +7,12 @@ import type { PhoneState } from '@/platform/simulated/protocol';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { createApplication } from './application';
 import { ApplicationHost, type ApplicationProcess, type ApplicationSession } from './applicationHost';
+import { listBackupFiles } from './backupFiles';
 import { createBattery } from './battery';
 import { createCamera } from './camera';
 import { createCoreOnBoard } from './coreOnBoard';
 import { deviceFacts } from './deviceFacts';
+import { createHandsets } from './handsets';
 import { Kept } from './kept';
 import { createMapPacks } from './mapPacks';
 import { createMotion } from './motion';
@@ -75,6 +77,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     apiLevel: () => device().os.apiLevel ?? 0,
     openSettings: settingsPages.open,
     wake: application.wake,
+    isOnline: () => network.value.isConnected !== false && network.value.isInternetReachable !== false,
     // Nobody sees the screen while hours are skipped, and each look is one more step for the application to follow.
     isInFront: () => application.isInFront && leftToSkip() < WATCHED_END_MS,
   });
@@ -88,6 +91,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     network.change(next.type ? { isExpensive: next.type === 'cellular', ...next } : next);
     host.push({ network: network.value });
     mapPacks.networkChanged();
+    core.networkChanged();
   };
 
   const services = {
@@ -232,8 +236,16 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
           core.restart();
         },
       },
+      handsets: createHandsets(keep, folder, async (change) => {
+        await host.end();
+        core.stop();
+        change();
+        time.switchOn();
+        core.restart();
+      }),
       storage: {
         ...room.control,
+        backupFiles: () => listBackupFiles(folder),
         setFaults(faults: StorageFault[]) {
           plannedFaults = faults;
           storageFaults.set(faults);

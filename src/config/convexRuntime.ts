@@ -1,4 +1,4 @@
-import { readBuildExtra, readEnvironmentSetting } from './buildSettings';
+import { readBuildExtra, readEnvironmentSetting, resolvePublicEnvValue } from './buildSettings';
 
 export interface ConvexUrlResolution {
   /** Without a trailing slash: callers append their paths. */
@@ -20,4 +20,11 @@ export function resolveConvexUrl(): ConvexUrlResolution {
 export function resolveConvexHttpUrl(): ConvexUrlResolution {
   const resolution = resolveConvexUrl();
   return { ...resolution, convexUrl: resolution.convexUrl.replace('.cloud', '.site') };
+}
+
+/** Recovery copies go to the production deployment only. Null while the application talks to another one. */
+export function findRecoveryDeploymentUrl(): string | null {
+  const production = resolvePublicEnvValue('PRODUCTION_CONVEX_URL') ?? String(readBuildExtra('CONVEX_URL') ?? '');
+  const inUse = resolveConvexUrl().convexUrl.replace(/\/$/, '');
+  return inUse === production.trim().replace(/\/$/, '') ? inUse : null;
 }

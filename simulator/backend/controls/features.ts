@@ -5,4 +5,5 @@ export { connectionControls } from './connection';
 export { evidenceControls } from './evidence';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';
+export { recoveryControls } from './recovery';
 export { workerRequestControls } from './workerRequests';

@@ -1,6 +1,7 @@
 import { type Infer, v } from 'convex/values';
 import { mutation, query, refusal } from '../define';
 import { lookUpOperation, receiveOperation } from '../rules/receipts';
+import { identityHintOf } from '../rules/recovery/identityHints';
 import { findSession, type SignedIn } from '../rules/sessions';
 import type { Reader } from '../store';
 
@@ -24,6 +25,16 @@ const operation = v.object({
   serverEntryId: v.optional(v.string()),
 });
 
+const identity = v.object({
+  companyId: v.string(),
+  workerId: v.string(),
+  projectId: v.string(),
+  operationId: v.string(),
+  idempotencyKey: v.string(),
+  sessionGeneration: v.number(),
+  eventType: v.string(),
+});
+
 export const ingestBatch = mutation({
   args: { sessionToken: v.string(), companyId: v.string(), operations: v.array(operation) },
   run: (context, args) => {
@@ -39,6 +50,9 @@ export const lookupExactReceipts = query({
     companyId: v.string(),
     operations: v.array(operation),
     protocolVersion: v.optional(v.literal(2)),
+    identityRequests: v.optional(v.array(identity)),
+    includeMaterializationHints: v.optional(v.boolean()),
+    includeNativeCheckInContextHints: v.optional(v.boolean()),
   },
   run: (context, args) => {
     const signedIn = ownerOf(context, args, LARGEST_LOOKUP);
@@ -46,7 +60,13 @@ export const lookupExactReceipts = query({
       throw refusal('batch_too_large', `At most ${LARGEST_LOOKUP_BYTES} bytes at once`);
     }
     const results = args.operations.map((one) => lookUpOperation(context.db, signedIn, one));
-    if (args.protocolVersion === 2) return { results };
+    if ((args.identityRequests?.length ?? 0) > LARGEST_LOOKUP) {
+      throw refusal('batch_too_large', `At most ${LARGEST_LOOKUP} identities at once`);
+    }
+    const identityHints = args.identityRequests?.map((one) =>
+      identityHintOf(context.db, signedIn.worker._id, one, args),
+    );
+    if (args.protocolVersion === 2) return { results, identityHints };
     return {
       results: results.map((one) => ({ ...one, operationFingerprint: undefined, reviewResolutionV1: undefined })),
     };

@@ -10,6 +10,7 @@ import {
   openEntryOf,
 } from './entries';
 import { fingerprintOf } from './fingerprint';
+import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 
 type Receipt = Document<'attendanceReceipts'>;
@@ -21,12 +22,8 @@ type Verdict =
   | { status: 'needs_review' | 'retry_later' | 'rejected_permanent'; errorCode: string; errorMessage: string };
 
 /** Applies an operation once; its repeat, whatever became of the first answer, changes nothing. */
-export function receiveOperation(
-  db: Writer,
-  { worker, company }: SignedIn,
-  operation: AttendanceOperation,
-  now: number,
-) {
+export function receiveOperation(db: Writer, signedIn: SignedIn, operation: AttendanceOperation, now: number) {
+  const { worker, company } = signedIn;
   if (operation.workerId !== worker._id || operation.companyId !== company._id) {
     const message = 'The operation belongs to another worker or company';
     return unrecorded(operation, {
@@ -40,7 +37,7 @@ export function receiveOperation(
 
   const verdict = isReusedIdentity(db, operation)
     ? review('payload_hash_mismatch', 'This operation was received before with another content')
-    : judge(db, worker, operation, now);
+    : judge(db, signedIn, operation, now);
   if (verdict.status === 'retry_later' || verdict.status === 'rejected_permanent')
     return unrecorded(operation, verdict);
   const receipt = db.insert('attendanceReceipts', {
@@ -91,10 +88,13 @@ export function resolveReview(
   });
 }
 
-function judge(db: Writer, worker: Document<'workers'>, operation: AttendanceOperation, now: number): Verdict {
+function judge(db: Writer, signedIn: SignedIn, operation: AttendanceOperation, now: number): Verdict {
+  if (isOnRetiredPhone(db, signedIn)) {
+    return review('attendance_authority_moved', 'The worker’s attendance was moved to another phone');
+  }
   switch (operation.eventType) {
     case 'checkin_create':
-      return judgeCheckIn(db, worker, operation, now);
+      return judgeCheckIn(db, signedIn.worker, operation, now);
     case 'checkout_update':
       return judgeCheckOut(db, operation, now);
     case 'session_interrupted':

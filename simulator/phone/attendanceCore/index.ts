@@ -39,6 +39,9 @@ export interface AttendanceCore {
   serverTimeAnchor(): ServerTimeAnchor | null;
   /** Permissions, location services or the phone's clocks have changed. */
   surroundingsChanged(): void;
+  networkChanged(): void;
+  /** Resolves when the recovery upload that is under way has ended, well or badly. */
+  uploadsSettled(): Promise<void>;
   /** The application's process is gone: what it had claimed is free again. */
   applicationEnded(): void;
   /** How many rows of a worker each evidence queue holds. */
@@ -59,7 +62,7 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
   const attendance = new Attendance(journal, time, outbox, new IntegrityChain(journal, key));
   const sensing = new Sensing(journal, surroundings, configuration, time, attendance);
   const evidence = new Evidence(journal, time);
-  const recovery = new Recovery(journal, time, key);
+  const recovery = new Recovery({ surroundings, journal, time, outbox, attendance }, key);
   const continuations = new Continuations(journal, configuration, time, attendance, sensing);
   const backgroundSync = new BackgroundSync(surroundings, () => outbox.unresolved().length > 0);
   const isHeld = () => recovery.holds.isHeld();
@@ -68,6 +71,7 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
     () => {
       continuations.endWithoutSession();
       backgroundSync.request('attendance_recorded');
+      recovery.upload.request();
     },
   );
   const core: CoreParts = {
@@ -99,12 +103,15 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
   outbox.releaseClaims();
   lookout.look();
   backgroundSync.start();
+  recovery.upload.request();
 
   return {
     module: () => withMisbehaviours(members, () => misbehaviours, surroundings.clock),
     positionFix: (position) => lookout.positionFix(position),
     serverTimeAnchor: () => time.getAnchor(),
     surroundingsChanged: () => lookout.look(),
+    networkChanged: () => recovery.upload.request(),
+    uploadsSettled: () => recovery.upload.settled(),
     applicationEnded: () => outbox.releaseClaims(),
     waitingEvidence: (workerId) => evidence.countsOf(workerId),
     misbehave(member, how) {
@@ -113,6 +120,7 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
     stop() {
       lookout.stop();
       backgroundSync.stop();
+      recovery.upload.stop();
     },
   };
 }

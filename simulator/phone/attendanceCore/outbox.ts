@@ -81,6 +81,10 @@ export class AttendanceOutbox {
     return { restoredRows: missing.length, skippedRows: rows.length - missing.length };
   }
 
+  all(): OutboxRow[] {
+    return this.rows.all();
+  }
+
   unresolved(workerId?: string | null): OutboxRow[] {
     return this.rows
       .all()

@@ -19,6 +19,8 @@ export interface Surroundings {
   permissions(): PermissionsOfCore;
   battery?(): { optimized: boolean; backgroundRestricted: boolean; pausesUnusedApp: boolean };
   exactAlarms?(): boolean;
+  /** A core that is not told has no network. */
+  isOnline?(): boolean;
   /** The worker looks at the application. */
   isInFront?(): boolean;
   /** Opens a page of the phone's settings in the application's place. */

@@ -3,6 +3,7 @@ export { connectAttendanceMode } from './attendanceMode';
 export { connectMobileAgent } from './mobileAgent';
 export { connectOfflineDb } from './offlineDb';
 export { connectOfflineSync } from './offlineSync';
+export { connectRecovery } from './recovery';
 export { connectSessionAuthority } from './sessionAuthority';
 export { connectTimeTracking } from './timeTracking';
 export { connectWorkerSession } from './workerSession';

@@ -6,3 +6,4 @@ export { DisputesCard } from './DisputesCard';
 export { EvidenceCard } from './EvidenceCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';
+export { RecoveryCard } from './RecoveryCard';

@@ -1,6 +1,7 @@
 export { BatteryCard } from './BatteryCard';
 export { CameraCard } from './CameraCard';
 export { DeviceCard } from './DeviceCard';
+export { HandsetCard } from './HandsetCard';
 export { LinksCard } from './LinksCard';
 export { MapPacksCard } from './MapPacksCard';
 export { MotionCard } from './MotionCard';

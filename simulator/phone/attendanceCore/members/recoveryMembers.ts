@@ -3,7 +3,7 @@ import type { CoreParts } from '../parts';
 import { answer, overJson } from './answer';
 
 export function recoveryMembers({ recovery, lookout }: CoreParts): AttendanceCoreRecoveryMembers {
-  const { holds, packs, drafts, copy } = recovery;
+  const { holds, upload, drafts, copy } = recovery;
   return {
     getRecoveryRestoreHold: (scope) => answer(() => holds.get(scope)),
     acquireRecoveryRestoreHold: (scope) => answer(() => holds.acquire(scope)),
@@ -16,12 +16,12 @@ export function recoveryMembers({ recovery, lookout }: CoreParts): AttendanceCor
 
     getDeviceIdentity: () => answer(() => recovery.identity()),
     signRecoveryMessage: async (message) => JSON.stringify(recovery.sign(message)),
-    configureRecoveryUpload: async (text) => copy.configure(JSON.parse(text)),
-    clearRecoveryUpload: async () => copy.clear(),
-    requestRecoverySync: overJson((owner: Parameters<typeof copy.requestSync>[0]) => copy.requestSync(owner)),
-    getRecoveryUploadCursor: overJson((scope: Parameters<typeof packs.cursor>[0]) => packs.cursor(scope)),
-    stageRecoveryPack: async (text) => JSON.stringify(packs.stage(text)),
-    getRecoveryInstallPointStatus: async () => JSON.stringify(copy.status()),
+    configureRecoveryUpload: async (text) => upload.configure(JSON.parse(text)),
+    clearRecoveryUpload: async () => upload.configure(null),
+    requestRecoverySync: overJson((owner: Parameters<typeof recovery.requestSync>[0]) => recovery.requestSync(owner)),
+    getRecoveryUploadCursor: overJson((scope: Parameters<typeof recovery.cursor>[0]) => recovery.cursor(scope)),
+    stageRecoveryPack: async (text) => JSON.stringify(recovery.stage(text)),
+    getRecoveryInstallPointStatus: async () => JSON.stringify(upload.status()),
     exchangeRecoveryInventoryPage: overJson((page: Parameters<typeof copy.exchangeProjects>[0]) =>
       copy.exchangeProjects(page),
     ),

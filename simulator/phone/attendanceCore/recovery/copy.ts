@@ -1,189 +1,155 @@
-import { randomUUID } from 'node:crypto';
-import type { Cell, Collection, Journal } from '../journal';
-import type { TrustedTime } from '../trustedTime';
-import { type RecoveryPacks, sha256 } from './packs';
-
-interface CopyOwner {
-  companyId: string;
-  workerId: string;
-  installKeyId: string;
-}
-
-interface UploadConfiguration extends CopyOwner {
-  grantId: string;
-  expiresAt: number;
-}
-
-interface Point {
-  receipt: CopyOwner & {
-    pointId: string;
-    requestId: string;
-    revision: number;
-    projectCount: number;
-    inventoryHash: string;
-    capturedAt: number;
-    verifiedAt: number;
-    sourceCut: number;
-    newerDataPending: boolean;
-  };
-  items: Record<string, unknown>[];
-}
+import type { RecoveryScope, RecoveryStream, RestoreManifestItem } from '@/services/recovery/formats';
+import type { Collection, Journal } from '../journal';
+import type { RecoveryDrafts } from './drafts';
+import type { OwnRows } from './ownRows';
+import { type Chain, isSameOwner, keyOf, ownerOf, type RecoveryPacks, sha256 } from './packs';
 
 const PAGE_SIZE = 50;
-const NO_PROJECTS_YET = sha256('');
+const PRUNE_ORDER_LASTS_MS = 20_000;
 
-function isSameOwner(a: CopyOwner, b: CopyOwner): boolean {
-  return a.companyId === b.companyId && a.workerId === b.workerId && a.installKeyId === b.installKeyId;
+export interface ProjectHeads {
+  projectId: string;
+  nativeHead: string;
+  offline: Chain;
 }
 
+/** As the backend answers it. */
+export interface VerifiedPoint {
+  receipt: { pointId: string; inventoryHash: string; projectCount: number; verifiedAt: number };
+  items: RestoreManifestItem[];
+}
+
+type KeptPoint = VerifiedPoint & { heads: ProjectHeads[] };
+
 /** The hash after each page covers all pages before it. */
-function manifestHash(items: Record<string, unknown>[]): string {
-  let hash = NO_PROJECTS_YET;
-  for (const item of items) hash = sha256(hash + JSON.stringify(item));
+function manifestHash(pointId: string, items: RestoreManifestItem[]): string {
+  let hash = sha256(JSON.stringify(['RecoveryInstallPointV1', pointId]));
+  for (const item of items) {
+    const point = [item.ordinal, item.projectId, item.pointId, item.pointRevision];
+    hash = sha256(
+      JSON.stringify([hash, ...point, item.nativeHead, item.offlineHead, item.dependencyHash, item.verifiedAt]),
+    );
+  }
   return hash;
 }
 
-/** The recovery copy as a whole: which projects it knows, and up to where it was last verified. */
+/** A worker's recovery copy as a whole: which projects it has, and the last point that the backend verified. */
 export class RecoveryCopy {
-  private readonly upload: Cell<UploadConfiguration | null>;
-  private readonly point: Cell<Point | null>;
-  private readonly epoch: Cell<string>;
-  private readonly projects: Collection<CopyOwner & { projectId: string }>;
+  private readonly points: Collection<KeptPoint>;
+  private readonly projects: Collection<RecoveryScope & { projectId: string }>;
 
   constructor(
     journal: Journal,
-    private readonly time: TrustedTime,
     private readonly packs: RecoveryPacks,
+    private readonly drafts: RecoveryDrafts,
+    private readonly ownRows: OwnRows,
   ) {
-    this.upload = journal.cell<UploadConfiguration | null>('recoveryUpload', null);
-    this.point = journal.cell<Point | null>('recoveryPoint', null);
-    this.epoch = journal.cell('recoveryEpoch', '');
+    this.points = journal.collection('recoveryPoints');
     this.projects = journal.collection('recoveryProjects');
-    if (!this.epoch.get()) this.epoch.set(randomUUID());
   }
 
-  configure(configuration: UploadConfiguration): void {
-    this.upload.set(configuration);
+  addProject(owner: RecoveryScope, projectId: string): void {
+    const key = keyOf(owner, projectId);
+    if (!this.projects.get(key)) this.projects.set(key, { ...ownerOf(owner), projectId });
   }
 
-  clear(): void {
-    this.upload.set(null);
+  projectsOf(owner: RecoveryScope): string[] {
+    const told = this.projects.all().filter((known) => isSameOwner(known, owner));
+    return [...new Set([...told.map(({ projectId }) => projectId), ...this.ownRows.projectsOf(owner)])].sort();
   }
 
-  requestSync(owner: CopyOwner): { status: 'scheduled' | 'authorization_required' } {
-    const upload = this.authorized();
-    if (!upload || !isSameOwner(upload, owner)) return { status: 'authorization_required' };
-    this.verify(upload);
-    return { status: 'scheduled' };
+  /** Null while a project lacks a chain or its barrier: half a copy must not be offered for a restore. */
+  headsOf(owner: RecoveryScope): ProjectHeads[] | null {
+    const heads: ProjectHeads[] = [];
+    for (const projectId of this.projectsOf(owner)) {
+      const native = this.packs.chain(this.ownRows.streamOf(owner, projectId));
+      const offline = this.drafts.presentChain(owner, projectId);
+      if (!native || !offline?.baselineSequence) return null;
+      heads.push({ projectId, nativeHead: native.packId, offline });
+    }
+    return heads;
   }
 
-  status(): Record<string, unknown> {
-    const upload = this.authorized();
-    const point = this.point.get();
-    const owned = upload && point && isSameOwner(point.receipt, upload) ? point.receipt : null;
+  isVerifiedAsItStands(owner: RecoveryScope): boolean {
+    return JSON.stringify(this.points.get(keyOf(owner))?.heads) === JSON.stringify(this.headsOf(owner));
+  }
+
+  keepPoint(owner: RecoveryScope, point: VerifiedPoint, heads: ProjectHeads[]): void {
+    const { pointId, inventoryHash } = point.receipt;
+    if (manifestHash(pointId, point.items) !== inventoryHash) throw new Error('recovery_point_invalid');
+    this.points.set(keyOf(owner), { ...point, heads });
+  }
+
+  status(owner: RecoveryScope) {
+    const receipt = this.points.get(keyOf(owner))?.receipt;
+    const projects = this.projectsOf(owner);
+    const whenWhole = receipt ? 'complete' : projects.length > 0 ? 'capturing' : 'not_started';
+    const hasUncopied = projects.some((projectId) => this.ownRows.hasUncopied(owner, projectId));
     return {
-      scope: 'server_inventory',
-      localCoverage: 'not_assessed',
-      status: owned ? 'complete' : upload ? 'capturing' : 'authorization_required',
-      projectCount: owned?.projectCount ?? 0,
-      lastVerifiedAt: owned?.verifiedAt ?? null,
-      newerDataPending: false,
-      noProgress: false,
-      reason: null,
-      owner: upload && { companyId: upload.companyId, workerId: upload.workerId, installKeyId: upload.installKeyId },
-      lastComplete: owned && {
-        pointId: owned.pointId,
-        inventoryHash: owned.inventoryHash,
-        verifiedAt: owned.verifiedAt,
-      },
+      status: this.headsOf(owner) ? whenWhole : 'partial',
+      projectCount: receipt?.projectCount ?? 0,
+      lastVerifiedAt: receipt?.verifiedAt ?? null,
+      newerDataPending: projects.length > 0 && (hasUncopied || !this.isVerifiedAsItStands(owner)),
+      owner: ownerOf(owner),
+      lastComplete: receipt
+        ? { pointId: receipt.pointId, inventoryHash: receipt.inventoryHash, verifiedAt: receipt.verifiedAt }
+        : null,
     };
   }
 
-  exchangeProjects(request: CopyOwner & { projectIds: string[]; afterProjectId: string }): Record<string, unknown> {
-    const { companyId, workerId, installKeyId, afterProjectId } = request;
-    const owner = { companyId, workerId, installKeyId };
-    for (const projectId of request.projectIds) {
-      const key = JSON.stringify([companyId, workerId, installKeyId, projectId]);
-      if (!this.projects.get(key)) this.projects.set(key, { ...owner, projectId });
-    }
-    const projectIds = this.projectsOf(owner)
+  /** The old numbering may go once a verified point stands on the new one. */
+  pruneOrder(stream: RecoveryStream, now: number) {
+    const { draftId, replaces, promise } = this.drafts.draftOf(stream) ?? {};
+    const isVerified = this.points.get(keyOf(stream))?.heads.some(({ offline }) => offline.epoch === stream.epoch);
+    if (!replaces || !promise || !isVerified) return undefined;
+    return {
+      version: 1,
+      ...stream,
+      draftId,
+      oldEpoch: replaces.epoch,
+      throughSequence: replaces.throughSequence,
+      baselineSequence: promise.baselineSequence,
+      baselinePackId: promise.packId,
+      expiresAt: now + PRUNE_ORDER_LASTS_MS,
+    };
+  }
+
+  exchangeProjects(request: RecoveryScope & { projectIds: string[]; afterProjectId: string }) {
+    const { afterProjectId } = request;
+    for (const projectId of request.projectIds) this.addProject(request, projectId);
+    const projectIds = this.projectsOf(request)
       .filter((projectId) => projectId > afterProjectId)
       .slice(0, PAGE_SIZE);
     const nextAfterProjectId = projectIds.length === PAGE_SIZE ? projectIds.at(-1) : null;
-    return { ...owner, databaseEpoch: this.epoch.get(), afterProjectId, projectIds, nextAfterProjectId };
+    return { ...ownerOf(request), databaseEpoch: this.ownRows.epoch, afterProjectId, projectIds, nextAfterProjectId };
   }
 
-  coveragePage(request: CopyOwner & { pointId: string | null; afterOrdinal: number }): Record<string, unknown> {
-    const point = this.point.get();
-    if (!point || !isSameOwner(point.receipt, request)) throw new Error('recovery_coverage_unavailable');
-    if (request.pointId && request.pointId !== point.receipt.pointId) throw new Error('recovery_coverage_changed');
+  coveragePage(request: RecoveryScope & { pointId: string | null; afterOrdinal: number }) {
+    const point = this.points.get(keyOf(request));
+    if (!point) throw new Error('recovery_coverage_unavailable');
+    const { pointId } = point.receipt;
+    if ((request.pointId ?? pointId) !== pointId) throw new Error('recovery_coverage_changed');
     const { afterOrdinal } = request;
-    const items = point.items.slice(afterOrdinal, afterOrdinal + PAGE_SIZE);
+    const items = point.heads.slice(afterOrdinal, afterOrdinal + PAGE_SIZE).map(({ projectId, offline }, index) => {
+      const { packId, epoch, throughSequence, baselineSequence } = offline;
+      const draftId = this.drafts.draftOf(offline)?.draftId ?? null;
+      return {
+        ordinal: afterOrdinal + index + 1,
+        projectId,
+        nativeCovered: !this.ownRows.hasUncopied(request, projectId),
+        offline: { packId, epoch, throughSequence, baselineSequence, draftId },
+      };
+    });
     const end = afterOrdinal + items.length;
     return {
       format: 'RecoveryLocalCoveragePageV1',
-      receipt: point.receipt,
-      nativeEpoch: this.epoch.get(),
-      manifestHash: manifestHash(point.items.slice(0, end)),
+      receipt: { ...ownerOf(request), ...point.receipt, newerDataPending: !this.isVerifiedAsItStands(request) },
+      nativeEpoch: this.ownRows.epoch,
+      manifestHash: manifestHash(pointId, point.items.slice(0, end)),
       nativeBaselineComplete: true,
       afterOrdinal,
       items,
       nextAfterOrdinal: end === point.items.length ? null : end,
     };
-  }
-
-  private authorized(): UploadConfiguration | null {
-    const upload = this.upload.get();
-    return upload && upload.expiresAt > this.time.moment().at ? upload : null;
-  }
-
-  private projectsOf(owner: CopyOwner): string[] {
-    return this.projects
-      .all()
-      .filter((known) => isSameOwner(known, owner))
-      .map(({ projectId }) => projectId)
-      .sort((a, b) => (a < b ? -1 : 1));
-  }
-
-  /** Takes the present state of all streams as the new point, unless nothing has changed. */
-  private verify({ companyId, workerId, installKeyId }: CopyOwner): void {
-    const owner = { companyId, workerId, installKeyId };
-    const items = this.projectsOf(owner).map((projectId, index) => {
-      const stream = this.packs.latest(owner, projectId);
-      return {
-        ordinal: index + 1,
-        projectId,
-        nativeCovered: true,
-        offline: stream?.baselineSequence
-          ? {
-              packId: stream.packId,
-              epoch: stream.epoch,
-              throughSequence: stream.throughSequence,
-              baselineSequence: stream.baselineSequence,
-              draftId: stream.draftId,
-            }
-          : null,
-      };
-    });
-    const inventoryHash = manifestHash(items);
-    const last = this.point.get()?.receipt;
-    if (last && isSameOwner(last, owner) && last.inventoryHash === inventoryHash) return;
-    const now = this.time.moment().at;
-    const revision = (last?.revision ?? 0) + 1;
-    this.point.set({
-      receipt: {
-        ...owner,
-        pointId: sha256(JSON.stringify([owner, revision, inventoryHash])),
-        requestId: randomUUID(),
-        revision,
-        projectCount: items.length,
-        inventoryHash,
-        capturedAt: now,
-        verifiedAt: now,
-        sourceCut: 0,
-        newerDataPending: false,
-      },
-      items,
-    });
   }
 }

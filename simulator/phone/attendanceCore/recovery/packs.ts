@@ -1,100 +1,96 @@
 import { createHash } from 'node:crypto';
+import type { RecoveryPackV1, RecoveryScope, RecoverySource, RecoveryStream } from '@/services/recovery/formats';
 import type { Collection, Journal } from '../journal';
 
-export interface PackScope {
-  companyId: string;
-  workerId: string;
-  installKeyId: string;
-  projectId: string;
-  source: string;
-  epoch: string;
-}
-
-export interface Pack extends PackScope {
-  fromSequence: number;
-  toSequence: number;
-  baselineCompleteSequence: number;
-  previousPackId: string | null;
-}
-
-/** How far the recovery copy of one project reaches. */
-export interface Stream extends PackScope {
+/** How far one chain of packs reaches. */
+export interface Chain extends RecoveryStream {
   throughSequence: number;
-  baselineSequence: number;
+  baselineSequence: number | null;
   packId: string;
-  draftId: string | null;
-  /** Orders the epochs of one project: the latest one counts. */
-  order: number;
+}
+
+interface UnsentPack extends RecoveryStream {
+  packId: string;
+  text: string;
 }
 
 export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 
-export function sealReceipt(pack: Pack, packId: string): Record<string, unknown> {
-  const { companyId, workerId, projectId, installKeyId, source, epoch, fromSequence, toSequence } = pack;
-  const scope = { companyId, workerId, projectId, installKeyId, source, epoch };
-  return { state: 'sealed', packId, ...scope, fromSequence, toSequence };
+export const ownerOf = ({ companyId, workerId, installKeyId }: RecoveryScope) => ({
+  companyId,
+  workerId,
+  installKeyId,
+});
+export const keyOf = (owner: RecoveryScope, ...parts: string[]) =>
+  JSON.stringify([...Object.values(ownerOf(owner)), ...parts]);
+export const isSameOwner = (a: RecoveryScope, b: RecoveryScope) => keyOf(a) === keyOf(b);
+
+export const streamKey = (stream: RecoveryStream) => keyOf(stream, stream.projectId, stream.source, stream.epoch);
+export function streamOf({ projectId, source, epoch, ...owner }: RecoveryStream): RecoveryStream {
+  return { ...ownerOf(owner), projectId, source, epoch };
 }
 
-/** The packs that the application has handed over, one unbroken stream a project. */
+/** The packs that were sealed, in unbroken chains. Each text is kept until the backend has it. */
 export class RecoveryPacks {
-  private readonly streams: Collection<Stream>;
+  private readonly chains: Collection<Chain>;
+  private readonly unsent: Collection<UnsentPack>;
 
-  constructor(journal: Journal) {
-    this.streams = journal.collection('recoveryStreams');
+  constructor(private readonly journal: Journal) {
+    this.chains = journal.collection('recoveryChains');
+    this.unsent = journal.collection('recoveryUnsentPacks');
   }
 
-  cursor(scope: PackScope): { afterSequence: number; previousPackId: string | null } {
-    const stream = this.streams.get(this.keyOf(scope));
-    return { afterSequence: stream?.throughSequence ?? 0, previousPackId: stream?.packId ?? null };
+  chain(stream: RecoveryStream): Chain | undefined {
+    return this.chains.get(streamKey(stream));
   }
 
-  stage(text: string): Record<string, unknown> {
-    const pack = JSON.parse(text) as Pack;
+  /** In the order in which they were begun. */
+  chainsOf(owner: RecoveryScope, projectId: string, source: RecoverySource): Chain[] {
+    return this.chains
+      .all()
+      .filter((one) => isSameOwner(one, owner) && one.projectId === projectId && one.source === source);
+  }
+
+  cursor(stream: RecoveryStream): { afterSequence: number; previousPackId: string | null } {
+    const chain = this.chain(stream);
+    return { afterSequence: chain?.throughSequence ?? 0, previousPackId: chain?.packId ?? null };
+  }
+
+  /** Takes the next pack of its chain, or the last one again. */
+  seal(text: string) {
+    const pack = JSON.parse(text) as RecoveryPackV1;
+    const { fromSequence, toSequence, baselineCompleteSequence: baselineSequence } = pack;
+    const stream = streamOf(pack);
     const packId = sha256(text);
-    const stream = this.streams.get(this.keyOf(pack));
-    if (stream?.packId !== packId) {
-      const { afterSequence, previousPackId } = this.cursor(pack);
-      if (pack.fromSequence !== afterSequence + 1 || pack.previousPackId !== previousPackId) {
+    const { afterSequence, previousPackId } = this.cursor(stream);
+    if (packId !== previousPackId) {
+      if (fromSequence !== afterSequence + 1 || pack.previousPackId !== previousPackId) {
         throw new Error('recovery_pack_out_of_order');
       }
-      this.put(pack, packId, pack.toSequence, pack.baselineCompleteSequence, stream?.draftId ?? null);
+      this.journal.atomically(() => {
+        this.chains.set(streamKey(stream), { ...stream, packId, throughSequence: toSequence, baselineSequence });
+        this.unsent.set(packId, { ...stream, packId, text });
+      });
     }
-    return sealReceipt(pack, packId);
+    return { state: 'sealed', packId, ...stream, fromSequence, toSequence };
   }
 
-  put(
-    scope: PackScope,
-    packId: string,
-    throughSequence: number,
-    baselineSequence: number,
-    draftId: string | null,
-  ): void {
-    const { companyId, workerId, installKeyId, projectId, source, epoch } = scope;
-    const key = this.keyOf(scope);
-    const order = this.streams.get(key)?.order ?? this.streams.all().length;
-    this.streams.set(key, {
-      ...{ companyId, workerId, installKeyId, projectId, source, epoch },
-      ...{ packId, throughSequence, baselineSequence, draftId, order },
-    });
+  /** Oldest first. */
+  unsentOf(owner: RecoveryScope): UnsentPack[] {
+    return this.unsent.all().filter((pack) => isSameOwner(pack, owner));
   }
 
-  /** What the copy holds of a project, or null. */
-  latest(owner: Pick<PackScope, 'companyId' | 'workerId' | 'installKeyId'>, projectId: string): Stream | null {
-    const streams = this.streams
-      .all()
-      .filter(
-        (stream) =>
-          stream.companyId === owner.companyId &&
-          stream.workerId === owner.workerId &&
-          stream.installKeyId === owner.installKeyId &&
-          stream.projectId === projectId,
-      )
-      .sort((a, b) => a.order - b.order);
-    return streams.at(-1) ?? null;
+  isSent(packId: string): boolean {
+    return !this.unsent.get(packId);
   }
 
-  private keyOf(scope: PackScope): string {
-    const { companyId, workerId, installKeyId, projectId, source, epoch } = scope;
-    return JSON.stringify([companyId, workerId, installKeyId, projectId, source, epoch]);
+  markSent(packId: string): void {
+    this.unsent.delete(packId);
+  }
+
+  drop(stream: RecoveryStream): void {
+    const key = streamKey(stream);
+    this.chains.delete(key);
+    for (const pack of this.unsent.all()) if (streamKey(pack) === key) this.unsent.delete(pack.packId);
   }
 }

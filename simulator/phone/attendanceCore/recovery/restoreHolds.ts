@@ -19,6 +19,7 @@ export class RestoreHolds {
   constructor(
     journal: Journal,
     private readonly time: TrustedTime,
+    private readonly hasAttendance: () => boolean,
   ) {
     this.kept = journal.cell<NativeRestoreHold | null>('restoreHold', null);
   }
@@ -38,6 +39,7 @@ export class RestoreHolds {
       if (isSameScope(hold, scope)) return hold;
       throw new Error('recovery_restore_hold_busy');
     }
+    if (this.hasAttendance()) throw new Error('restore_hold_local_data');
     const { companyId, workerId, installKeyId, restoreId, candidateHash } = scope;
     const acquired: NativeRestoreHold = {
       version: 1,

@@ -1,0 +1,163 @@
+import './testing/deployment';
+import { phone } from '@simulator/testing/phone';
+import { clock } from '#platform/clock';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { ANDREI, HOUR, ION, recordVisit, SITE, VASILE } from '@/services/offlineSync/testing';
+import { useAuthStore } from '@/store/authStore';
+import { attendanceRecoveryService as service } from './attendanceRecoveryService';
+import { deriveRecoveryStatus } from './status';
+import { copyEverything, exportedRows, recordVisits, runRecovery, signIn, withRecovery } from './testing';
+
+jest.setTimeout(60_000);
+const world = withRecovery();
+
+beforeEach(() => {
+  phone.network.connect();
+  signIn(world.newSession());
+});
+
+const statusKind = async () => deriveRecoveryStatus(await service.readStatus()).kind;
+
+async function checkUntilVerified(): Promise<void> {
+  for (let steps = 0; steps < 10 && (await statusKind()) !== 'verified'; steps += 1) {
+    world.pass(300_000);
+    await runRecovery();
+  }
+  expect(await statusKind()).toBe('verified');
+}
+
+async function count(from: string): Promise<number> {
+  const db = await offlineV2SqliteClient.getDb();
+  return (await db.first<{ n: number }>(`SELECT count(*) AS n FROM ${from}`))!.n;
+}
+
+test('the backend comes to hold exactly the ledger, and a visit recorded offline is not reported as copied', async () => {
+  await recordVisits(3);
+  await copyEverything();
+  expect(Object.keys(world.copy().rows)).toHaveLength(12);
+  expect(world.copy().rows).toEqual(await exportedRows());
+  await checkUntilVerified();
+
+  phone.network.disconnect();
+  await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
+  expect(await statusKind()).toBe('pending');
+  await runRecovery();
+  expect([await statusKind(), Object.keys(world.copy().rows).length]).toEqual(['pending', 12]);
+
+  phone.network.connect();
+  await phone.attendanceCore.uploadsSettled();
+  expect(world.copy().rows).toEqual(await exportedRows());
+  await checkUntilVerified();
+});
+
+test('a backend that keeps refusing asks for attention, and what waited arrives when it stops', async () => {
+  await copyEverything();
+  world.backend().controls.addFault({ target: '/api/recovery/packs', fault: { do: 'fail' } });
+  await recordVisits(1);
+  for (let attempt = 0; attempt < 3; attempt += 1) await runRecovery();
+  expect(await statusKind()).toBe('pending');
+  world.pass(HOUR);
+  expect(await statusKind()).toBe('attention');
+
+  world.backend().controls.liftFault();
+  await copyEverything();
+  expect(world.copy().rows).toEqual(await exportedRows());
+});
+
+test('a long stream is begun afresh without losing a check-in made meanwhile, and pruned only afterwards', async () => {
+  signIn(world.newSession(VASILE));
+  const db = await offlineV2SqliteClient.getDb();
+  const changes = () => count(`recovery_export_changes_v1 WHERE worker_id = '${VASILE}' AND project_id = '${SITE}'`);
+  const job = () =>
+    db.first<{ phase: string }>('SELECT phase FROM recovery_rebase_jobs_v1 WHERE worker_id = ?', [VASILE]);
+  const runUntil = async (phase: string) => {
+    for (let runs = 0; runs < 20 && (await job())?.phase !== phase; runs += 1) await runRecovery();
+    expect(await job()).toEqual({ phase });
+  };
+  await recordVisits(60, VASILE);
+  await db.run(`DELETE FROM outbox_v2 WHERE worker_id = ?`, [VASILE]);
+
+  await runUntil('capturing');
+  await recordVisit({ workerId: VASILE, checkIn: clock.now() - 2 * HOUR, checkOut: clock.now() - HOUR });
+  await runUntil('abandoned');
+  await recordVisit({ workerId: VASILE, checkIn: clock.now() - HOUR, checkOut: clock.now() - 1000 });
+  await runUntil('frozen');
+  const beforePruning = await changes();
+  await recordVisit({ workerId: VASILE, checkIn: clock.now(), checkOut: null });
+  await runUntil('active');
+  expect(await changes()).toBe(beforePruning + 3);
+
+  await copyEverything();
+  for (let runs = 0; runs < 4; runs += 1) await runRecovery();
+  const { rows, packs } = world.copy(VASILE);
+  expect(rows).toEqual(await exportedRows(VASILE));
+  const records = packs
+    .filter((pack) => pack.projectId === SITE && pack.source === 'offline_v2')
+    .flatMap((pack) => pack.records);
+  expect([records.length, await changes()]).toEqual([Object.keys(rows).length + 1, 3]);
+  await checkUntilVerified();
+});
+
+test('when a colleague signs in during a run, nothing of the first worker is staged and the colleague gets a copy of their own', async () => {
+  await copyEverything();
+  const copied = world.copy().rows;
+  await recordVisits(2);
+  await recordVisits(1, ANDREI);
+  const authority = await service.getRestoreAuthority();
+  const readCursor = attendanceCoreModule.getRecoveryUploadCursor;
+  jest.spyOn(attendanceCoreModule, 'getRecoveryUploadCursor').mockImplementationOnce(async (scope) => {
+    await service.clearForLogout();
+    expect(await service.readStatus()).toEqual({ kind: 'authorization_required' });
+    signIn(world.newSession(ANDREI));
+    return readCursor(scope);
+  });
+  const stage = jest.spyOn(attendanceCoreModule, 'stageRecoveryPack');
+
+  await runRecovery();
+  await copyEverything();
+  expect(new Set(stage.mock.calls.map(([text]) => JSON.parse(text).workerId))).toEqual(new Set([ANDREI]));
+  expect([world.copy(ION).rows, world.copy(ANDREI).rows]).toEqual([copied, await exportedRows(ANDREI)]);
+  await expect(authority.sign('anything')).rejects.toThrow('recovery_owner_changed');
+});
+
+test('kicks during a run give one more run, and a renewed token a new grant at once', async () => {
+  const first = await service.getRestoreAuthority({ transfer: true });
+  const wake = jest.spyOn(attendanceCoreModule, 'requestRecoverySync');
+  const ends: number[] = [];
+  await new Promise<void>((done) => {
+    const stop = service.subscribeStatus(() => {
+      if (ends.push(wake.mock.calls.length) < 2) return;
+      stop();
+      done();
+    });
+    for (let kicks = 0; kicks < 4; kicks += 1) service.kick();
+  });
+  expect(ends).toEqual([1, 2]);
+
+  service.start();
+  useAuthStore.setState({ sessionToken: world.newSession().sessionToken });
+  await runRecovery();
+  const second = await service.getRestoreAuthority();
+  service.stop();
+  expect([first.isCurrent(), second.isCurrent(), second.installId]).toEqual([false, true, first.installId]);
+  expect(second.grantId).not.toBe(first.grantId);
+});
+
+test('a failed enrolment is tried again after a quarter of an hour, with a new request when its challenge had expired', async () => {
+  const { controls } = world.backend();
+  const requestId = async () =>
+    (await offlineV2SqliteClient.getDb()).first(
+      `SELECT value FROM schema_meta WHERE key LIKE 'recovery_enrollment%${ION}%'`,
+    );
+  const before = await requestId();
+  const fault = { do: 'fail', message: 'recovery_challenge_expired' } as const;
+  controls.addFault({ target: 'attendanceRecovery:completeEnrollment', fault });
+  await expect(service.getRestoreAuthority()).rejects.toThrow('recovery_restore_authorization_pending');
+  expect(await requestId()).not.toEqual(before);
+
+  controls.liftFault();
+  await expect(service.getRestoreAuthority()).rejects.toThrow('recovery_restore_authorization_pending');
+  world.pass(900_000);
+  expect((await service.getRestoreAuthority()).isCurrent()).toBe(true);
+});

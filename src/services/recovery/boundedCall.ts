@@ -1,0 +1,31 @@
+import type { BackendWatch } from '@/services/foundation/convex';
+import { withTimeLimit } from '@/utils/timeLimit';
+
+/** The backend's client waits for a connection without end; recovery does not. The call itself may still finish. */
+export function boundedRecoveryCall<T>(call: Promise<T>): Promise<T> {
+  return withTimeLimit(call, 15_000, 'recovery_network_pending');
+}
+
+/** The first answer of a watched query. Unlike a plain query it leaves nothing waiting when the time is up. */
+export async function readRecoveryAssignmentQuery<Answer>(watch: BackendWatch<Answer>): Promise<Answer> {
+  const known = watch.localQueryResult();
+  if (known !== undefined) return known;
+  let unsubscribe: (() => void) | undefined;
+  const first = new Promise<Answer>((answered, failed) => {
+    const look = () => {
+      try {
+        const answer = watch.localQueryResult();
+        if (answer !== undefined) answered(answer);
+      } catch (error) {
+        failed(error);
+      }
+    };
+    unsubscribe = watch.onUpdate(look);
+    look();
+  });
+  try {
+    return await boundedRecoveryCall(first);
+  } finally {
+    unsubscribe?.();
+  }
+}

@@ -1,0 +1,108 @@
+import type { NativeDeviceIdentity } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
+import { errorText } from '@/utils/errorText';
+import { agreeIn, demand, importText } from './formats';
+import type { IsCurrent } from './scope';
+
+type Session = { sessionToken: string; deviceId: string };
+
+interface Enrolled {
+  companyId: string;
+  workerId: string;
+  keyId: string;
+}
+
+export interface RecoveryEnrollmentInput {
+  authority: Session & { companyId: string; workerId: string };
+  /** Where the native core is to upload. */
+  backendUrl: string;
+  isCurrent: IsCurrent;
+  randomId(): string;
+  request: { read(): Promise<string | null>; write(id: string): Promise<void> };
+  native: {
+    identity(): Promise<NativeDeviceIdentity | null>;
+    sign(message: string): Promise<{ keyId: string; signature: string }>;
+    configure(configuration: object): Promise<void>;
+  };
+  remote: {
+    open(
+      args: Session & { requestId: string; publicKeySpki: string },
+    ): Promise<Enrolled & { challengeId: string; message: string }>;
+    finish(
+      args: Session & { challengeId: string; signature: string },
+    ): Promise<Enrolled & { purpose: string; installId: string; grantId: string; expiresAt: number }>;
+    key(args: Session): Promise<{ publicKeySpki: string; keyVersion: string; fingerprint: string }>;
+  };
+}
+
+export interface RecoveryEnrollment {
+  installKeyId: string;
+  installId: string;
+  grantId: string;
+  expiresAt: number;
+}
+
+/** Proves that this phone holds its install key, and hands the native core the grant under which it uploads. */
+export async function enrollAttendanceRecovery(input: RecoveryEnrollmentInput): Promise<RecoveryEnrollment> {
+  const { request, native, remote } = input;
+  const { companyId, workerId, sessionToken, deviceId } = input.authority;
+  const session = { sessionToken, deviceId };
+  const checkOwner = () => demand(input.isCurrent(), 'recovery_owner_changed');
+  const newRequestId = async () => {
+    checkOwner();
+    const id = input.randomId();
+    await request.write(id);
+    return id;
+  };
+
+  checkOwner();
+  const { status, keyId, publicKey } = (await native.identity()) ?? {};
+  demand(
+    status === 'ready' && importText(keyId) && typeof publicKey === 'string' && publicKey,
+    'recovery_native_key_unavailable',
+  );
+  const isOurs = (answer: Enrolled) =>
+    agreeIn(answer, { companyId, workerId, keyId }, ['companyId', 'workerId', 'keyId']);
+
+  const open = (requestId: string) => remote.open({ ...session, requestId, publicKeySpki: publicKey });
+  const challenge = await open((await request.read()) || (await newRequestId())).catch(async (error) => {
+    if (!errorText(error).includes('recovery_request_identity_conflict')) throw error;
+    return open(await newRequestId());
+  });
+  checkOwner();
+  demand(isOurs(challenge), 'recovery_enrollment_scope');
+  const signed = await native.sign(challenge.message);
+  demand(signed.keyId === keyId, 'recovery_install_key_changed');
+
+  const proof = { ...session, challengeId: challenge.challengeId, signature: signed.signature };
+  const grant = await remote.finish(proof).catch(async (error) => {
+    if (errorText(error).includes('recovery_challenge_expired')) await newRequestId();
+    throw error;
+  });
+  checkOwner();
+  const { installId, grantId, expiresAt } = grant;
+  demand(
+    isOurs(grant) && grant.purpose === 'upload_only' && importText(installId) && importText(grantId),
+    'recovery_enrollment_scope',
+  );
+  if (!Number.isSafeInteger(expiresAt) || expiresAt <= clock.now()) {
+    await newRequestId();
+    throw new Error('recovery_grant_expired');
+  }
+
+  const { publicKeySpki, keyVersion, fingerprint } = await remote.key(session);
+  checkOwner();
+  await native.configure({
+    companyId,
+    workerId,
+    installKeyId: keyId,
+    grantId,
+    expiresAt,
+    backendUrl: input.backendUrl,
+    publicKeySpki,
+    keyVersion,
+    keyFingerprint: fingerprint,
+  });
+  checkOwner();
+  return { installKeyId: keyId, installId, grantId, expiresAt };
+}

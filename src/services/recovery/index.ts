@@ -1,0 +1,3 @@
+export { attendanceRecoveryService, type RestoreAuthorityOptions } from './attendanceRecoveryService';
+export { boundedRecoveryCall, readRecoveryAssignmentQuery } from './boundedCall';
+export { deriveRecoveryStatus, type RecoveryStatus, type RecoveryStatusResult } from './status';
