@@ -7,7 +7,7 @@ describe('copy', () => {
   test.each<[string, Record<string, string | number> | undefined, string, string]>([
     ['PASI', undefined, 'PAȘI', 'STEPS'],
     ['Navigare pontaj', undefined, 'Pontaj', 'Time clock'],
-    ['Pontaj manual', undefined, 'Pontaj manual', 'Pontaj manual'],
+    ['Text fără traducere', undefined, 'Text fără traducere', 'Text fără traducere'],
     ['constructor', undefined, 'constructor', 'constructor'],
     ['', undefined, '', ''],
     ['$& {{name}}', { name: '$& {{count}}', count: 2 }, '$& $& {{count}}', '$& $& {{count}}'],
