@@ -47,7 +47,7 @@ export function AttendanceLoadFailure() {
         aria-busy={isRunning}
         isDisabled={isRunning}
         label={copy(isRunning ? 'Se repornește…' : 'Repornește aplicația')}
-        onPress={reload}
+        onPress={() => void reload()}
       >
         {isRunning && <ActivityIndicator color={GN_ACCENTS.onLime} />}
       </Button>
