@@ -44,6 +44,7 @@ test('a shift is followed on the home screen and in the list, and its approval a
   await phone.beginShift(ion);
   await text(/^Bună .+, Ion$/).waitFor();
   await heroSays('LIBER');
+  await part('home-updates').getByRole('button', { name: 'Toate lucrările' }).waitFor();
   const todaysRows = part('hours-row').filter({ hasText: 'AZI' });
   await work(2, async () => {
     await heroSays(/^2h \d+m$/);
@@ -126,7 +127,7 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await phone.kill();
   await phone.open();
   await part('rhythm-card').click();
-  await text('Salvat pe telefon').waitFor();
+  await part('calendar-screen').getByText('Salvat pe telefon').waitFor();
   await part(`day-${workedOn}-worked_unverified`).click();
   await labelled(/^Telefon: 3h/).waitFor();
   await labelled('Server: —').waitFor();

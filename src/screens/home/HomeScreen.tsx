@@ -25,6 +25,7 @@ import { HomeRhythmCard } from './HomeRhythmCard';
 import { HomeScreenSkeleton } from './HomeScreenSkeleton';
 import { MachinesHomeDoor } from './MachinesHomeDoor';
 import { TomorrowBand } from './TomorrowBand';
+import { HomeUpdatesPanel } from './updates/HomeUpdatesPanel';
 import { useHome } from './useHome';
 
 function openHours(): void {
@@ -80,6 +81,7 @@ function HomeScreenContent() {
           <Entering accessibilityRole="summary" delay={100}>
             <HeroCard {...hero} isFocused={isFocused} onReadAgain={home.readHistoryAgain} />
           </Entering>
+          <HomeUpdatesPanel work={home.work} />
           <DiscrepancyCard onVerify={setDisputed} />
           {pay && (
             <Entering delay={200}>

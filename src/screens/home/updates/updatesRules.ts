@@ -1,0 +1,53 @@
+import { clock } from '#platform/clock';
+import { copy } from '@/i18n/copy';
+import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
+import type { WorkerNotification } from '@/services/notifications';
+import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
+
+const isOfMessage = ({ receiptTarget, route }: WorkerNotification) =>
+  receiptTarget?.kind === 'mobile_agent_message' || !!route?.startsWith('/conversati');
+
+/** A text and no list: every load refreshes the feed, and a new list would start the next load. */
+export function messageSignature(feed: readonly WorkerNotification[]): string {
+  return JSON.stringify(feed.filter(isOfMessage).map(({ id, createdAt }) => [id, createdAt]));
+}
+
+export function topNotification(feed: readonly WorkerNotification[]): WorkerNotification | undefined {
+  const unread = feed.filter((item) => !item.read && !isOfMessage(item));
+  return unread.sort((one, other) => other.createdAt - one.createdAt)[0];
+}
+
+export function isUnreadMessage(message: ConversationMessage, feed: readonly WorkerNotification[]): boolean {
+  if (message.direction !== 'to_worker' || !message.messageId) return false;
+  return feed.some(
+    ({ read, receiptTarget: target }) =>
+      !read &&
+      target?.kind === 'mobile_agent_message' &&
+      target.messageId === message.messageId &&
+      (!target.threadId || target.threadId === message.threadId),
+  );
+}
+
+export interface OfficeState {
+  last: ConversationMessage | undefined;
+  isBlocked: boolean;
+  loading: boolean;
+  error: boolean;
+}
+
+/** Null when there is nothing to say of the office's conversation. */
+export function officePreview({ last, isBlocked, loading, error }: OfficeState): string | null {
+  if (last) {
+    const media = last.mediaKind === 'photo' ? copy('Fotografie') : last.mediaKind === 'voice' && copy('Mesaj vocal');
+    return `${last.direction === 'from_worker' ? `${copy('Tu')}: ` : ''}${media || last.body}`;
+  }
+  if (isBlocked) return copy('Accesul la mesaje trebuie verificat.');
+  if (loading) return copy('Se încarcă mesajele…');
+  return error ? copy('Conversațiile nu pot fi actualizate acum.') : null;
+}
+
+export function timeLabel(time: number | undefined): string {
+  if (time === undefined || !Number.isFinite(time)) return '';
+  const isToday = new Date(time).toDateString() === new Date(clock.now()).toDateString();
+  return isToday ? formatWorkerTime(time) : formatWorkerDate(time, { day: 'numeric', month: 'short' });
+}
