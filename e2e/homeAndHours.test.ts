@@ -44,7 +44,8 @@ test('a shift is followed on the home screen and in the list, and its approval a
   await phone.beginShift(ion);
   await text(/^Bună .+, Ion$/).waitFor();
   await heroSays('LIBER');
-  await part('home-updates').getByRole('button', { name: 'Toate lucrările' }).waitFor();
+  phone.office.sendAgentMessage({ workerId: ion, body: 'Betonul vine la zece' });
+  await part('home-updates').getByText('Betonul vine la zece').waitFor();
   const todaysRows = part('hours-row').filter({ hasText: 'AZI' });
   await work(2, async () => {
     await heroSays(/^2h \d+m$/);
