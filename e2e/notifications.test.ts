@@ -48,7 +48,7 @@ test('a worker hears of a decision, opens it from the closed application, and le
   await button('Notificări').click();
   await phone.page.getByText('Nicio notificare nouă').waitFor();
   decideLeave(ion);
-  await phone.page.getByText('Cererea ta de concediu a fost aprobată').waitFor();
+  await phone.page.getByText('Cererea ta de concediu a fost aprobată').filter({ visible: true }).waitFor();
   await inTray('Cererea ta de concediu a fost aprobată');
 
   await phone.kill();
