@@ -41,6 +41,7 @@ const ALWAYS_ROMANIAN = [
   'services/hours/suspectDays.ts',
   'services/hours/syncSafety.ts',
   'services/hours/whyNot.ts',
+  'services/recovery/backup/',
   'services/sessionAuthority/startupIntegrityScannerService/findings.ts',
   'services/sessionAuthority/stateRecoveryService/estimates.ts',
   'utils/trackingHealthTriage.ts',

@@ -12,6 +12,7 @@ export * as reliability from '@/services/foundation/reliability';
 export { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 export { reliabilityRolloutGateService } from '@/services/foundation/reliabilityRolloutGateService';
 export { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+export { localRecoveryBackupService } from '@/services/recovery';
 export { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 export { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 export { timeTrackingService } from '@/services/timeTracking/timeTrackingService';

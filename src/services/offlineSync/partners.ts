@@ -17,6 +17,7 @@ export interface OfflineSyncPartners {
     retryIosTimeCalibrationAfterSync(): Promise<void>;
   };
   attendanceRecoveryService: { start(): unknown; stop(): unknown; kick(): unknown };
+  localRecoveryBackupService: { createAutomaticBackupIfDue(): Promise<unknown> };
   officialAttendanceMirror: OfficialAttendanceMirror;
   attendanceReviewRecovery: AttendanceReviewRecovery;
   /** Recordings and photos wait until the attendance has gone. */

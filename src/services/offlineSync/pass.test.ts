@@ -15,6 +15,7 @@ const DEFERRED = { ...NATIVE, pushed: 0, errors: ['deferred_to_startup_recovery'
 let engine: OfflineSyncService;
 let steps: string[];
 const exportCriticalDataBackup = jest.fn(async () => undefined);
+const createAutomaticBackupIfDue = jest.fn(async () => undefined);
 const kick = jest.fn();
 
 function step<Answer>(name: string, answer?: Answer) {
@@ -33,6 +34,7 @@ beforeEach(() => {
   jest.spyOn(serverTimeOffsetService, 'refreshFromServerDateHeader').mockResolvedValue(true);
   registerOfflineSyncPartners({
     offlineDb: { exportCriticalDataBackup } as never,
+    localRecoveryBackupService: { createAutomaticBackupIfDue },
     attendanceRecoveryService: { start: kick, stop: kick, kick },
   });
   kick.mockClear();
@@ -157,6 +159,7 @@ test('every tenth pass that ran through copies what is unsent, also when it fail
   engine.status.isOnline = true;
   await syncWithin(0);
   expect(exportCriticalDataBackup).toHaveBeenCalledTimes(1);
+  expect(createAutomaticBackupIfDue).toHaveBeenCalledTimes(1);
 });
 
 test('the native core learns the server’s time', async () => {

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { consentOwner, getSessionVersionGateMessage, isCompleteOwner, useAuthStore } from '@/store/authStore';
 import { dismissNotificationsByType } from '@/utils/notifications';
@@ -108,6 +109,8 @@ async function takeSteps(engine: OfflineSyncService, options: SyncOptions, resul
   engine.syncCounter += 1;
   if (engine.syncCounter % PASSES_PER_BACKUP === 0) {
     engine.runBackupSidecar('filesystem', offlineSyncPartner('offlineDb').exportCriticalDataBackup);
+    const ledgerBackups = isOfflineV2Enabled() && findOfflineSyncPartner('localRecoveryBackupService');
+    if (ledgerBackups) engine.runBackupSidecar('offline_v2', () => ledgerBackups.createAutomaticBackupIfDue());
   }
 }
 

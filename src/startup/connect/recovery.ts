@@ -1,8 +1,8 @@
 import { registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
-import { attendanceRecoveryService } from '@/services/recovery';
+import { attendanceRecoveryService, localRecoveryBackupService } from '@/services/recovery';
 import { registerSessionPartners } from '@/store/authStore';
 
 export function connectRecovery(): void {
-  registerOfflineSyncPartners({ attendanceRecoveryService });
+  registerOfflineSyncPartners({ attendanceRecoveryService, localRecoveryBackupService });
   registerSessionPartners({ attendanceRecoveryService });
 }
