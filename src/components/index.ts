@@ -46,3 +46,4 @@ export { SyncStatusBanner, SyncStatusBar } from './syncStatus';
 export { TaskCard, TaskList } from './TaskCard';
 export { TeamAvatars } from './TeamAvatars';
 export { Toast, ToastContainer } from './Toast';
+export { TaskDetailModal } from './fieldWork/TaskDetailModal';

@@ -6,6 +6,25 @@ import { useLatest } from '../useLatest';
 
 const FOLD_MS = 60;
 
+/** After the store has committed field work, and on the return to the foreground; a burst counts once. Answers its stop. */
+export function onFieldStoreChange(listener: () => unknown): () => void {
+  let fold: ReturnType<typeof clock.setTimeout> | undefined;
+  const onChange = () => {
+    fold ??= clock.setTimeout(() => {
+      fold = undefined;
+      listener();
+    }, FOLD_MS);
+  };
+  const stops = [
+    subscribeMobileAgentTaskTransitions(onChange),
+    appState.subscribe((state) => state === 'active' && onChange()),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+    clock.clearTimeout(fold);
+  };
+}
+
 export interface FieldStoreRead<Value> {
   /** Undefined until the first read under this key has ended, and after one that failed. */
   value: Value | undefined;
@@ -15,9 +34,9 @@ export interface FieldStoreRead<Value> {
 }
 
 /**
- * Follows something of the mobile agent's store: reads it now, after the store has committed field work, and on the
- * return to the foreground. The key names whose it is and what; nothing is read under null, and what was read under
- * another key is gone in the very drawing in which the key changes. Only the read that began last is shown.
+ * Follows something of the mobile agent's store: reads it now and after each change. The key names whose it is and
+ * what; nothing is read under null, and what was read under another key is gone in the very drawing in which the key
+ * changes. Only the read that began last is shown.
  */
 export function useFieldStoreRead<Value>(key: string | null, read: () => Promise<Value>): FieldStoreRead<Value> {
   const [held, setHeld] = useState<{ key: string; value?: Value; failed: boolean } | null>(null);
@@ -38,21 +57,10 @@ export function useFieldStoreRead<Value>(key: string | null, read: () => Promise
   useEffect(() => {
     if (key === null) return;
     reading.key = key;
-    let fold: ReturnType<typeof clock.setTimeout> | undefined;
-    const onChange = () => {
-      fold ??= clock.setTimeout(() => {
-        fold = undefined;
-        void refresh();
-      }, FOLD_MS);
-    };
-    const stops = [
-      subscribeMobileAgentTaskTransitions(onChange),
-      appState.subscribe((state) => state === 'active' && onChange()),
-    ];
+    const stop = onFieldStoreChange(refresh);
     void refresh();
     return () => {
-      for (const stop of stops) stop();
-      clock.clearTimeout(fold);
+      stop();
       reading.key = null;
       reading.turn += 1;
     };

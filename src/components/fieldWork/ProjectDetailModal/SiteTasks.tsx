@@ -1,4 +1,10 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { useState } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { type PendingTaskTransitions, usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
+import { hapticService } from '@/services/feedback';
+import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
+import { TaskDetailModal, type WorkerTaskRow } from '../TaskDetailModal';
+import { TaskPendingStatus } from '../TaskPendingStatus';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
@@ -9,8 +15,6 @@ import { Icon, type IconName } from '../../Icon';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
 
-type SiteTask = Parameters<typeof workerTaskStatus>[0] & { _id: string; title: string };
-
 const STATUSES: Readonly<Record<string, { label: string; color: string; icon?: IconName }>> = {
   pending: { label: 'de făcut', color: INK_SURFACES.textMuted },
   in_progress: { label: 'în lucru', color: TONES.blue.base, icon: 'play-circle' },
@@ -19,17 +23,25 @@ const STATUSES: Readonly<Record<string, { label: string; color: string; icon?: I
   blocked: { label: 'blocat', color: TONES.red.base },
 };
 
-function useSiteTasks(projectId: string): SiteTask[] | undefined {
+function useSiteTasks(projectId: string): WorkerTaskRow[] | undefined {
   const { sessionToken, workerId } = useSessionOwner();
   const [name, args] = sessionToken
     ? ['tasks:getTasksByWorkerIdForSession', { sessionToken, projectId }]
     : ['tasks:getTasksByWorkerId', workerId ? { workerId, projectId } : null];
-  return useLiveQuery<SiteTask[]>(name, args).answer;
+  return useLiveQuery<WorkerTaskRow[]>(name, args).answer;
 }
 
 export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOpenMyWork(): void }) {
   const { copy } = useMobileCopy();
+  const { companyId, workerId, sessionToken } = useSessionOwner();
   const tasks = useSiteTasks(projectId);
+  const pending = usePendingTaskTransitions(companyId, workerId, tasks?.map(({ _id }) => _id) ?? []);
+  const [opened, setOpened] = useState<{ workerId: string | null; task: WorkerTaskRow } | null>(null);
+  const remembered = opened?.workerId === workerId ? opened.task : null;
+  const open = (task: WorkerTaskRow) => {
+    hapticService.light();
+    setOpened({ workerId, task });
+  };
   return (
     <View style={styles.section}>
       <View style={layout.row}>
@@ -52,28 +64,37 @@ export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOp
       )}
       {tasks?.length === 0 && <FontScaleText style={type.muted}>{copy('Nicio lucrare aici acum')}</FontScaleText>}
       {tasks?.map((task) => (
-        <TaskRow key={task._id} task={task} />
+        <TaskRow key={task._id} task={task} pending={pending} onOpen={() => open(task)} />
       ))}
+      <TaskDetailModal
+        isOpen={remembered !== null}
+        onClose={() => setOpened(null)}
+        sessionToken={sessionToken}
+        task={tasks?.find(({ _id }) => _id === remembered?._id) ?? remembered}
+      />
     </View>
   );
 }
 
-function TaskRow({ task }: { task: SiteTask }) {
+function TaskRow({ task, pending, onOpen }: { task: WorkerTaskRow; pending: PendingTaskTransitions; onOpen(): void }) {
   const { copy } = useMobileCopy();
-  const status = workerTaskStatus(task);
+  const status = workerTaskStatus(task, pending.progressForTask(task._id));
+  const row = pending.forTask(task._id);
   const {
     label,
     color,
     icon = 'square-outline',
   } = STATUSES[status] ?? { ...STATUSES.pending!, label: fieldStatusLabel(status) };
   return (
-    <View accessible accessibilityLabel={`${task.title}, ${copy(label)}.`} style={[layout.row, styles.task]}>
+    <Pressable accessibilityRole="button" accessibilityLabel={`${task.title}, ${copy(label)}. ${row ? taskPendingLabel(row) : ''} ${copy('Apasă pentru detalii.')}`} onPress={onOpen} style={({ pressed }) => [layout.row, styles.task, pressed && layout.pressed]}>
       <Icon name={icon} size={22} color={color} />
       <View style={layout.grow}>
         <FontScaleText style={type.body}>{task.title}</FontScaleText>
         <FontScaleText style={[type.small, { color }]}>{copy(label)}</FontScaleText>
+        <TaskPendingStatus compact error={pending.error} loaded={pending.loaded} row={row} />
       </View>
-    </View>
+      <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
+    </Pressable>
   );
 }
 

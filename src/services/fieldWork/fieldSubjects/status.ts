@@ -77,3 +77,5 @@ export function taskBlockCause(task: FieldTaskPayload): TaskBlockCause {
 export function showsReworkNote(status: string, note: unknown): boolean {
   return trimmedOrNull(note) !== null && BEING_REDONE.includes(status);
 }
+
+export const isClosedTaskStatus = (status: string) => status === 'completed' || status === 'cancelled';

@@ -1,0 +1,47 @@
+import { View } from 'react-native';
+import { useMobileCopy } from '@/i18n';
+import { type } from '../../pageStyles';
+import { TextField } from '../../TextField';
+import { CopyText } from '../../text';
+import { LucrareHoursField } from '../lucrare/LucrareHoursField';
+import { LucrarePhotoStrip } from '../lucrare/LucrarePhotoStrip';
+import { ActionButton, fieldLayout, Heading } from '../pieces';
+import type { TaskSheetState } from './useTaskSheet';
+
+export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; projectName: string | null }) {
+  const { copy } = useMobileCopy();
+  const { hours, photos, isBusy } = sheet;
+  return (
+    <View style={fieldLayout.card}>
+      <Heading text={copy('Raport pentru verificare')} />
+      <CopyText style={type.small}>
+        Acest raport nu aprobă automat lucrarea. Șeful de șantier o verifică înainte de închidere.
+      </CopyText>
+      <LucrareHoursField hours={hours.day} onChangeText={hours.type} projectName={projectName} value={hours.text} />
+      <LucrarePhotoStrip
+        disabled={isBusy}
+        error={photos.error}
+        onRetry={photos.retry}
+        onTake={photos.take}
+        photos={photos.photos}
+        required={sheet.requiresPhoto}
+      />
+      <TextField
+        label={copy('Observații (opțional)')}
+        maxLength={500}
+        multiline
+        numberOfLines={3}
+        onChangeText={sheet.setNotes}
+        placeholder={copy('Ce ai făcut? Ai întâmpinat probleme?')}
+        value={sheet.notes}
+      />
+      <ActionButton
+        icon="send"
+        isBusy={isBusy}
+        isDisabled={sheet.blocked || photos.uploading}
+        label={copy(isBusy ? 'Se trimite…' : 'Trimite spre verificare')}
+        onPress={sheet.sendReport}
+      />
+    </View>
+  );
+}

@@ -1,0 +1,115 @@
+import { useEffect, useState } from 'react';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { hapticService } from '@/services/feedback';
+import { alertService } from '@/services/feedback/alertService';
+import { workerTaskStatus } from '@/services/fieldWork/fieldSubjects';
+import { reportObstacle } from '@/services/fieldWork/tasks/reportChecks';
+import { recordTaskSeen, reportTask, startTask, type TaskOfWorker } from '@/services/fieldWork/tasks/taskChanges';
+import { isStrictTaskMutationNetworkError } from '@/services/fieldWork/tasks/taskMutation';
+import type { WorkerTaskRow } from './taskFacts';
+
+export interface TaskSheetProps {
+  task: WorkerTaskRow;
+  sessionToken: string | null;
+  onClose(): void;
+  /** After a change that the backend applied online. */
+  onTaskUpdated?(): void;
+}
+
+const START = {
+  noSession: { title: 'Sesiune expirată', message: 'Autentifică-te din nou pentru a porni lucrarea.' },
+  canonical: { title: 'Lucrare pornită', message: 'Lucrarea este acum în lucru.' },
+  saved_local: {
+    title: 'Pornire salvată pe telefon',
+    message: 'Nu avem conexiune acum. Acțiunea va fi trimisă automat când telefonul revine online.',
+  },
+  notSaved: { title: 'Fără conexiune', message: 'Nu am putut salva pornirea nici pe telefon. Încearcă din nou.' },
+  failed: { title: 'Eroare', message: 'Nu am putut porni lucrarea.' },
+};
+const REPORT: typeof START = {
+  noSession: { title: 'Sesiune expirată', message: 'Autentifică-te din nou pentru a trimite raportul.' },
+  canonical: {
+    title: 'Raport trimis',
+    message: 'Lucrarea a fost trimisă spre verificare. Șeful de șantier o poate aproba sau cere clarificări.',
+  },
+  saved_local: {
+    title: 'Raport salvat pe telefon',
+    message: 'Nu avem conexiune acum. Notele și orele vor fi trimise automat când telefonul revine online.',
+  },
+  notSaved: { title: 'Fără conexiune', message: 'Nu am putut salva raportul nici pe telefon. Încearcă din nou.' },
+  failed: { title: 'Eroare', message: 'Nu am putut trimite raportul lucrării.' },
+};
+const DROP_DRAFT = {
+  title: 'Închizi fără să trimiți?',
+  message: 'Textul introdus nu a fost trimis. Dacă închizi acum, ciorna se șterge.',
+  buttons: ['Continuă editarea', 'Șterge ciorna'],
+};
+
+export type TaskSheetState = ReturnType<typeof useTaskSheet>;
+
+export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: TaskSheetProps) {
+  const { companyId, workerId } = useSessionOwner();
+  const taskId = task._id;
+  const work = useTaskWork(sessionToken, taskId);
+  const { hours, photos, transitions } = work;
+  const { isBusy, isRunning, run } = useOneAtATime();
+  const [isReporting, setReporting] = useState(false);
+  const [notes, setNotes] = useState('');
+  const requiresPhoto = task.requiresPhoto === true;
+
+  useEffect(() => {
+    if (sessionToken && companyId && workerId) void recordTaskSeen({ companyId, workerId }, taskId);
+  }, [sessionToken, companyId, workerId, taskId]);
+
+  function submit(
+    alerts: typeof START,
+    change: (task: TaskOfWorker) => ReturnType<typeof startTask>,
+    obstacle?: ReturnType<typeof reportObstacle>,
+  ): void {
+    if (work.blocked || isRunning.current) return;
+    if (!sessionToken) return void alertService.show(alerts.noSession);
+    hapticService.medium();
+    if (obstacle) return void alertService.show(obstacle);
+    void run(async () => {
+      try {
+        const { status } = await change({ taskId, sessionToken, companyId, workerId });
+        hapticService.success();
+        void alertService.show(alerts[status]);
+        if (status === 'canonical') onTaskUpdated?.();
+        onClose();
+      } catch (error) {
+        hapticService.error();
+        void alertService.show(isStrictTaskMutationNetworkError(error) ? alerts.notSaved : alerts.failed);
+        await transitions.refresh();
+      }
+    });
+  }
+
+  return {
+    ...work,
+    status: workerTaskStatus(task, transitions.progressForTask(taskId)),
+    requiresPhoto,
+    isBusy,
+    isReporting,
+    notes,
+    setNotes,
+    start: () => submit(START, startTask),
+    openReport(): void {
+      hapticService.light();
+      setReporting(true);
+      work.refreshContext();
+    },
+    sendReport(): void {
+      const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
+      const report = { note: notes.trim() || undefined, ...hours.value, evidenceRefs };
+      submit(REPORT, (task) => reportTask(task, report), reportObstacle({ hours, photos, requiresPhoto }));
+    },
+    async close(): Promise<void> {
+      if (isRunning.current) return;
+      const hasDraft = notes.trim() !== '' || hours.isEdited;
+      if (!hasDraft || (await alertService.show(DROP_DRAFT)) === 1) onClose();
+    },
+  };
+}

@@ -1,0 +1,134 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
+import { Button, type ButtonProps } from '../Button';
+import { Icon, type IconName } from '../Icon';
+import { materialSheetStyles } from '../materials/materialSheetStyles';
+import { layout, type } from '../pageStyles';
+import { FontScaleText } from '../text';
+
+/** A Romanian text, looked up where it is shown. */
+export interface DetailMessage {
+  kind: 'success' | 'error';
+  text: string;
+}
+
+export const fieldLayout = StyleSheet.create({
+  page: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 18, padding: 20 },
+  group: { gap: 10 },
+  card: { ...layout.card, gap: 12 },
+  /** Side by side where they fit; each takes `half`. */
+  pair: { flexDirection: 'row', flexWrap: 'wrap', gap: 10 },
+  half: { flexGrow: 1, flexBasis: 130 },
+});
+
+interface IconLineProps {
+  icon: IconName;
+  text: string;
+  isWarning?: boolean;
+}
+
+export function IconLine({ icon, text, isWarning = false }: IconLineProps) {
+  return (
+    <View style={styles.line}>
+      <Icon name={icon} size={20} color={isWarning ? TONES.amber.base : GN_ACCENTS.steel} />
+      <FontScaleText style={[styles.lineText, layout.grow]}>{text}</FontScaleText>
+    </View>
+  );
+}
+
+/** A line on a tint, said aloud when it changes. */
+export function Banner({ children, ...line }: IconLineProps & { children?: ReactNode }) {
+  return (
+    <View accessibilityLiveRegion="polite" style={[styles.banner, line.isWarning && styles.warningTint]}>
+      <IconLine {...line} />
+      {children}
+    </View>
+  );
+}
+
+export function MessageBanner({ message }: { message: DetailMessage | null }) {
+  const { copy } = useMobileCopy();
+  if (!message) return null;
+  const isError = message.kind === 'error';
+  return (
+    <Banner icon={isError ? 'alert-circle-outline' : 'checkmark-circle-outline'} isWarning={isError} text={copy(message.text)} />
+  );
+}
+
+export function FactRow({ icon, label, value }: { icon: IconName; label: string; value: string }) {
+  return (
+    <View accessible style={layout.row}>
+      <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />
+      <View style={layout.grow}>
+        <FontScaleText style={type.small}>{label}</FontScaleText>
+        <FontScaleText style={type.body}>{value}</FontScaleText>
+      </View>
+    </View>
+  );
+}
+
+export function Heading({ text }: { text: string }) {
+  return (
+    <FontScaleText accessibilityRole="header" style={type.heading}>
+      {text}
+    </FontScaleText>
+  );
+}
+
+/** Shows a spinner in place of its icon, and takes no press, while its work runs. */
+export function ActionButton({ icon, isBusy = false, ...button }: ButtonProps & { icon?: IconName; isBusy?: boolean }) {
+  const color = (button.variant ?? 'primary') === 'primary' ? GN_ACCENTS.onLime : INK_SURFACES.text;
+  return (
+    <Button {...button} isDisabled={isBusy || button.isDisabled}>
+      {isBusy ? <ActivityIndicator color={color} /> : icon && <Icon name={icon} size={20} color={color} />}
+    </Button>
+  );
+}
+
+interface ChoicesProps<Value> {
+  label?: string;
+  options: readonly { value: Value; text: string; isWarning?: boolean }[];
+  chosen: Value;
+  onChoose(value: Value): void;
+  isDisabled?: boolean;
+}
+
+export function Choices<Value>({ label, options, chosen, onChoose, isDisabled = false }: ChoicesProps<Value>) {
+  const { chips, chip, selectedChip } = materialSheetStyles;
+  return (
+    <View accessibilityRole="radiogroup" accessibilityLabel={label} style={[fieldLayout.group, isDisabled && styles.disabled]}>
+      {!!label && <FieldLabel text={label} />}
+      <View style={chips}>
+        {options.map(({ value, text, isWarning }) => (
+          <Pressable
+            key={String(value)}
+            accessibilityRole="radio"
+            accessibilityLabel={text}
+            aria-checked={value === chosen}
+            disabled={isDisabled}
+            onPress={() => onChoose(value)}
+            style={({ pressed }) => [chip, value === chosen && (isWarning ? styles.warningChip : selectedChip), pressed && layout.pressed]}
+          >
+            <FontScaleText numberOfLines={1} style={[type.body, type.centred]}>
+              {text}
+            </FontScaleText>
+          </Pressable>
+        ))}
+      </View>
+    </View>
+  );
+}
+
+export const FieldLabel = ({ text }: { text: string }) => <FontScaleText style={styles.label}>{text}</FontScaleText>;
+
+const styles = StyleSheet.create({
+  line: { flexDirection: 'row', gap: 10 },
+  lineText: { ...type.body, fontSize: 15, lineHeight: 21 },
+  banner: { gap: 4, padding: 14, borderRadius: RADII.badge, backgroundColor: INK_SURFACES.surfaceRaised },
+  warningTint: { backgroundColor: TONES.amber.tint },
+  warningChip: { borderColor: TONES.amber.base, backgroundColor: TONES.amber.tint },
+  label: { ...type.warning, fontSize: 14, lineHeight: 20, color: INK_SURFACES.text },
+  disabled: { opacity: 0.5 },
+});

@@ -1,0 +1,104 @@
+import { useEffect, useRef, useState } from 'react';
+import { camera } from '#platform/camera';
+import { permissions } from '#platform/permissions';
+import {
+  type LucrarePhoto,
+  type LucrarePhotoUpload,
+  MAX_LUCRARE_PHOTOS,
+  NO_INTERNET_FOR_PHOTOS,
+  uploadLucrarePhoto,
+} from '@/services/fieldWork/tasks/lucrarePhoto';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+
+interface Strip {
+  taskId: string | null;
+  photos: LucrarePhoto[];
+  error: string | null;
+}
+
+const QUALITY = 0.6;
+
+const emptyStrip = (taskId: string | null): Strip => ({ taskId, photos: [], error: null });
+
+export type LucrarePhotos = ReturnType<typeof useLucrarePhotos>;
+
+/** The photos of one task or issue. Each is sent as soon as it is taken. */
+export function useLucrarePhotos(
+  sessionToken: string | null,
+  taskId: string | null,
+  upload: LucrarePhotoUpload = uploadLucrarePhoto,
+  isOnline = phoneIsOnline,
+) {
+  const [held, setHeld] = useState(() => emptyStrip(taskId));
+  if (held.taskId !== taskId) setHeld(emptyStrip(taskId));
+  const { photos, error } = held;
+
+  // What the camera or the server answers belongs to the subject for which it was asked.
+  const subject = useRef<{ taskId: string | null } | null>(null);
+  useEffect(() => {
+    subject.current = { taskId };
+    return () => {
+      subject.current = null;
+    };
+  }, [taskId]);
+
+  function begin() {
+    const began = subject.current;
+    const isWanted = () => began !== null && subject.current === began;
+    const change = (make: (strip: Strip) => Partial<Strip>) => {
+      if (isWanted()) setHeld((strip) => ({ ...strip, ...make(strip) }));
+    };
+    const say = (error: string | null) => change(() => ({ error }));
+
+    async function send(uri: string): Promise<void> {
+      const mark = (state: LucrarePhoto['state'], evidenceId: string | null = null) =>
+        change(({ photos }) => ({ photos: photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)) }));
+      say(null);
+      mark('uploading');
+      try {
+        if (!sessionToken || !taskId) throw new Error('no_subject');
+        if (!(await isOnline())) throw new Error('no_internet');
+        mark('ready', await upload({ sessionToken, taskId, fileUri: uri }));
+      } catch {
+        const hasNetwork = await isOnline().catch(() => true);
+        mark('failed');
+        say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
+      }
+    }
+    return { isWanted, change, say, send };
+  }
+
+  const isTaking = useRef(false);
+  async function capture(say: (error: string) => void): Promise<string | undefined> {
+    isTaking.current = true;
+    try {
+      if (!(await isOnline())) say(NO_INTERNET_FOR_PHOTOS);
+      else if ((await permissions.request('camera')).status !== 'granted') {
+        say('Camera nu este permisă. Activează permisiunea pentru poze.');
+      } else return (await camera.takePhoto({ quality: QUALITY }))?.uri;
+    } catch {
+      say('Poza nu a putut fi făcută. Încearcă din nou.');
+    } finally {
+      isTaking.current = false;
+    }
+  }
+
+  return {
+    photos,
+    error,
+    readyEvidenceIds: photos.flatMap(({ evidenceId }) => evidenceId ?? []),
+    uploading: photos.some(({ state }) => state === 'uploading'),
+    unsent: photos.some(({ state }) => state !== 'ready'),
+    async take(): Promise<void> {
+      const { isWanted, change, say, send } = begin();
+      say(null);
+      if (photos.length >= MAX_LUCRARE_PHOTOS || isTaking.current) return;
+      const uri = await capture(say);
+      if (!uri || !isWanted()) return;
+      change(({ photos }) => ({ photos: [...photos, { uri, evidenceId: null, state: 'uploading' }] }));
+      await send(uri);
+    },
+    retry: (uri: string) => begin().send(uri),
+    clear: () => setHeld((strip) => ({ ...strip, photos: [] })),
+  };
+}

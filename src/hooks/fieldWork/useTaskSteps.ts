@@ -1,0 +1,95 @@
+import { useRef, useState } from 'react';
+import { clock } from '#platform/clock';
+import { EMPTY_TASK_CONTEXT, type TaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
+import { stepsPayload, taskStepsPresentation } from '@/services/fieldWork/tasks/taskSteps';
+import {
+  createMobileFieldOperationId,
+  type FieldActionInput,
+  readMobileAgentTaskSteps,
+  recordMobileAgentRelease1FieldAction,
+  retryMobileAgentRelease1FieldAction,
+} from '@/services/mobileAgent/bridge';
+import { useAuthStore } from '@/store/authStore';
+import { useLatest } from '../useLatest';
+import { useFieldStoreRead, wakeThen } from './useFieldStoreRead';
+
+interface TaskStepsOptions {
+  companyId: string | null;
+  workerId: string | null;
+  taskId: string | null;
+  enabled: boolean;
+  context: TaskFieldContext | null;
+  /** A change of the task waits on the phone. */
+  blocked: boolean;
+  onRefreshContext(): void;
+}
+
+const NOT_SAVED = 'Nu putem confirma salvarea pașilor. Verifică starea și reîncearcă.';
+
+export function useTaskSteps(options: TaskStepsOptions) {
+  const { companyId, workerId, taskId, enabled, context, blocked, onRefreshContext } = options;
+  const generation = useAuthStore((session) => session.sessionGeneration);
+  const key = enabled ? JSON.stringify([companyId, workerId, taskId, generation]) : null;
+  const latestKey = useLatest(key);
+  const { value, failed, refresh } = useFieldStoreRead(key, async () => {
+    if (!companyId || !workerId || !taskId) throw new Error('no_owner');
+    return readMobileAgentTaskSteps({ companyId, workerId, taskId });
+  });
+  const { snapshot = null, action = null } = value ?? {};
+  const loaded = value !== undefined || failed;
+  const view = taskStepsPresentation({ loaded, error: failed, snapshot, action, live: context?.steps, blocked });
+
+  const isSaving = useRef(false);
+  // The same ticks saved again are the same operation: the first attempt may have been stored after all.
+  const prepared = useRef<{ fingerprint: string; input: FieldActionInput } | null>(null);
+  const [failure, setFailure] = useState<{ key: string | null; operationId?: string } | null>(null);
+
+  function prepare(payload: FieldActionInput['payload']): FieldActionInput {
+    const fingerprint = JSON.stringify([key, payload]);
+    if (prepared.current?.fingerprint !== fingerprint) {
+      const occurredAt = clock.now();
+      const operationId = createMobileFieldOperationId(occurredAt);
+      const input: FieldActionInput = {
+        actionType: 'task_event',
+        subject: { subjectType: 'task', subjectId: taskId!, projectId: snapshot?.subject.projectId },
+        operationId,
+        idempotencyKey: operationId,
+        occurredAt,
+        payload,
+        expectedOwner: { companyId: companyId!, workerId: workerId! },
+        guardPendingTask: true,
+      };
+      prepared.current = { fingerprint, input };
+    }
+    return prepared.current.input;
+  }
+
+  return {
+    view,
+    context: { ...(context ?? EMPTY_TASK_CONTEXT), steps: view.steps },
+    error: failure?.key === key && failure.operationId !== action?.operationId ? NOT_SAVED : null,
+
+    /** Whether the ticks are stored on the phone. */
+    async save(checkedIds: readonly string[]): Promise<boolean> {
+      const payload = view.editable && view.steps && stepsPayload(view.steps, checkedIds, snapshot?.serverRevision ?? 0);
+      if (!payload || isSaving.current || latestKey.current !== key) return false;
+      isSaving.current = true;
+      setFailure(null);
+      const input = prepare(payload);
+      const isStored = (await recordMobileAgentRelease1FieldAction(input).catch(() => null))?.status === 'recorded';
+      if (!isStored) setFailure({ key, operationId: input.operationId });
+      await refresh();
+      isSaving.current = false;
+      return isStored && latestKey.current === key;
+    },
+
+    check(): void {
+      setFailure(null);
+      const requeued =
+        action?.failureDisposition === 'transient_exhausted' && retryMobileAgentRelease1FieldAction(action.operationId);
+      void Promise.allSettled([requeued]).then(() => wakeThen(refresh));
+      void refresh();
+      onRefreshContext();
+    },
+  };
+}

@@ -1,0 +1,59 @@
+import { useState } from 'react';
+import { STEPS_EVENT } from '@/services/fieldWork/pendingTransitions';
+import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
+import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
+import { useSessionOwner } from '../useSessionOwner';
+import { useLucrarePhotos } from './useLucrarePhotos';
+import { usePendingTaskTransitions } from './usePendingTaskTransitions';
+import { useTaskFieldContext } from './useTaskFieldContext';
+import { useTaskSteps } from './useTaskSteps';
+
+/** The context comes and goes with every read. A field that the worker has typed in stays, and so do their hours. */
+function useReportHours(ofContext: TaskHours | null) {
+  const [typed, setTyped] = useState<{ text: string; day: TaskHours | null } | null>(null);
+  const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
+  const text = typed?.text ?? prefilledHours(day);
+  return {
+    /** Null for the free field, which knows nothing of the day's attendance. */
+    day,
+    text,
+    isFreeField: day === null,
+    value: reportedHours(text, day === null),
+    isEdited: typed !== null && (day !== null || text.trim() !== ''),
+    type: (text: string) => setTyped({ text, day }),
+    reset: () => setTyped(null),
+  };
+}
+
+export type TaskWork = ReturnType<typeof useTaskWork>;
+
+/** What both screens of a task hold. Without a task it does nothing. Its screen is made anew for each task and worker. */
+export function useTaskWork(sessionToken: string | null, taskId: string | null) {
+  const { companyId, workerId } = useSessionOwner();
+  const enabled = taskId !== null;
+  const transitions = usePendingTaskTransitions(companyId, workerId, enabled ? [taskId] : [], enabled);
+  const blocked = enabled && transitions.blocked(taskId);
+  const row = enabled ? transitions.forTask(taskId) : undefined;
+
+  const [nonce, setNonce] = useState(0);
+  const onRefreshContext = () => setNonce((last) => last + 1);
+  const { context = null } = useTaskFieldContext(sessionToken, taskId, enabled, nonce);
+  const steps = useTaskSteps({ companyId, workerId, taskId, enabled, context, blocked, onRefreshContext });
+  const { loaded, error, check: onCheck } = transitions;
+  return {
+    transitions,
+    blocked,
+    /** Saved steps are told of beside the steps. */
+    pendingStatus: { row: row?.eventType === STEPS_EVENT ? undefined : row, loaded, error, onCheck },
+    beforeWork: {
+      context: steps.context,
+      stepsState: steps.view,
+      stepsError: steps.error,
+      onSaveSteps: steps.save,
+      onCheckSteps: steps.check,
+    },
+    refreshContext: onRefreshContext,
+    hours: useReportHours(context?.hours ?? null),
+    photos: useLucrarePhotos(sessionToken, taskId),
+  };
+}

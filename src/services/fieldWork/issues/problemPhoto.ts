@@ -1,0 +1,41 @@
+import { files } from '#platform/files';
+import { uploadPhoto } from '@/services/foundation/photoUpload';
+import { lucrarePhotoMime, photoCall } from '../tasks/lucrarePhoto';
+
+export interface ProblemPhotoUploadResult {
+  evidenceId: string;
+  /** The issue's mutation token now that it carries the photo. */
+  token: string | null;
+}
+
+interface UploadIntent {
+  uploadUrl: string;
+  uploadIntentId: string;
+  expectedIssueMutationToken: string;
+}
+
+const errorPrefix = 'problem_photo';
+
+export async function uploadProblemPhoto(photo: {
+  sessionToken: string;
+  issueId: string;
+  fileUri: string;
+}): Promise<ProblemPhotoUploadResult> {
+  const { sessionToken, issueId, fileUri } = photo;
+  const bytes = await files.readBytes(fileUri);
+  const mimeType = lucrarePhotoMime(fileUri);
+  const fileName = fileUri.split('/').pop()!.slice(0, 200) || 'poza.jpg';
+  const { uploadUrl, uploadIntentId, expectedIssueMutationToken } = await photoCall<UploadIntent>(
+    errorPrefix,
+    'issues:beginIssuePhotoUploadForSession',
+    { sessionToken, issueId, fileName, mimeType, byteSize: bytes.length },
+  );
+  const storageId = await uploadPhoto({ uploadUrl, photo: bytes, mimeType, errorPrefix });
+  await photoCall(errorPrefix, 'issues:finalizeIssuePhotoUploadForSession', { sessionToken, uploadIntentId, storageId });
+  const attached = await photoCall<{ evidenceId: string; committedIssueMutationToken?: string }>(
+    errorPrefix,
+    'issues:attachIssuePhotoEvidenceForSession',
+    { sessionToken, issueId, uploadIntentId, expectedIssueMutationToken },
+  );
+  return { evidenceId: attached.evidenceId, token: attached.committedIssueMutationToken ?? null };
+}

@@ -1,0 +1,42 @@
+import { type BackendArguments, convex } from '@/services/foundation/convex';
+import { uploadPhoto } from '@/services/foundation/photoUpload';
+import { withTimeLimit } from '@/utils/timeLimit';
+
+export interface LucrarePhoto {
+  uri: string;
+  evidenceId: string | null;
+  /** "ready" once the server holds it and has attached it. */
+  state: 'uploading' | 'ready' | 'failed';
+}
+
+/** Answers the evidence id. `taskId` is whatever the photo is of. */
+export type LucrarePhotoUpload = (photo: { sessionToken: string; taskId: string; fileUri: string }) => Promise<string>;
+
+export const MAX_LUCRARE_PHOTOS = 10;
+export const NO_INTERNET_FOR_PHOTOS = 'Nu ai internet. Pornește datele mobile sau Wi-Fi ca să trimiți poze.';
+
+const CALL_LIMIT_MS = 20_000;
+
+/** One of the backend calls around an upload. */
+export const photoCall = <Answer>(errorPrefix: string, name: string, args: BackendArguments) =>
+  withTimeLimit(convex.mutation<Answer>(name, args), CALL_LIMIT_MS, `${errorPrefix}_timeout`);
+
+export function lucrarePhotoMime(uri: string): string {
+  const extension = uri.split('?')[0]!.split('.').pop()!.toLowerCase();
+  return extension === 'png' || extension === 'webp' ? `image/${extension}` : 'image/jpeg';
+}
+
+export const uploadLucrarePhoto: LucrarePhotoUpload = async ({ sessionToken, taskId, fileUri }) => {
+  const errorPrefix = 'lucrare_photo';
+  const ofTask = { taskId, sessionToken, workflowVersion: 2 };
+  const intent = await photoCall<{ evidenceId?: unknown; uploadUrl?: unknown } | null>(
+    errorPrefix,
+    'tasks:generateCompletionEvidenceUploadUrlForSession',
+    ofTask,
+  );
+  const { evidenceId, uploadUrl } = intent ?? {};
+  if (typeof evidenceId !== 'string' || typeof uploadUrl !== 'string') throw new Error('lucrare_photo_intent_invalid');
+  const storageId = await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
+  await photoCall(errorPrefix, 'tasks:attachCompletionEvidenceForSession', { ...ofTask, evidenceId, storageId });
+  return evidenceId;
+};

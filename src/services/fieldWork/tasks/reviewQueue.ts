@@ -1,0 +1,55 @@
+import { timedId } from '@/services/mobileAgent/ids';
+import { recordsOf } from '@/utils/plainData';
+import { mutateOnline, queryOnline, refusalWords } from '../onlineCall';
+
+export interface SiteReviewQueueRow {
+  taskId: string;
+  title: string;
+  siteName?: string;
+  doerName?: string;
+  submittedAt?: number;
+  note?: string;
+  photoUrls: string[];
+  requiresPhoto: boolean;
+  /** Goes back with the decision, which is refused when the task has changed since. */
+  mutationToken: string;
+}
+
+export interface SiteReviewQueue {
+  rows: SiteReviewQueueRow[];
+  /** "partial" when the backend holds more. */
+  coverage: string;
+}
+
+export type ReviewDecision = 'approved' | 'rework_requested';
+
+export async function readSiteReviewQueue(sessionToken: string): Promise<SiteReviewQueue> {
+  const { rows, coverage } = await queryOnline<SiteReviewQueue>('tasks:listSiteReviewQueueForSession', { sessionToken });
+  return { rows: recordsOf(rows), coverage };
+}
+
+/** Never rejects. */
+export async function reviewTask(
+  sessionToken: string,
+  { taskId, mutationToken }: SiteReviewQueueRow,
+  decision: ReviewDecision,
+  reviewNote: string,
+): Promise<'applied' | 'changed' | 'own_work' | 'failed'> {
+  const idempotencyKey = timedId(`phone-review-${decision}`);
+  try {
+    await mutateOnline('tasks:reviewTaskCompletionForSession', {
+      sessionToken,
+      taskId,
+      decision,
+      reviewNote,
+      expectedTaskMutationToken: mutationToken,
+      intentId: `${idempotencyKey}:intent`,
+      idempotencyKey,
+    });
+    return 'applied';
+  } catch (error) {
+    const words = refusalWords(error);
+    if (/mutation_token|snapshot|stale/i.test(words)) return 'changed';
+    return words.includes('own_work') ? 'own_work' : 'failed';
+  }
+}

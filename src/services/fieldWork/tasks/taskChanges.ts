@@ -1,0 +1,76 @@
+import type { MobileAgentWorker } from '@/database/mobileAgentV1';
+import { convex } from '@/services/foundation/convex';
+import {
+  listMobileAgentPendingTaskTransitions,
+  recordMobileAgentRelease1TaskEvent,
+} from '@/services/mobileAgent/bridge';
+import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import { createConfirmedNetworkLossMonitor, runTaskSessionMutationWithFallback } from './taskMutation';
+
+export interface TaskOfWorker {
+  taskId: string;
+  sessionToken: string;
+  companyId: string | null;
+  workerId: string | null;
+}
+
+export interface TaskReport {
+  note?: string;
+  /** One of the two at most. */
+  actualHours?: number;
+  workMinutes?: number;
+  evidenceRefs?: string[];
+}
+
+/** Once for as long as the phone keeps the event. Never rejects. */
+export async function recordTaskSeen(owner: MobileAgentWorker, taskId: string): Promise<void> {
+  const idempotencyKey = `task_seen:${owner.workerId}:${taskId}`;
+  await recordMobileAgentRelease1TaskEvent({ taskId, eventType: 'seen', idempotencyKey, expectedOwner: owner }).catch(
+    () => undefined,
+  );
+}
+
+/** The revision that a new change is made on. Fails while an earlier change of the task is not settled. */
+async function readTaskBaseRevision(owner: MobileAgentWorker, taskId: string): Promise<number> {
+  const { complete, rows, progress } = await listMobileAgentPendingTaskTransitions({ ...owner, taskIds: [taskId] });
+  if (!complete || rows.length > 0) throw new Error('task_transition_pending');
+  return progress?.find((entry) => entry.taskId === taskId)?.serverRevision ?? 0;
+}
+
+async function changeTask(
+  { taskId, sessionToken, companyId, workerId }: TaskOfWorker,
+  online: { name: string; args?: PlainRecord },
+  event: { type: string; payload?: TaskReport },
+) {
+  if (!companyId || !workerId) throw new Error('task_pending_owner_missing');
+  const expectedOwner = { companyId, workerId };
+  const taskBaseRevision = await readTaskBaseRevision(expectedOwner, taskId);
+  return runTaskSessionMutationWithFallback({
+    runCanonical: () => convex.mutation(online.name, dropUndefined({ taskId, sessionToken, ...online.args })),
+    networkLossMonitor: createConfirmedNetworkLossMonitor,
+    recordEvent: (source) =>
+      recordMobileAgentRelease1TaskEvent({
+        taskId,
+        eventType: event.type,
+        expectedOwner,
+        guardPendingTask: true,
+        payload: dropUndefined({
+          ...event.payload,
+          source,
+          taskBaseRevision: source === 'canonical_network_fallback' ? taskBaseRevision : undefined,
+        }),
+      }),
+  });
+}
+
+export const startTask = (task: TaskOfWorker) =>
+  changeTask(task, { name: 'tasks:startTaskForSession' }, { type: 'started' });
+
+export function reportTask(task: TaskOfWorker, report: TaskReport) {
+  const { note: completionNotes, evidenceRefs: completionEvidenceIds, ...hours } = report;
+  return changeTask(
+    task,
+    { name: 'tasks:completeTaskForSession', args: { completionNotes, completionEvidenceIds, ...hours } },
+    { type: 'completion_submitted', payload: report },
+  );
+}
