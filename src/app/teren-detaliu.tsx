@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function TerenDetaliuScreen() {
-  return <NotAvailableYet title="Detalii lucrare" />;
-}
+export { TerenDetaliuScreen as default } from '@/screens/fieldWork/detail/TerenDetaliuScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function TerenProblemaScreen() {
-  return <NotAvailableYet title="Raportează o problemă" />;
-}
+export { TerenProblemaScreen as default } from '@/screens/fieldWork/problem/TerenProblemaScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function TerenScreen() {
-  return <NotAvailableYet title="Plan de lucru" />;
-}
+export { TerenScreen as default } from '@/screens/fieldWork/list/TerenScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function VerificareScreen() {
-  return <NotAvailableYet title="Verificare lucrări" />;
-}
+export { VerificareScreen as default } from '@/screens/fieldWork/review/VerificareScreen';

@@ -48,9 +48,8 @@ export function Banner({ children, ...line }: IconLineProps & { children?: React
   );
 }
 
-export function MessageBanner({ message }: { message: DetailMessage | null }) {
+export function MessageBanner({ message }: { message: DetailMessage }) {
   const { copy } = useMobileCopy();
-  if (!message) return null;
   const isError = message.kind === 'error';
   return (
     <Banner icon={isError ? 'alert-circle-outline' : 'checkmark-circle-outline'} isWarning={isError} text={copy(message.text)} />

@@ -25,12 +25,8 @@ export const notAvailableYetTexts = {
   Ghid: 'Guide',
   Permisiuni: 'Permissions',
   Siguranță: 'Safety',
-  'Detalii lucrare': 'Task details',
-  'Raportează o problemă': 'Report a problem',
-  'Plan de lucru': 'Work plan',
   Termeni: 'Terms',
   'Acord de localizare': 'Location consent',
   'Comenzi utilaje': 'Machine commands',
   Utilaje: 'Equipment',
-  'Verificare lucrări': 'Task review',
 } as const;

@@ -1,0 +1,132 @@
+import { View } from 'react-native';
+import { Button } from '@/components/Button';
+import { Banner, Choices, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { layout, type } from '@/components/pageStyles';
+import { TextField } from '@/components/TextField';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { handOverWords } from './equipmentRules';
+import type { EquipmentActions } from './useEquipmentActions';
+
+interface Props {
+  actions: EquipmentActions;
+  isBusy: boolean;
+}
+
+const { card, pair, half } = fieldLayout;
+
+export function EquipmentPanel(props: Props) {
+  const { actions } = props;
+  const { copy } = useMobileCopy();
+  const { showsMore, mayLog } = actions;
+  return (
+    <>
+      <PendingHandOver {...props} />
+      {mayLog ? <Usage {...props} /> : <CopyText style={type.small}>Orele și verificarea le notează cine are utilajul în grijă.</CopyText>}
+      {actions.waitsForOffice && <Banner icon="time-outline" text={copy('Predarea așteaptă confirmarea biroului.')} />}
+      <Button aria-expanded={showsMore} label={copy(showsMore ? 'Mai puțin' : 'Mai multe')} onPress={() => actions.setShowsMore(!showsMore)} variant="outline" />
+      {showsMore && mayLog && <Inspection {...props} />}
+      {showsMore && <Defect {...props} />}
+      {showsMore && actions.mayHandOver && <HandOver {...props} />}
+    </>
+  );
+}
+
+function PendingHandOver({ actions, isBusy }: Props) {
+  const { copy } = useMobileCopy();
+  if (!actions.event) return null;
+  if (actions.isEventConfirmed) {
+    return <Banner icon="checkmark-circle-outline" text={copy('Ai confirmat predarea. Pagina se actualizează la următoarea citire.')} />;
+  }
+  const { note, button } = handOverWords(actions.event);
+  return (
+    <View style={card}>
+      <FontScaleText style={type.body}>{note}</FontScaleText>
+      <Button isDisabled={isBusy} label={button} onPress={actions.confirmEvent} />
+    </View>
+  );
+}
+
+function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }: Props) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={card}>
+      <Heading text={copy('Notez orele de azi')} />
+      <View style={layout.row}>
+        <View style={layout.grow}>
+          <TextField keyboardType="decimal-pad" label={copy('Ore')} maxLength={6} onChangeText={(hours) => editUsage({ hours })} value={usage.hours} />
+        </View>
+        <View style={layout.grow}>
+          <TextField keyboardType="decimal-pad" label={copy('Litri')} maxLength={8} onChangeText={(litres) => editUsage({ litres })} value={usage.litres} />
+        </View>
+      </View>
+      {taskChoices.length > 0 && (
+        <Choices
+          chosen={usage.taskId}
+          label={copy('Pentru ce lucrare? (opțional)')}
+          onChoose={(taskId) => editUsage({ taskId })}
+          options={[{ value: null, text: copy('Nicio lucrare anume') }, ...taskChoices.map(({ id, title }) => ({ value: id, text: title }))]}
+        />
+      )}
+      <TextField label={copy('Observație opțională')} maxLength={2000} onChangeText={(notes) => editUsage({ notes })} value={usage.notes} />
+      <Button isDisabled={isBusy || !(usage.hours + usage.litres).trim()} label={copy('Salvează utilizarea')} onPress={saveUsage} />
+    </View>
+  );
+}
+
+function Inspection({ actions, isBusy }: Props) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={card}>
+      <Heading text={copy('Inspecție rapidă')} />
+      <Choices<EquipmentActions['verdict']>
+        chosen={actions.verdict}
+        isDisabled={isBusy}
+        onChoose={actions.setVerdict}
+        options={[
+          { value: 'functional', text: copy('Funcțional') },
+          { value: 'defective', text: copy('Defect'), isWarning: true },
+        ]}
+      />
+      <TextField label={copy('Ce ai verificat?')} maxLength={2000} multiline onChangeText={actions.setInspectionNote} value={actions.inspectionNote} />
+      <Button isDisabled={isBusy || actions.inspectionNote.trim().length < 3} label={copy('Salvează inspecția')} onPress={actions.saveInspection} variant="secondary" />
+    </View>
+  );
+}
+
+function Defect({ actions, isBusy }: Props) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={card}>
+      <Heading text={copy('Raportează un defect')} />
+      <TextField label={copy('Ce nu funcționează?')} maxLength={2000} multiline onChangeText={actions.setDefect} value={actions.defect} />
+      <Button isDisabled={isBusy || !actions.defect.trim()} label={copy('Salvează defectul')} onPress={actions.saveDefect} variant="secondary" />
+    </View>
+  );
+}
+
+const HAND_OVERS = {
+  return: { question: 'Biroul confirmă că l-a primit. Până atunci utilajul rămâne la tine.', yes: 'Da, l-am predat' },
+  lost: { question: 'Utilajul trece la „pierdut” și biroul vede asta. Ești sigur?', yes: 'Da, e pierdut' },
+};
+
+function HandOver({ actions: { handOver, setHandOver, confirmHandOver }, isBusy }: Props) {
+  const { copy } = useMobileCopy();
+  const button = (label: string, onPress: () => void, variant: 'outline' | 'primary' | 'danger' = 'outline') => (
+    <Button key={label} isDisabled={isBusy} label={label} onPress={onPress} style={half} variant={variant} />
+  );
+  return (
+    <View style={card}>
+      <Heading text={copy('Predare')} />
+      {handOver && <FontScaleText style={type.body}>{copy(HAND_OVERS[handOver].question)}</FontScaleText>}
+      <View style={pair}>
+        {handOver
+          ? [
+              button(copy('Înapoi'), () => setHandOver(null)),
+              button(copy(HAND_OVERS[handOver].yes), () => confirmHandOver(handOver), handOver === 'lost' ? 'danger' : 'primary'),
+            ]
+          : [button(copy('Am predat utilajul'), () => setHandOver('return')), button(copy('L-am pierdut'), () => setHandOver('lost'))]}
+      </View>
+    </View>
+  );
+}

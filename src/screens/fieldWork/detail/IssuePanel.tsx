@@ -1,0 +1,25 @@
+import { View } from 'react-native';
+import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoStrip';
+import { ActionButton, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { TextField } from '@/components/TextField';
+import { useMobileCopy } from '@/i18n';
+import type { PlainRecord } from '@/utils/plainData';
+import { issueOffer } from './detailRules';
+import type { IssueActions } from './useIssueActions';
+
+export function IssuePanel({ issue, actions, isBusy }: { issue: PlainRecord; actions: IssueActions; isBusy: boolean }) {
+  const { copy } = useMobileCopy();
+  const offer = issueOffer(issue);
+  const { photos, error, take, retry, uploading } = actions.photos;
+  const strip = <LucrarePhotoStrip disabled={isBusy} error={error} onRetry={retry} onTake={take} photos={photos} required={false} />;
+  if (offer !== 'resolve') return offer && strip;
+  const question = copy('Ce ai făcut ca să o rezolvi?');
+  return (
+    <View style={fieldLayout.card}>
+      <Heading text={copy('Te ocupi de problema asta')} />
+      <TextField accessibilityLabel={question} maxLength={4000} multiline onChangeText={actions.setResolution} placeholder={question} value={actions.resolution} />
+      {strip}
+      <ActionButton icon="checkmark-done" isBusy={isBusy} isDisabled={uploading || !actions.saysEnough} label={copy('Am rezolvat')} onPress={actions.resolveIssue} />
+    </View>
+  );
+}

@@ -1,0 +1,94 @@
+import { useLocalSearchParams } from 'expo-router';
+import { ActivityIndicator } from 'react-native';
+import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
+import { Banner } from '@/components/fieldWork/pieces';
+import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
+import { CentredNotice } from '@/components/hours/CentredNotice';
+import { Icon } from '@/components/Icon';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import type { FieldSubjectType } from '@/database/mobileAgentV1';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import { FIELD_SUBJECT_SECTIONS } from '@/services/fieldWork/fieldSubjects';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { FieldPage } from '../FieldPage';
+import { oneParam, subjectTypeParam } from './detailRules';
+import { EquipmentPanel } from './EquipmentPanel';
+import { IssuePanel } from './IssuePanel';
+import { SubjectFacts, SubjectHead, WaysOn } from './SubjectParts';
+import { TaskPanel } from './TaskPanel';
+import { useEquipmentActions } from './useEquipmentActions';
+import { useIssueActions } from './useIssueActions';
+import { type AskedSubject, useSubjectDetail } from './useSubjectDetail';
+import { useTaskActions } from './useTaskActions';
+
+/** One subject as the phone has it, and what the worker does with it. Nothing typed goes along to another, or to another worker. */
+export function TerenDetaliuScreen() {
+  const params = useLocalSearchParams();
+  const { companyId, workerId } = useSessionOwner();
+  const [subjectType, subjectId] = [subjectTypeParam(params.subjectType), oneParam(params.subjectId)];
+  if (!subjectType || !subjectId) return <Inactive />;
+  return <Subject key={JSON.stringify([companyId, workerId, subjectType, subjectId])} subjectId={subjectId} subjectType={subjectType} />;
+}
+
+function Subject(asked: AskedSubject) {
+  const { copy } = useMobileCopy();
+  const detail = useSubjectDetail(asked);
+  const task = useTaskActions(detail);
+  const issue = useIssueActions(detail);
+  const equipment = useEquipmentActions(detail);
+  const { snapshot, subjectType, message, isBusy, waitingCount } = detail;
+
+  if (detail.isLoading || detail.isUnreadable) {
+    return (
+      <FieldPage header={<Header />}>
+        {detail.isLoading ? (
+          <ActivityIndicator color={TONES.blue.base} size="large" />
+        ) : (
+          <TaskPendingStatus error loaded={false} onCheck={detail.reloadSubject} />
+        )}
+      </FieldPage>
+    );
+  }
+  if (!snapshot || snapshot.deletedAt !== null) return <Inactive subjectType={snapshot?.subject.subjectType} />;
+
+  const isTask = subjectType === 'task';
+  return (
+    <FieldPage header={<Header subjectType={subjectType} />} message={isTask && message?.kind !== 'error' ? null : message}>
+      <SubjectHead snapshot={snapshot} />
+      {isTask && <TaskPendingStatus {...task.pendingStatus} />}
+      {waitingCount > 0 && (
+        <Banner icon="phone-portrait-outline" text={copy('{{count}} acțiuni sunt salvate pe telefon și se trimit automat.', { count: waitingCount })} />
+      )}
+      <OutboxStopped actions={detail.stoppedActions} onRetry={detail.retryStopped} />
+      <SubjectFacts snapshot={snapshot} />
+      {isTask && <TaskPanel actions={task} isBusy={isBusy} task={snapshot} />}
+      {subjectType === 'issue' && <IssuePanel actions={issue} isBusy={isBusy} issue={snapshot.payload} />}
+      {subjectType === 'equipment' && <EquipmentPanel actions={equipment} isBusy={isBusy} />}
+      <WaysOn snapshot={snapshot} />
+    </FieldPage>
+  );
+}
+
+function Header({ subjectType }: { subjectType?: FieldSubjectType }) {
+  const { copy } = useMobileCopy();
+  const section = FIELD_SUBJECT_SECTIONS.find(({ type }) => type === subjectType);
+  return (
+    <ScreenHeader title={copy(section?.label ?? 'Detaliu')}>
+      <Icon name={section?.icon ?? 'briefcase-outline'} size={24} color={GN_ACCENTS.steel} />
+    </ScreenHeader>
+  );
+}
+
+function Inactive({ subjectType }: { subjectType?: FieldSubjectType }) {
+  const { copy } = useMobileCopy();
+  return (
+    <FieldPage header={<Header subjectType={subjectType} />}>
+      <CentredNotice
+        body={copy('Poate fi anulat, reasignat sau încă nesincronizat pe acest telefon.')}
+        icon="archive-outline"
+        title={copy('Elementul nu mai este activ')}
+      />
+    </FieldPage>
+  );
+}

@@ -1,0 +1,86 @@
+import { useState } from 'react';
+import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { lenientNumber, toText } from '@/utils/plainData';
+import { custodyOf, usageAmounts } from './equipmentRules';
+import type { SubjectDetail } from './useSubjectDetail';
+
+const NO_USAGE = { hours: '', litres: '', notes: '', taskId: null as string | null };
+const HANDED_OVER = {
+  return: 'Predarea e salvată pe telefon; biroul o confirmă.',
+  lost: 'Pierderea e salvată pe telefon.',
+};
+
+export type EquipmentActions = ReturnType<typeof useEquipmentActions>;
+
+/** Does nothing for a subject that is no machine. Each form keeps its text until its own action is recorded. */
+export function useEquipmentActions({ subjectType, snapshot, recordSubjectAction: record, complain }: SubjectDetail) {
+  const machine = subjectType === 'equipment' ? snapshot : null;
+  const payload = machine?.payload ?? {};
+  const custody = custodyOf(payload);
+  const { tasks } = useSiteTaskChoices(machine?.subject.projectId);
+  const taskChoices = tasks.slice(0, TASK_CHOICES_SHOWN);
+  const [typedUsage, setUsage] = useState(NO_USAGE);
+  // A machine that has moved does not take the other site's task along.
+  const usage = { ...typedUsage, taskId: taskChoices.find(({ id }) => id === typedUsage.taskId)?.id ?? null };
+  const [verdict, setVerdict] = useState<'functional' | 'defective'>('functional');
+  const [inspectionNote, setInspectionNote] = useState('');
+  const [defect, setDefect] = useState('');
+  const [handOver, setHandOver] = useState<keyof typeof HANDED_OVER | null>(null);
+  const [confirmedEventId, setConfirmedEventId] = useState<string | null>(null);
+  const [showsMore, setShowsMore] = useState(false);
+
+  return {
+    ...custody,
+    isEventConfirmed: !!custody.event && toText(custody.event.eventId) === confirmedEventId,
+    taskChoices,
+    usage,
+    editUsage: (change: Partial<typeof usage>) => setUsage((last) => ({ ...last, ...change })),
+    verdict,
+    setVerdict,
+    inspectionNote,
+    setInspectionNote,
+    defect,
+    setDefect,
+    handOver,
+    setHandOver,
+    showsMore,
+    setShowsMore,
+
+    confirmEvent(): void {
+      const { party, eventId, revision: expectedRevision } = custody.event ?? {};
+      void record(
+        'equipment_custody',
+        { mode: 'confirm', party, eventId, expectedRevision },
+        'Confirmarea de predare este salvată pe telefon.',
+        { collectEvidence: true, onRecorded: () => setConfirmedEventId(toText(eventId)) },
+      );
+    },
+    confirmHandOver(mode: keyof typeof HANDED_OVER): void {
+      setHandOver(null);
+      const expectedCustodyRevision = payload.custodyRevision ?? undefined;
+      void record('equipment_custody', { mode, expectedCustodyRevision }, HANDED_OVER[mode]);
+    },
+    saveUsage(): void {
+      const amounts = usageAmounts(usage.hours, usage.litres);
+      if (!amounts) return complain('Completează ore între 0 și 24 și/sau un consum pozitiv de combustibil.');
+      void record(
+        'equipment_usage',
+        { ...amounts, notes: usage.notes.trim() || undefined, taskId: usage.taskId ?? undefined },
+        'Utilizarea este salvată pe telefon.',
+        { onRecorded: () => setUsage(NO_USAGE) },
+      );
+    },
+    saveInspection: () =>
+      record(
+        'equipment_inspection',
+        { verdict, note: inspectionNote.trim(), expectedRevision: lenientNumber(payload.inspectionRevision) ?? 0 },
+        'Inspecția este salvată pe telefon.',
+        { collectEvidence: true, onRecorded: () => setInspectionNote('') },
+      ),
+    saveDefect: () =>
+      record('equipment_defect', { action: 'report', reason: defect.trim() }, 'Defectul este salvat pe telefon.', {
+        collectEvidence: true,
+        onRecorded: () => setDefect(''),
+      }),
+  };
+}

@@ -1,0 +1,69 @@
+import { useState } from 'react';
+import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
+import { useLucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
+import { useLatest } from '@/hooks/useLatest';
+import { uploadProblemPhoto } from '@/services/fieldWork/issues/problemPhoto';
+import { mutateOnline, refusalWords } from '@/services/fieldWork/onlineCall';
+import { REPORT_OBSTACLES } from '@/services/fieldWork/tasks/reportChecks';
+import { timedId } from '@/services/mobileAgent/ids';
+import { dropUndefined } from '@/utils/plainData';
+import type { SubjectDetail } from './useSubjectDetail';
+
+export type IssueActions = ReturnType<typeof useIssueActions>;
+
+/** Does nothing for a subject that is no issue. */
+export function useIssueActions(detail: SubjectDetail) {
+  const { sessionToken, complain } = detail;
+  const issueId = detail.subjectType === 'issue' ? detail.subjectId : null;
+  const [resolution, setResolution] = useState('');
+
+  // A photo changes the issue. The token that it brings counts until the phone's copy brings another.
+  const ofSnapshot = detail.snapshot?.payload.mutationToken;
+  const latestOfSnapshot = useLatest(ofSnapshot);
+  const [ofPhoto, setOfPhoto] = useState<{ token: string; inPlaceOf: unknown } | null>(null);
+  const token = ofPhoto && ofPhoto.inPlaceOf === ofSnapshot ? ofPhoto.token : ofSnapshot;
+  const photos = useLucrarePhotos(sessionToken, issueId, async ({ taskId, ...photo }) => {
+    const attached = await uploadProblemPhoto({ ...photo, issueId: taskId });
+    if (attached.token) setOfPhoto({ token: attached.token, inPlaceOf: latestOfSnapshot.current });
+    return attached.evidenceId;
+  });
+
+  const resolutionNotes = resolution.trim();
+  const saysEnough = resolutionNotes.length >= 3;
+
+  async function resolve(): Promise<void> {
+    if (!sessionToken || !issueId) return;
+    if (!saysEnough) return complain('Scrie pe scurt ce ai făcut.');
+    if (photos.unsent) return complain(REPORT_OBSTACLES.unsentPhoto.message);
+    if (typeof token !== 'string') return complain('Actualizează lista și încearcă din nou.');
+    detail.setMessage(null);
+    const idempotencyKey = timedId('issue_resolve');
+    try {
+      await mutateOnline(
+        'issues:resolveIssueForSession',
+        dropUndefined({
+          sessionToken,
+          issueId,
+          resolutionNotes,
+          resolutionEvidenceIds: photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined,
+          expectedIssueMutationToken: token,
+          intentId: `${idempotencyKey}:intent`,
+          idempotencyKey,
+        }),
+      );
+    } catch (error) {
+      if (!/snapshot|mutation_token/i.test(refusalWords(error))) {
+        return complain('Rezolvarea nu s-a trimis. Ai nevoie de semnal; încearcă din nou.');
+      }
+      // The screen has no button that updates, and leaving it would lose the text.
+      void wakeThen(detail.reloadSubject);
+      return complain('Problema s-a schimbat între timp. Actualizează și încearcă din nou.');
+    }
+    setResolution('');
+    photos.clear();
+    detail.setMessage({ kind: 'success', text: 'Rezolvarea e trimisă. Biroul o verifică.' });
+    void wakeThen(detail.reloadSubject);
+  }
+
+  return { resolution, setResolution, saysEnough, photos, resolveIssue: () => detail.run(resolve) };
+}

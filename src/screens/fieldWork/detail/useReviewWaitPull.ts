@@ -1,0 +1,32 @@
+import { useEffect } from 'react';
+import { appState } from '#platform/appState';
+import { clock } from '#platform/clock';
+import { useLatest } from '@/hooks/useLatest';
+
+export const REVIEW_WAIT_PULL_MS = 60_000;
+
+/** While a report waits for its review, asks for news every minute in the foreground, and on each return to it. */
+export function useReviewWaitPull(active: boolean, pull: () => unknown): void {
+  const latestPull = useLatest(pull);
+  useEffect(() => {
+    if (!active) return;
+    let timer: ReturnType<typeof clock.setInterval> | undefined;
+    const start = () => {
+      timer ??= clock.setInterval(() => latestPull.current(), REVIEW_WAIT_PULL_MS);
+    };
+    const stop = () => {
+      clock.clearInterval(timer);
+      timer = undefined;
+    };
+    if (appState.current() === 'active') start();
+    const stopListening = appState.subscribe((state) => {
+      if (state !== 'active') return stop();
+      latestPull.current();
+      start();
+    });
+    return () => {
+      stop();
+      stopListening();
+    };
+  }, [active, latestPull]);
+}

@@ -1,0 +1,101 @@
+import { useState } from 'react';
+import { clock } from '#platform/clock';
+import type { DetailMessage } from '@/components/fieldWork/pieces';
+import type { FieldActionType, FieldSubjectType } from '@/database/mobileAgentV1';
+import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import {
+  getMobileAgentRelease1FieldSubject,
+  getMobileAgentRelease1VerifiedEvidence,
+  listMobileAgentRelease1FieldActions,
+  recordMobileAgentRelease1FieldAction,
+  retryMobileAgentRelease1FieldAction,
+} from '@/services/mobileAgent/bridge';
+import { timedId } from '@/services/mobileAgent/ids';
+import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+
+export interface AskedSubject {
+  subjectType: FieldSubjectType;
+  subjectId: string;
+}
+
+interface RecordOptions {
+  collectEvidence?: boolean;
+  /** Runs while the screen is still busy. */
+  onRecorded?(): unknown;
+}
+
+const NOT_RECORDED = 'Acțiunea nu a putut fi salvată pe telefon. Verifică spațiul liber și sesiunea.';
+
+export type SubjectDetail = ReturnType<typeof useSubjectDetail>;
+
+/** For one subject of one worker: its screen is made anew for any other. */
+export function useSubjectDetail(asked: AskedSubject) {
+  const { subjectType, subjectId } = asked;
+  const { companyId, workerId, sessionToken, sessionGeneration } = useSessionOwner();
+  const read = useFieldStoreRead(JSON.stringify([subjectType, subjectId, sessionGeneration]), async () => {
+    const [snapshot, actions] = await Promise.all([
+      getMobileAgentRelease1FieldSubject(subjectType, subjectId),
+      subjectType === 'task' ? [] : listMobileAgentRelease1FieldActions(),
+    ]);
+    if (snapshot && (snapshot.companyId !== companyId || snapshot.workerId !== workerId)) throw new Error('owner_changed');
+    const own = actions.filter(({ subject }) => subject.subjectType === subjectType && subject.subjectId === subjectId);
+    return { snapshot, actions: own };
+  });
+  const { snapshot = null, actions = [] } = read.value ?? {};
+  const reloadSubject = read.refresh;
+  const [message, setMessage] = useState<DetailMessage | null>(null);
+  const { isBusy, run } = useOneAtATime();
+  const complain = (text: string) => setMessage({ kind: 'error', text });
+
+  /** Keeps the action on the phone, from where the mobile agent sends it. */
+  async function recordSubjectAction(
+    actionType: FieldActionType,
+    payload: PlainRecord,
+    successText: string,
+    { collectEvidence, onRecorded }: RecordOptions = {},
+  ): Promise<void> {
+    if (!snapshot || !companyId || !workerId) return;
+    await run(async () => {
+      setMessage(null);
+      const isTaskEvent = actionType === 'task_event';
+      const operationId = timedId(`field_${actionType}`);
+      const evidence = collectEvidence ? await getMobileAgentRelease1VerifiedEvidence() : undefined;
+      const result = await recordMobileAgentRelease1FieldAction({
+        expectedOwner: { companyId, workerId },
+        guardPendingTask: isTaskEvent,
+        operationId,
+        idempotencyKey: operationId,
+        actionType,
+        subject: snapshot.subject,
+        payload: dropUndefined({ ...payload, taskBaseRevision: isTaskEvent ? snapshot.serverRevision : undefined }),
+        evidence,
+        occurredAt: clock.now(),
+      }).catch(() => null);
+      if (result?.status !== 'recorded') return complain(NOT_RECORDED);
+      setMessage({ kind: 'success', text: successText });
+      await Promise.all([onRecorded?.(), reloadSubject()]);
+      void wakeThen(reloadSubject);
+    });
+  }
+
+  return {
+    ...asked,
+    sessionToken,
+    isLoading: read.value === undefined && !read.failed,
+    isUnreadable: read.failed,
+    snapshot,
+    waitingCount: actions.filter(({ state }) => state !== 'done' && state !== 'dead_letter').length,
+    stoppedActions: actions.filter(({ state }) => state === 'dead_letter'),
+    message,
+    setMessage,
+    complain,
+    isBusy,
+    run,
+    reloadSubject,
+    recordSubjectAction,
+    retryStopped: (operationId: string) =>
+      retryMobileAgentRelease1FieldAction(operationId).then(reloadSubject, () => complain(NOT_RECORDED)),
+  };
+}

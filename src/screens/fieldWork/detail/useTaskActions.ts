@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react';
+import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
+import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
+import { fieldSubjectStatus } from '@/services/fieldWork/fieldSubjects';
+import { reportObstacle } from '@/services/fieldWork/tasks/reportChecks';
+import { recordTaskSeen, type TaskReport } from '@/services/fieldWork/tasks/taskChanges';
+import type { TaskStep } from './detailRules';
+import { useReviewWaitPull } from './useReviewWaitPull';
+import type { SubjectDetail } from './useSubjectDetail';
+
+const SAVED = 'Acțiunea este salvată pe telefon.';
+
+export type TaskActions = ReturnType<typeof useTaskActions>;
+
+/** Does nothing for a subject that is no task. */
+export function useTaskActions(detail: SubjectDetail) {
+  const taskId = detail.subjectType === 'task' ? detail.subjectId : null;
+  const task = taskId ? detail.snapshot : null;
+  const work = useTaskWork(detail.sessionToken, taskId);
+  const { hours, photos } = work;
+  const [note, setNote] = useState('');
+  const requiresPhoto = task?.payload.requiresPhoto === true;
+
+  const { companyId, workerId } = task ?? {};
+  useEffect(() => {
+    if (companyId && workerId && taskId) void recordTaskSeen({ companyId, workerId }, taskId);
+  }, [companyId, workerId, taskId]);
+  useReviewWaitPull(!!task && fieldSubjectStatus(task) === 'completion_submitted', () => wakeThen(detail.reloadSubject));
+
+  function record(eventType: string, successText: string, report?: TaskReport): void {
+    if (work.blocked) return;
+    void detail.recordSubjectAction('task_event', { eventType, note: note.trim() || undefined, ...report }, successText, {
+      collectEvidence: !!report,
+      onRecorded() {
+        setNote('');
+        if (report) {
+          photos.clear();
+          hours.reset();
+        }
+        return work.transitions.refresh();
+      },
+    });
+  }
+
+  return {
+    ...work,
+    requiresPhoto,
+    note,
+    setNote,
+    pause: () => record('paused', 'Pauza este salvată pe telefon.'),
+    block: () => record('blocked', 'Blocajul este salvat pe telefon.'),
+    submitPrimaryTaskAction({ eventType }: TaskStep): void {
+      if (eventType !== 'completion_submitted') return record(eventType, SAVED);
+      const obstacle = reportObstacle({ hours, photos, requiresPhoto });
+      if (obstacle) return detail.complain(obstacle.message);
+      const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
+      record(eventType, SAVED, { ...hours.value, evidenceRefs });
+    },
+  };
+}

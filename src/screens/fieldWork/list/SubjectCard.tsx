@@ -1,0 +1,71 @@
+import { router } from 'expo-router';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { clock } from '#platform/clock';
+import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
+import { IconTile } from '@/components/hours/IconTile';
+import { Icon } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
+import type { PendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
+import { useMobileCopy } from '@/i18n';
+import { fieldTaskMeta } from '@/services/fieldWork/fieldPlan';
+import {
+  FIELD_SUBJECT_SECTIONS,
+  fieldSubjectNeedsAction,
+  fieldSubjectStatusLabel,
+  fieldSubjectSummary,
+  fieldSubjectTitle,
+} from '@/services/fieldWork/fieldSubjects';
+import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
+import { INK_SURFACES, TONES } from '@/theme/ink';
+
+export function SubjectCard({ snapshot, pending }: { snapshot: FieldSubjectSnapshot; pending: PendingTaskTransitions }) {
+  const { copy, locale } = useMobileCopy();
+  const { subjectType, subjectId } = snapshot.subject;
+  const icon = FIELD_SUBJECT_SECTIONS.find(({ type }) => type === subjectType)?.icon ?? 'briefcase-outline';
+  const needsAction = fieldSubjectNeedsAction(snapshot);
+  const [title, summary, status] = [fieldSubjectTitle, fieldSubjectSummary, fieldSubjectStatusLabel].map((read) => read(snapshot));
+  const meta = fieldTaskMeta(snapshot, locale, clock.now(), {
+    today: copy('azi'),
+    tomorrow: copy('mâine'),
+    urgent: copy('urgentă'),
+    high: copy('prioritate mare'),
+  });
+  const isTask = subjectType === 'task';
+  const row = isTask ? pending.forTask(subjectId) : undefined;
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={`${title}. ${status}. ${row ? taskPendingLabel(row) : ''} ${summary}`}
+      onPress={() => router.push({ pathname: '/teren-detaliu', params: { subjectType, subjectId } })}
+      style={({ pressed }) => [layout.card, layout.row, styles.card, pressed && layout.pressed]}
+    >
+      <IconTile name={icon} tone={needsAction ? 'amber' : 'neutral'} />
+      <View style={[layout.grow, styles.texts]}>
+        <FontScaleText numberOfLines={2} style={type.strong}>
+          {title}
+        </FontScaleText>
+        {meta && (
+          // The end of it says when and how urgent, which matters more than the end of the site's name.
+          <FontScaleText ellipsizeMode="middle" numberOfLines={1} style={[type.small, styles.meta]}>
+            {meta}
+          </FontScaleText>
+        )}
+        <FontScaleText numberOfLines={2} style={type.small}>
+          {summary}
+        </FontScaleText>
+        <FontScaleText style={[type.kicker, needsAction && styles.attention]}>{status}</FontScaleText>
+        {isTask && <TaskPendingStatus compact error={pending.error} loaded={pending.loaded} row={row} />}
+      </View>
+      <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { padding: 14, borderRadius: 22, marginBottom: 10 },
+  texts: { gap: 3 },
+  meta: { fontSize: 13, color: INK_SURFACES.text },
+  attention: { color: TONES.amber.base },
+});

@@ -1,0 +1,65 @@
+import { router } from 'expo-router';
+import { useMemo } from 'react';
+import { RefreshControl, SectionList, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { clock } from '#platform/clock';
+import { Button } from '@/components/Button';
+import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
+import { CentredNotice } from '@/components/hours/CentredNotice';
+import { WorkerListHeader } from '@/components/list';
+import { layout } from '@/components/pageStyles';
+import { SectionLabel } from '@/components/SectionLabel';
+import { useMobileCopy } from '@/i18n';
+import { planFieldRows } from '@/services/fieldWork/fieldPlan';
+import { AboveList, BelowList, InPlaceOfList } from './ListParts';
+import { listSubtitle } from './listRules';
+import { SubjectCard } from './SubjectCard';
+import { useFieldList } from './useFieldList';
+
+/** All that the office has handed the worker, as a plan of the day. It opens from the phone's copy. */
+export function TerenScreen() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const screen = useFieldList();
+  const sections = useMemo(
+    () => planFieldRows(screen.rows, clock.now()).map(({ rows, ...section }) => ({ ...section, data: rows })),
+    [screen.rows],
+  );
+  const title = copy('Lucrări și cereri');
+
+  if (!screen.hasSession) {
+    return (
+      <View style={[layout.page, { paddingTop: top }]}>
+        <WorkerListHeader subtitle={copy('Sesiunea nu este disponibilă')} title={title} />
+        <CentredNotice
+          body={copy('Ai ieșit din cont pe telefonul ăsta. Cere biroului un link nou; după ce îl deschizi, vezi din nou ce ai de lucru.')}
+          icon="lock-closed-outline"
+          title={copy('Sesiunea nu este disponibilă')}
+        >
+          <Button label={copy('Mergi la intrare')} onPress={() => router.replace('/(auth)/login')} />
+        </CentredNotice>
+      </View>
+    );
+  }
+  const refreshButton = (
+    <ActionButton accessibilityLabel={copy('Actualizează')} icon="refresh" isBusy={screen.isBusy} onPress={screen.refresh} size="sm" variant="ghost" />
+  );
+  return (
+    <View style={[layout.page, { paddingTop: top }]} testID="field-list">
+      <WorkerListHeader action={refreshButton} subtitle={copy(listSubtitle(screen, screen.isOnline))} title={title} />
+      <SectionList
+        contentContainerStyle={[fieldLayout.page, { gap: 0, paddingBottom: bottom + 24 }]}
+        keyboardShouldPersistTaps="handled"
+        keyExtractor={({ subject }) => `${subject.subjectType}:${subject.subjectId}`}
+        ListEmptyComponent={<InPlaceOfList screen={screen} />}
+        ListFooterComponent={<BelowList screen={screen} />}
+        ListHeaderComponent={<AboveList screen={screen} />}
+        refreshControl={<RefreshControl onRefresh={screen.refresh} refreshing={screen.isRefreshing} />}
+        renderItem={({ item }) => <SubjectCard pending={screen.pending} snapshot={item} />}
+        renderSectionHeader={({ section }) => <SectionLabel title={copy(section.label)} />}
+        sections={sections}
+        stickySectionHeadersEnabled={false}
+      />
+    </View>
+  );
+}

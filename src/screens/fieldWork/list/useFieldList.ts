@@ -1,0 +1,119 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { network } from '#platform/network';
+import { onFieldStoreChange } from '@/hooks/fieldWork/useFieldStoreRead';
+import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
+import { useOwnedRead } from '@/hooks/hours/useOwnedRead';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
+import { readSiteReviewQueue } from '@/services/fieldWork/tasks/reviewQueue';
+import { handleMobileAgentRelease1Wake, listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
+import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
+
+const UNREAD: FieldListState = {
+  ownerKey: null,
+  list: [],
+  isLoading: true,
+  isBusy: false,
+  isRefreshing: false,
+  sync: 'unknown',
+  error: null,
+};
+
+/** One stay of one worker on the screen. After its end nothing that it began is shown. */
+function beginVisit(show: (change: Partial<FieldListState>) => void) {
+  let isOver = false;
+  let isRunning = false;
+  let reads = 0;
+  const tell = (change: Partial<FieldListState>) => !isOver && show(change);
+
+  async function readPhone(): Promise<void> {
+    const turn = ++reads;
+    const list = await listMobileAgentRelease1FieldSubjects({ limit: MOST_SUBJECTS });
+    if (turn === reads) tell({ list, isLoading: false });
+  }
+
+  async function load(isRefreshing: boolean): Promise<void> {
+    if (isRunning) return;
+    isRunning = true;
+    tell({ isRefreshing, isBusy: true, error: null });
+    try {
+      await readPhone();
+      if (isOver) return;
+      const sync = fieldSubjectSyncState(await handleMobileAgentRelease1Wake());
+      const error = sync === 'error' ? 'Serverul nu a răspuns. Copia salvată pe telefon rămâne disponibilă.' : null;
+      tell({ sync, error });
+      await readPhone();
+    } catch {
+      tell({ sync: 'error', error: 'Nu am putut deschide lista. Încearcă din nou.' });
+    } finally {
+      isRunning = false;
+      tell({ isLoading: false, isRefreshing: false, isBusy: false });
+    }
+  }
+
+  void load(false);
+  const stops = [
+    network.subscribe(({ isConnected, isInternetReachable }) => isConnected && isInternetReachable !== false && load(false)),
+    // Or a card would lose its line "saved on the phone" and keep the status of before.
+    onFieldStoreChange(() => readPhone().catch(() => undefined)),
+  ];
+  return {
+    load,
+    end() {
+      isOver = true;
+      for (const stop of stops) stop();
+    },
+  };
+}
+
+export type FieldList = ReturnType<typeof useFieldList>;
+
+export function useFieldList() {
+  const { companyId, workerId, sessionGeneration, sessionToken } = useSessionOwner();
+  const isFocused = useIsScreenFocused();
+  const ownerKey =
+    sessionToken && companyId && workerId ? JSON.stringify([companyId, workerId, sessionGeneration, sessionToken]) : null;
+  const [held, setHeld] = useState(UNREAD);
+  const state = held.ownerKey === ownerKey ? held : UNREAD;
+
+  const visit = useRef<ReturnType<typeof beginVisit> | null>(null);
+  useEffect(() => {
+    if (!isFocused || ownerKey === null) return;
+    setHeld({ ...UNREAD, ownerKey });
+    const begun = beginVisit((change) => setHeld((last) => ({ ...last, ...change })));
+    visit.current = begun;
+    return begun.end;
+  }, [isFocused, ownerKey]);
+
+  const reviewCount = useOwnedRead(isFocused ? sessionToken : null, () =>
+    readSiteReviewQueue(sessionToken!).then(
+      ({ rows }) => rows.length,
+      () => 0,
+    ),
+  );
+
+  const [filter, setFilter] = useState<FieldFilter>('attention');
+  const [search, setSearch] = useState('');
+  const { list } = state;
+  const taskIds = list.flatMap(({ subject }) => (subject.subjectType === 'task' ? [subject.subjectId] : []));
+  return {
+    ...state,
+    hasSession: !!sessionToken,
+    isOnline: usePhoneIsOnline(),
+    reviewCount: reviewCount ?? 0,
+    pending: usePendingTaskTransitions(companyId, workerId, taskIds),
+    rows: useMemo(() => visibleRows(list, filter, search), [list, filter, search]),
+    attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
+    filter,
+    setFilter,
+    search,
+    setSearch,
+    refresh: () => void visit.current?.load(true),
+    showAll(): void {
+      setSearch('');
+      setFilter('all');
+    },
+  };
+}

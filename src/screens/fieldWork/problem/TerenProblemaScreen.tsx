@@ -1,0 +1,87 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { Keyboard } from 'react-native';
+import { Button } from '@/components/Button';
+import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { ActionButton, Banner } from '@/components/fieldWork/pieces';
+import { CentredNotice } from '@/components/hours/CentredNotice';
+import { type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { TextLink } from '@/components/TextLink';
+import { CopyText } from '@/components/text';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import { FieldPage } from '../FieldPage';
+import { ProblemFields } from './ProblemFields';
+import { draftNote, type ReportEntry } from './problemRules';
+import { SiteChooser } from './SiteChooser';
+import { useProblemForm } from './useProblemForm';
+
+/** A problem on a site: a draft on the phone until it is saved, then one report that sends itself. */
+export function TerenProblemaScreen() {
+  const { projectId, category } = useLocalSearchParams();
+  const { companyId, workerId } = useSessionOwner();
+  const entry: ReportEntry = {
+    entryProjectId: (typeof projectId === 'string' && projectId) || null,
+    entryCategory: category === 'safety' ? 'safety' : 'other',
+  };
+  return <ReportForm key={JSON.stringify([companyId, workerId, entry])} {...entry} />;
+}
+
+function ReportForm(entry: ReportEntry) {
+  const { copy } = useMobileCopy();
+  const form = useProblemForm(entry);
+  const { draft } = form;
+  const header = <ScreenHeader onBack={form.leave} title={copy('Raportează problemă')} />;
+
+  if (form.isSaved) {
+    return (
+      <FieldPage header={header}>
+        <CentredNotice
+          body={copy('Raportul se trimite automat când există internet. Nu trebuie introdus din nou.')}
+          icon="checkmark"
+          title={copy('Salvată pe telefon')}
+          tone="green"
+        >
+          <Button label={copy('Înapoi la Munca mea')} onPress={() => router.dismissTo('/teren')} />
+        </CentredNotice>
+      </FieldPage>
+    );
+  }
+  const askToDiscard = () => {
+    Keyboard.dismiss();
+    form.setOverlay('discard');
+  };
+  return (
+    <FieldPage header={header}>
+      <Banner icon={draft.error ? 'alert-circle-outline' : 'phone-portrait-outline'} isWarning={!!draft.error} text={copy(draftNote(draft, form.hasContent))}>
+        {draft.error && (
+          <TextLink
+            iconBefore="refresh"
+            label={copy(draft.error === 'read' ? 'Reîncearcă citirea formularului' : 'Reîncearcă salvarea ciornei')}
+            onPress={draft.retry}
+          />
+        )}
+      </Banner>
+      <SiteChooser form={form} />
+      <ProblemFields form={form} />
+      <CopyText style={type.small}>
+        O poziție recentă, deja verificată, poate însoți raportul. Poți raporta problema și dacă poziția nu este disponibilă.
+      </CopyText>
+      {form.message && <Banner icon="alert-circle-outline" isWarning text={copy(form.message)} />}
+      <ActionButton icon="save-outline" isBusy={form.isBusy} isDisabled={!form.isComplete} label={copy('Salvează problema')} onPress={form.save} size="lg" />
+      {(draft.error === 'read' || form.hasContent) && (
+        <Button isDisabled={form.isBusy} label={copy('Șterge ciorna')} onPress={askToDiscard} variant="ghost" />
+      )}
+      <ConfirmDialog
+        cancelLabel={copy('Păstrează ciorna')}
+        confirmLabel={copy('Șterge ciorna')}
+        destructive
+        message={copy('Se șterge doar formularul de pe acest telefon. Rapoartele deja înregistrate rămân păstrate.')}
+        onClose={() => form.setOverlay(null)}
+        onConfirm={form.discard}
+        title={copy('Ștergi ciorna raportului?')}
+        visible={form.overlay === 'discard'}
+      />
+    </FieldPage>
+  );
+}

@@ -1,0 +1,75 @@
+import { useNavigation, usePreventRemove } from 'expo-router/react-navigation';
+import { useEffect, useRef, useState } from 'react';
+import { Keyboard } from 'react-native';
+import { appState } from '#platform/appState';
+import { backKey } from '#platform/backKey';
+import { goBack } from '@/components/goBack';
+import type { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
+import type { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useLatest } from '@/hooks/useLatest';
+
+interface LeaveGuard {
+  draft: ReturnType<typeof useFieldIssueDraft>;
+  saving: ReturnType<typeof useOneAtATime>;
+  isOwn(): boolean;
+  /** Null while no sheet or dialog is open. */
+  closeOverlay: (() => void) | null;
+}
+
+/** No way out of the form loses a word: each waits until the draft is written. Answers what the back button does. */
+export function useLeaveGuard({ draft, saving, isOwn, closeOverlay }: LeaveGuard): () => void {
+  const navigation = useNavigation();
+  const isLeaving = useRef(false);
+  const [pendingLeave, setPendingLeave] = useState<{ go(): void } | null>(null);
+  // Without a draft there is no text to lose, and nothing whose writing could end the wait.
+  const mustStay = saving.isBusy || (draft.value !== null && (draft.status === 'saving' || draft.error === 'write'));
+
+  async function leaveBy(go: () => void): Promise<void> {
+    if (saving.isRunning.current || isLeaving.current) return;
+    isLeaving.current = true;
+    // Whoever had no session to begin with must still be able to go back.
+    const wasOwn = isOwn();
+    try {
+      if (draft.value) await draft.flush();
+      if (isOwn() === wasOwn) setPendingLeave({ go });
+    } catch {
+      // The note above the form tells of it.
+    } finally {
+      isLeaving.current = false;
+    }
+  }
+
+  function back(): void {
+    if (Keyboard.isVisible()) Keyboard.dismiss();
+    else if (closeOverlay) closeOverlay();
+    else void leaveBy(goBack);
+  }
+
+  usePreventRemove(mustStay && !closeOverlay, ({ data }) => void leaveBy(() => navigation.dispatch(data.action)));
+
+  useEffect(() => {
+    if (!pendingLeave || mustStay) return;
+    setPendingLeave(null);
+    pendingLeave.go();
+  }, [pendingLeave, mustStay]);
+
+  const latest = useLatest({ back, draft });
+  const isFocused = useIsScreenFocused();
+  useEffect(() => {
+    if (!isFocused) return;
+    return backKey.subscribe(() => {
+      latest.current.back();
+      return true;
+    });
+  }, [isFocused, latest]);
+  useEffect(
+    () =>
+      appState.subscribe((state) => {
+        const { value, flush } = latest.current.draft;
+        if (state !== 'active' && value) flush().catch(() => undefined);
+      }),
+    [latest],
+  );
+  return back;
+}

@@ -1,0 +1,120 @@
+import { useEffect, useRef, useState } from 'react';
+import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
+import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
+import { useLatest } from '@/hooks/useLatest';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { resolveAssignedWorkerProjects, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
+import { type FieldIssueFields, fieldIssueDraftSubmissionInput, saysEnough } from '@/services/fieldWork/issues/draft';
+import {
+  getMobileAgentRelease1VerifiedEvidence,
+  handleMobileAgentRelease1Wake,
+  recordMobileAgentRelease1FieldAction,
+} from '@/services/mobileAgent/bridge';
+import { consentOwner, useAuthStore } from '@/store/authStore';
+import { draftHasContent, type ReportEntry } from './problemRules';
+import { useLeaveGuard } from './useLeaveGuard';
+
+const NOT_SAVED = 'Problema nu a putut fi salvată pe telefon. Verifică sesiunea și spațiul liber.';
+const NOT_CLEARED =
+  'Raportul este salvat pe telefon. Ciorna nu a putut fi curățată; reîncercarea păstrează aceeași raportare.';
+
+export type ProblemForm = ReturnType<typeof useProblemForm>;
+
+/** For one worker and one way in: its form is made anew for any other. */
+export function useProblemForm(entry: ReportEntry) {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const draft = useFieldIssueDraft(companyId, workerId, entry.entryProjectId, entry.entryCategory);
+  const { value } = draft;
+  const sites = resolveAssignedWorkerProjects({
+    sessionToken,
+    companyId,
+    workerId,
+    bootstrap: useMobileSessionBootstrap({ enabled: !!sessionToken, projectLimit: 100 }),
+    offline: !usePhoneIsOnline(),
+    currentProjectId: useCurrentShiftProjectId(),
+  });
+  const siteId = selectedAssignedWorkerProjectId(sites.projects, value?.projectId ?? entry.entryProjectId);
+  const taskChoices = useSiteTaskChoices(siteId);
+  const isTaskConfirmed = !value?.relatedTaskId || taskChoices.tasks.some(({ id }) => id === value.relatedTaskId);
+
+  const [overlay, setOverlay] = useState<'sites' | 'discard' | null>(null);
+  if (overlay === 'sites' && sites.kind !== 'ready') setOverlay(null);
+  const [isSaved, setSaved] = useState(false);
+  const [message, setMessage] = useState<string | null>(null);
+  const saving = useOneAtATime();
+  const isLocked = !value || value.submission !== null || saving.isBusy;
+  const isComplete = !!value && siteId !== null && isTaskConfirmed && saysEnough(value);
+  const latestSite = useLatest(isComplete ? siteId : null);
+
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  function isOwn(): boolean {
+    const session = useAuthStore.getState();
+    const owner = consentOwner(session);
+    const isSameSession = !!sessionToken && session.sessionToken === sessionToken;
+    return isShown.current && isSameSession && owner.companyId === companyId && owner.workerId === workerId;
+  }
+
+  async function save(): Promise<void> {
+    if (!isComplete || !companyId || !workerId || !isOwn()) return;
+    const stillHolds = () => isOwn() && latestSite.current === siteId;
+    let failure = NOT_SAVED;
+    setMessage(null);
+    try {
+      const submission = value.submission ?? {
+        operationId: `field_issue:${crypto.randomUuid()}`,
+        occurredAt: clock.now(),
+        evidence: await getMobileAgentRelease1VerifiedEvidence(),
+      };
+      if (!stillHolds()) return;
+      const prepared = await draft.prepareSubmission(value.revision, siteId, submission);
+      if (!stillHolds()) return;
+      const input = fieldIssueDraftSubmissionInput({ companyId, workerId, ...entry }, prepared);
+      const { status } = await recordMobileAgentRelease1FieldAction(input);
+      if (status !== 'recorded') throw new Error(status);
+      handleMobileAgentRelease1Wake().catch(() => undefined);
+      failure = NOT_CLEARED;
+      await draft.clearAfterQueue(prepared.revision);
+      if (isOwn()) setSaved(true);
+    } catch {
+      if (isOwn()) setMessage(failure);
+    }
+  }
+
+  return {
+    draft,
+    hasContent: draftHasContent(value, entry),
+    sites,
+    siteId,
+    taskChoices,
+    isTaskConfirmed,
+    overlay,
+    setOverlay,
+    isSaved,
+    message,
+    isLocked,
+    isBusy: saving.isBusy,
+    isComplete,
+    leave: useLeaveGuard({ draft, saving, isOwn, closeOverlay: overlay && (() => setOverlay(null)) }),
+    /** The first edit pins the site that the worker saw. */
+    edit(patch: Partial<FieldIssueFields>): void {
+      if (value && !isLocked) draft.update({ projectId: value.projectId ?? siteId, ...patch });
+    },
+    save: () => saving.run(save),
+    discard(): void {
+      setMessage(null);
+      draft.discard().catch(() => undefined);
+    },
+  };
+}

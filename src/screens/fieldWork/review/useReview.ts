@@ -1,0 +1,93 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { DetailMessage } from '@/components/fieldWork/pieces';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useLatest } from '@/hooks/useLatest';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { copy } from '@/i18n';
+import {
+  type ReviewDecision,
+  readSiteReviewQueue,
+  reviewTask,
+  type SiteReviewQueue,
+  type SiteReviewQueueRow,
+} from '@/services/fieldWork/tasks/reviewQueue';
+
+export const DECISIONS = {
+  approved: {
+    label: 'Notă la acceptare',
+    placeholder: 'Verificat pe șantier.',
+    button: 'Acceptă lucrarea',
+    withoutNote: 'Scrie o notă scurtă la acceptare.',
+    applied: 'Lucrarea e acceptată.',
+  },
+  rework_requested: {
+    label: 'Ce trebuie refăcut?',
+    placeholder: 'ex. colțul din nord nu e drept',
+    button: 'Trimite înapoi',
+    withoutNote: 'Spune clar ce trebuie refăcut.',
+    applied: 'Lucrarea e trimisă înapoi, cu motivul tău.',
+  },
+};
+const FAILURES = {
+  changed: 'Lucrarea s-a schimbat între timp. Am reîncărcat lista.',
+  own_work: 'Nu poți verifica o lucrare făcută de tine.',
+  failed: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
+};
+
+export type Review = ReturnType<typeof useReview>;
+
+/** For one reviewer: its screen is made anew for the next. */
+export function useReview() {
+  const { sessionToken } = useSessionOwner();
+  const [queue, setQueue] = useState<SiteReviewQueue | 'loading' | 'unavailable'>('loading');
+  const [isRefreshing, setRefreshing] = useState(false);
+  const [selection, setSelection] = useState<{ taskId: string; decision: ReviewDecision } | null>(null);
+  const [note, setNote] = useState('');
+  const [message, setMessage] = useState<DetailMessage | null>(null);
+  const { isBusy, run } = useOneAtATime();
+
+  const reads = useRef(0);
+  const load = useCallback(async () => {
+    const turn = ++reads.current;
+    const answer = sessionToken ? await readSiteReviewQueue(sessionToken).catch(() => null) : null;
+    if (turn === reads.current) setQueue(answer ?? 'unavailable');
+  }, [sessionToken]);
+  const latestLoad = useLatest(load);
+  useEffect(() => void load(), [load]);
+
+  function cancel(): void {
+    setSelection(null);
+    setNote('');
+  }
+
+  return {
+    queue,
+    isRefreshing,
+    selection,
+    note,
+    setNote,
+    message,
+    isBusy,
+    cancel,
+    async refresh(): Promise<void> {
+      setRefreshing(true);
+      await load();
+      setRefreshing(false);
+    },
+    choose(taskId: string, decision: ReviewDecision): void {
+      setMessage(null);
+      setSelection({ taskId, decision });
+      setNote(decision === 'approved' ? copy(DECISIONS.approved.placeholder) : '');
+    },
+    decide: (row: SiteReviewQueueRow) =>
+      run(async () => {
+        if (!selection || !sessionToken) return;
+        const { withoutNote, applied } = DECISIONS[selection.decision];
+        if (!note.trim()) return setMessage({ kind: 'error', text: withoutNote });
+        const outcome = await reviewTask(sessionToken, row, selection.decision, note.trim());
+        setMessage(outcome === 'applied' ? { kind: 'success', text: applied } : { kind: 'error', text: FAILURES[outcome] });
+        if (outcome === 'applied') cancel();
+        if (outcome === 'applied' || outcome === 'changed') await latestLoad.current();
+      }),
+  };
+}
