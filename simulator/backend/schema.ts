@@ -222,7 +222,6 @@ export interface Tables {
     issues?: string;
     notes?: string;
   };
-  tasks: OfWorker & { projectId: string; title: string; status: string; dueDate: number };
   materialRequests: OfWorker & { status: string; items: { materialName: string; quantity: number; unit: string }[] };
   announcements: { companyId: string; title: string; body: string };
   announcementReads: OfWorker & { announcementId: string };

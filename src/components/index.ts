@@ -31,6 +31,7 @@ export {
 } from './engagement';
 export { FlipTimer } from './FlipTimer';
 export { ProjectDetailModal } from './fieldWork/ProjectDetailModal';
+export { TaskDetailModal } from './fieldWork/TaskDetailModal';
 export { GlassBackground, GlassmorphCard, GlassStatCard } from './GlassmorphCard';
 export { HoldButton } from './HoldButton';
 export { LottieAnimation } from './LottieAnimation';
@@ -46,4 +47,3 @@ export { SyncStatusBanner, SyncStatusBar } from './syncStatus';
 export { TaskCard, TaskList } from './TaskCard';
 export { TeamAvatars } from './TeamAvatars';
 export { Toast, ToastContainer } from './Toast';
-export { TaskDetailModal } from './fieldWork/TaskDetailModal';

@@ -1,4 +1,5 @@
 import { assignmentsOf } from '../rules/schedule';
+import { publishSite } from '../rules/siteSubjects';
 import type { AttendanceMode, AttendanceRules, Tables } from '../schema';
 import type { Reader } from '../store';
 import type { ControlParts } from './parts';
@@ -11,7 +12,7 @@ function workerWith(db: Reader, workerId: string) {
   return worker;
 }
 
-export function attendanceRuleControls({ store }: ControlParts) {
+export function attendanceRuleControls({ store, now }: ControlParts) {
   return {
     setAttendanceRules: ({
       workerId,
@@ -35,6 +36,7 @@ export function attendanceRuleControls({ store }: ControlParts) {
         const earlier = assignmentsOf(db, shift.workerId).find(({ projectId }) => projectId === shift.projectId);
         if (earlier) db.patch('assignments', earlier._id, shift);
         else db.insert('assignments', { companyId, ...shift });
+        publishSite(db, shift.projectId, now());
       }),
     /** Takes the hours back and leaves the worker assigned; a second time it takes the worker off the site. */
     withdrawShift: ({ shiftId }: { shiftId: string }) =>
@@ -43,6 +45,7 @@ export function attendanceRuleControls({ store }: ControlParts) {
         if (!shift) throw new Error('There is no such shift');
         if (shift.weekdays.length > 0) db.patch('assignments', shiftId, { weekdays: [] });
         else db.remove('assignments', shiftId);
+        publishSite(db, shift.projectId, now());
       }),
   };
 }

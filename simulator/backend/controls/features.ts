@@ -6,4 +6,5 @@ export { evidenceControls } from './evidence';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';
 export { recoveryControls } from './recovery';
+export { taskControls } from './tasks';
 export { workerRequestControls } from './workerRequests';

@@ -1,4 +1,5 @@
 export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';
+export { seedTasks } from './tasks';
 export { seedWorkerRequests } from './workerRequests';

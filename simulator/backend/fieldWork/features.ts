@@ -1,2 +1,3 @@
 export { conversationWork } from './conversations';
 export { dailyLogWork } from './dailyLogs';
+export { taskWork } from './tasks';

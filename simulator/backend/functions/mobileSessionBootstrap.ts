@@ -8,6 +8,7 @@ import { consentSummary } from '../rules/notice';
 import { projectInventory } from '../rules/projects';
 import { workerSchedule } from '../rules/schedule';
 import { findSession } from '../rules/sessions';
+import { asTaskRecord } from '../rules/tasks/task';
 import { dashboardStats, payrollOf } from '../rules/workedHours';
 
 const LONGEST_ENTRY_LIST = 200;
@@ -37,7 +38,14 @@ export const getMobileSessionBootstrapV2 = query({
       ['todayEntryRev', entries],
       ['assignmentRev', { projects: projectInventory(db, worker, Math.min(projectLimit, LONGEST_PROJECT_LIST)) }],
       ['scheduleRev', { schedule: workerSchedule(db, worker._id, now) }],
-      ['taskRev', { tasks: { topRows: db.all('tasks', (task) => task.workerId === worker._id) } }],
+      [
+        'taskRev',
+        {
+          tasks: {
+            topRows: db.all('tasks', (task) => task.workerId === worker._id).map((task) => asTaskRecord(db, task)),
+          },
+        },
+      ],
       ['configRev', { config: mobileConfigFor(db, worker, now) }],
       ['consentRev', { consent: consentSummary(db, found, now) }],
       ['payrollRev', { payroll: payrollOf(db, worker._id, now) }],

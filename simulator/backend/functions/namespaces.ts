@@ -13,6 +13,7 @@ export * as calibrationSamples from './calibrationSamples';
 export * as consent from './consent';
 export * as dailyLogs from './dailyLogs';
 export * as disputes from './disputes';
+export * as issues from './issues';
 export * as leaveEntitlements from './leaveEntitlements';
 export * as locationArchive from './locationArchive';
 export * as locationSamples from './locationSamples';

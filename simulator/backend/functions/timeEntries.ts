@@ -2,6 +2,7 @@ import { type Infer, v } from 'convex/values';
 import { type MutationContext, mutation, query, refusal } from '../define';
 import { workersSeenBy } from '../rules/access';
 import { checkInProblem, checkOutProblem, closeEntry, openEntry, openEntryOf, todaysEntries } from '../rules/entries';
+import { answerOnce } from '../rules/givenAnswers';
 import { requireSession, type SignedIn } from '../rules/sessions';
 
 const visit = {
@@ -98,14 +99,6 @@ function ownerOf(context: MutationContext, args: Visit, workerId?: string): Sign
 }
 
 function onlyOnce(context: MutationContext, functionName: string, args: Visit, workerId: string, run: () => unknown) {
-  const { db } = context;
   const key = args.idempotencyKey ?? args.operationId ?? '';
-  const given = db.first(
-    'givenAnswers',
-    (one) => one.functionName === functionName && one.key === key && one.workerId === workerId,
-  );
-  if (given) return given.value;
-  const value = run();
-  db.insert('givenAnswers', { functionName, key, workerId, value });
-  return value;
+  return answerOnce(context.db, { functionName, key, workerId }, run);
 }

@@ -137,7 +137,7 @@ function totalsOf(days: PayrollDay[]) {
 }
 
 /** The hours of a replaced entry stand in the one that took its place. */
-function countedEntriesOf(db: Reader, workerId: string): Entry[] {
+export function countedEntriesOf(db: Reader, workerId: string): Entry[] {
   return entriesOf(db, new Set([workerId])).filter(({ payrollStatus }) => payrollStatus !== 'shadowed_by_canonical');
 }
 

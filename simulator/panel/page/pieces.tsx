@@ -101,3 +101,15 @@ export function Lines({ title, lines, none }: { title: string; lines: Line[]; no
     </>
   );
 }
+
+export function Photos({ addresses }: { addresses: readonly string[] }) {
+  return (
+    <span style={{ display: 'flex', flexWrap: 'wrap', gap: 6 }}>
+      {addresses.map((address, at) => (
+        <a key={address} href={address} target="_blank" rel="noreferrer">
+          <img src={address} alt={`Evidence ${at + 1}`} height={56} />
+        </a>
+      ))}
+    </span>
+  );
+}

@@ -52,7 +52,11 @@ export function MessageBanner({ message }: { message: DetailMessage }) {
   const { copy } = useMobileCopy();
   const isError = message.kind === 'error';
   return (
-    <Banner icon={isError ? 'alert-circle-outline' : 'checkmark-circle-outline'} isWarning={isError} text={copy(message.text)} />
+    <Banner
+      icon={isError ? 'alert-circle-outline' : 'checkmark-circle-outline'}
+      isWarning={isError}
+      text={copy(message.text)}
+    />
   );
 }
 
@@ -97,7 +101,11 @@ interface ChoicesProps<Value> {
 export function Choices<Value>({ label, options, chosen, onChoose, isDisabled = false }: ChoicesProps<Value>) {
   const { chips, chip, selectedChip } = materialSheetStyles;
   return (
-    <View accessibilityRole="radiogroup" accessibilityLabel={label} style={[fieldLayout.group, isDisabled && styles.disabled]}>
+    <View
+      accessibilityRole="radiogroup"
+      accessibilityLabel={label}
+      style={[fieldLayout.group, isDisabled && styles.disabled]}
+    >
       {!!label && <FieldLabel text={label} />}
       <View style={chips}>
         {options.map(({ value, text, isWarning }) => (
@@ -108,7 +116,11 @@ export function Choices<Value>({ label, options, chosen, onChoose, isDisabled = 
             aria-checked={value === chosen}
             disabled={isDisabled}
             onPress={() => onChoose(value)}
-            style={({ pressed }) => [chip, value === chosen && (isWarning ? styles.warningChip : selectedChip), pressed && layout.pressed]}
+            style={({ pressed }) => [
+              chip,
+              value === chosen && (isWarning ? styles.warningChip : selectedChip),
+              pressed && layout.pressed,
+            ]}
           >
             <FontScaleText numberOfLines={1} style={[type.body, type.centred]}>
               {text}

@@ -71,7 +71,8 @@ export function useTaskSteps(options: TaskStepsOptions) {
 
     /** Whether the ticks are stored on the phone. */
     async save(checkedIds: readonly string[]): Promise<boolean> {
-      const payload = view.editable && view.steps && stepsPayload(view.steps, checkedIds, snapshot?.serverRevision ?? 0);
+      const payload =
+        view.editable && view.steps && stepsPayload(view.steps, checkedIds, snapshot?.serverRevision ?? 0);
       if (!payload || isSaving.current || latestKey.current !== key) return false;
       isSaving.current = true;
       setFailure(null);

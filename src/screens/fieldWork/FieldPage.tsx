@@ -22,7 +22,11 @@ export function FieldPage({ header, message, refreshControl, children }: FieldPa
         <InkGlow color={GN_ACCENTS.steel} intensity={0.08} cx={0.9} cy={0.1} radius={0.85} />
       </View>
       {header}
-{message && <View style={[fieldLayout.page, styles.message]}><MessageBanner message={message} /></View>}
+      {message && (
+        <View style={[fieldLayout.page, styles.message]}>
+          <MessageBanner message={message} />
+        </View>
+      )}
       <ScrollView
         contentContainerStyle={[fieldLayout.page, { paddingTop: 8, paddingBottom: bottom + 32 }]}
         keyboardShouldPersistTaps="handled"
@@ -34,4 +38,7 @@ export function FieldPage({ header, message, refreshControl, children }: FieldPa
   );
 }
 
-const styles = StyleSheet.create({ glow: { position: 'absolute', top: 0, left: 0, right: 0, height: 260 }, message: { paddingTop: 0, paddingBottom: 8 } });
+const styles = StyleSheet.create({
+  glow: { position: 'absolute', top: 0, left: 0, right: 0, height: 260 },
+  message: { paddingTop: 0, paddingBottom: 8 },
+});

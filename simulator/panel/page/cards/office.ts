@@ -7,3 +7,5 @@ export { EvidenceCard } from './EvidenceCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';
 export { RecoveryCard } from './RecoveryCard';
+export { ProblemsCard } from './ProblemsCard';
+export { TasksCard } from './TasksCard';

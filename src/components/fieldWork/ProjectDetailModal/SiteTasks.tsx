@@ -1,19 +1,19 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { type PendingTaskTransitions, usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
-import { hapticService } from '@/services/feedback';
-import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
-import { TaskDetailModal, type WorkerTaskRow } from '../TaskDetailModal';
-import { TaskPendingStatus } from '../TaskPendingStatus';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
+import { hapticService } from '@/services/feedback';
 import { fieldStatusLabel, workerTaskStatus } from '@/services/fieldWork/fieldSubjects';
+import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from '../../Button';
 import { Icon, type IconName } from '../../Icon';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
+import { TaskDetailModal, type WorkerTaskRow } from '../TaskDetailModal';
+import { TaskPendingStatus } from '../TaskPendingStatus';
 
 const STATUSES: Readonly<Record<string, { label: string; color: string; icon?: IconName }>> = {
   pending: { label: 'de făcut', color: INK_SURFACES.textMuted },
@@ -86,7 +86,12 @@ function TaskRow({ task, pending, onOpen }: { task: WorkerTaskRow; pending: Pend
     icon = 'square-outline',
   } = STATUSES[status] ?? { ...STATUSES.pending!, label: fieldStatusLabel(status) };
   return (
-    <Pressable accessibilityRole="button" accessibilityLabel={`${task.title}, ${copy(label)}. ${row ? taskPendingLabel(row) : ''} ${copy('Apasă pentru detalii.')}`} onPress={onOpen} style={({ pressed }) => [layout.row, styles.task, pressed && layout.pressed]}>
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={`${task.title}, ${copy(label)}. ${row ? taskPendingLabel(row) : ''} ${copy('Apasă pentru detalii.')}`}
+      onPress={onOpen}
+      style={({ pressed }) => [layout.row, styles.task, pressed && layout.pressed]}
+    >
       <Icon name={icon} size={22} color={color} />
       <View style={layout.grow}>
         <FontScaleText style={type.body}>{task.title}</FontScaleText>

@@ -51,7 +51,8 @@ export function taskBadges(status: string, priority: unknown): Badge[] {
 export function taskFacts(task: WorkerTaskRow, locale: string) {
   const [dueDate, estimate] = [finiteOrNull(task.dueDate), finiteOrNull(task.estimatedHours)];
   const category = CATEGORIES.get(task.category);
-  const due = dueDate === null ? null : formatWorkerDate(dueDate, { day: 'numeric', month: 'long', year: 'numeric' }, locale);
+  const due =
+    dueDate === null ? null : formatWorkerDate(dueDate, { day: 'numeric', month: 'long', year: 'numeric' }, locale);
   const facts: [IconName, string, string | null][] = [
     ['location-outline', copy('Locație:'), trimmedOrNull(task.projectName)],
     ['pricetag-outline', copy('Categorie:'), category ? copy(category) : trimmedOrNull(task.category)],

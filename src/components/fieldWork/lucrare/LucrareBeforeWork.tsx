@@ -36,7 +36,8 @@ function useTicks(steps: TaskSteps | null) {
   return {
     ids,
     isDirty: JSON.stringify(ids) !== JSON.stringify(saved),
-    toggle: (id: string) => setOwn({ list, ids: ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id].sort() }),
+    toggle: (id: string) =>
+      setOwn({ list, ids: ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id].sort() }),
   };
 }
 
@@ -57,7 +58,10 @@ export function LucrareBeforeWork(props: LucrareBeforeWorkProps) {
       <Heading text={copy('Înainte de lucru')} />
       {planned && <IconLine icon="calendar-outline" text={planned} />}
       {waitsFor?.accepted && (
-        <IconLine icon="checkmark-circle-outline" text={copy('„{{title}}” e gata: poți începe.', { title: waitsFor.title })} />
+        <IconLine
+          icon="checkmark-circle-outline"
+          text={copy('„{{title}}” e gata: poți începe.', { title: waitsFor.title })}
+        />
       )}
       {waitsFor && !waitsFor.accepted && (
         <IconLine

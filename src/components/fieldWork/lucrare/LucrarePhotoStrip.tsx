@@ -64,7 +64,11 @@ function Tile({ photo: { uri, state }, onRetry }: { photo: LucrarePhoto; onRetry
       {address && <Image source={{ uri: address }} style={StyleSheet.absoluteFill} />}
       {state !== 'ready' && (
         <View style={[layout.centre, styles.dimmed]}>
-          {hasFailed ? <Icon name="refresh" size={28} color={TONES.amber.base} /> : <ActivityIndicator color={TONES.blue.base} />}
+          {hasFailed ? (
+            <Icon name="refresh" size={28} color={TONES.amber.base} />
+          ) : (
+            <ActivityIndicator color={TONES.blue.base} />
+          )}
         </View>
       )}
     </Pressable>
@@ -72,6 +76,12 @@ function Tile({ photo: { uri, state }, onRetry }: { photo: LucrarePhoto; onRetry
 }
 
 const styles = StyleSheet.create({
-  tile: { width: 84, height: 84, borderRadius: RADII.badge, overflow: 'hidden', backgroundColor: INK_SURFACES.surfaceRaised },
+  tile: {
+    width: 84,
+    height: 84,
+    borderRadius: RADII.badge,
+    overflow: 'hidden',
+    backgroundColor: INK_SURFACES.surfaceRaised,
+  },
   dimmed: { backgroundColor: withOpacity(INK_SURFACES.pageBg, 0.65) },
 });

@@ -22,9 +22,18 @@ export function EquipmentPanel(props: Props) {
   return (
     <>
       <PendingHandOver {...props} />
-      {mayLog ? <Usage {...props} /> : <CopyText style={type.small}>Orele și verificarea le notează cine are utilajul în grijă.</CopyText>}
+      {mayLog ? (
+        <Usage {...props} />
+      ) : (
+        <CopyText style={type.small}>Orele și verificarea le notează cine are utilajul în grijă.</CopyText>
+      )}
       {actions.waitsForOffice && <Banner icon="time-outline" text={copy('Predarea așteaptă confirmarea biroului.')} />}
-      <Button aria-expanded={showsMore} label={copy(showsMore ? 'Mai puțin' : 'Mai multe')} onPress={() => actions.setShowsMore(!showsMore)} variant="outline" />
+      <Button
+        aria-expanded={showsMore}
+        label={copy(showsMore ? 'Mai puțin' : 'Mai multe')}
+        onPress={() => actions.setShowsMore(!showsMore)}
+        variant="outline"
+      />
       {showsMore && mayLog && <Inspection {...props} />}
       {showsMore && <Defect {...props} />}
       {showsMore && actions.mayHandOver && <HandOver {...props} />}
@@ -36,7 +45,12 @@ function PendingHandOver({ actions, isBusy }: Props) {
   const { copy } = useMobileCopy();
   if (!actions.event) return null;
   if (actions.isEventConfirmed) {
-    return <Banner icon="checkmark-circle-outline" text={copy('Ai confirmat predarea. Pagina se actualizează la următoarea citire.')} />;
+    return (
+      <Banner
+        icon="checkmark-circle-outline"
+        text={copy('Ai confirmat predarea. Pagina se actualizează la următoarea citire.')}
+      />
+    );
   }
   const { note, button } = handOverWords(actions.event);
   return (
@@ -54,10 +68,22 @@ function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }
       <Heading text={copy('Notez orele de azi')} />
       <View style={layout.row}>
         <View style={layout.grow}>
-          <TextField keyboardType="decimal-pad" label={copy('Ore')} maxLength={6} onChangeText={(hours) => editUsage({ hours })} value={usage.hours} />
+          <TextField
+            keyboardType="decimal-pad"
+            label={copy('Ore')}
+            maxLength={6}
+            onChangeText={(hours) => editUsage({ hours })}
+            value={usage.hours}
+          />
         </View>
         <View style={layout.grow}>
-          <TextField keyboardType="decimal-pad" label={copy('Litri')} maxLength={8} onChangeText={(litres) => editUsage({ litres })} value={usage.litres} />
+          <TextField
+            keyboardType="decimal-pad"
+            label={copy('Litri')}
+            maxLength={8}
+            onChangeText={(litres) => editUsage({ litres })}
+            value={usage.litres}
+          />
         </View>
       </View>
       {taskChoices.length > 0 && (
@@ -65,11 +91,23 @@ function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }
           chosen={usage.taskId}
           label={copy('Pentru ce lucrare? (opțional)')}
           onChoose={(taskId) => editUsage({ taskId })}
-          options={[{ value: null, text: copy('Nicio lucrare anume') }, ...taskChoices.map(({ id, title }) => ({ value: id, text: title }))]}
+          options={[
+            { value: null, text: copy('Nicio lucrare anume') },
+            ...taskChoices.map(({ id, title }) => ({ value: id, text: title })),
+          ]}
         />
       )}
-      <TextField label={copy('Observație opțională')} maxLength={2000} onChangeText={(notes) => editUsage({ notes })} value={usage.notes} />
-      <Button isDisabled={isBusy || !(usage.hours + usage.litres).trim()} label={copy('Salvează utilizarea')} onPress={saveUsage} />
+      <TextField
+        label={copy('Observație opțională')}
+        maxLength={2000}
+        onChangeText={(notes) => editUsage({ notes })}
+        value={usage.notes}
+      />
+      <Button
+        isDisabled={isBusy || !(usage.hours + usage.litres).trim()}
+        label={copy('Salvează utilizarea')}
+        onPress={saveUsage}
+      />
     </View>
   );
 }
@@ -88,8 +126,19 @@ function Inspection({ actions, isBusy }: Props) {
           { value: 'defective', text: copy('Defect'), isWarning: true },
         ]}
       />
-      <TextField label={copy('Ce ai verificat?')} maxLength={2000} multiline onChangeText={actions.setInspectionNote} value={actions.inspectionNote} />
-      <Button isDisabled={isBusy || actions.inspectionNote.trim().length < 3} label={copy('Salvează inspecția')} onPress={actions.saveInspection} variant="secondary" />
+      <TextField
+        label={copy('Ce ai verificat?')}
+        maxLength={2000}
+        multiline
+        onChangeText={actions.setInspectionNote}
+        value={actions.inspectionNote}
+      />
+      <Button
+        isDisabled={isBusy || actions.inspectionNote.trim().length < 3}
+        label={copy('Salvează inspecția')}
+        onPress={actions.saveInspection}
+        variant="secondary"
+      />
     </View>
   );
 }
@@ -99,8 +148,19 @@ function Defect({ actions, isBusy }: Props) {
   return (
     <View style={card}>
       <Heading text={copy('Raportează un defect')} />
-      <TextField label={copy('Ce nu funcționează?')} maxLength={2000} multiline onChangeText={actions.setDefect} value={actions.defect} />
-      <Button isDisabled={isBusy || !actions.defect.trim()} label={copy('Salvează defectul')} onPress={actions.saveDefect} variant="secondary" />
+      <TextField
+        label={copy('Ce nu funcționează?')}
+        maxLength={2000}
+        multiline
+        onChangeText={actions.setDefect}
+        value={actions.defect}
+      />
+      <Button
+        isDisabled={isBusy || !actions.defect.trim()}
+        label={copy('Salvează defectul')}
+        onPress={actions.saveDefect}
+        variant="secondary"
+      />
     </View>
   );
 }
@@ -123,9 +183,16 @@ function HandOver({ actions: { handOver, setHandOver, confirmHandOver }, isBusy 
         {handOver
           ? [
               button(copy('Înapoi'), () => setHandOver(null)),
-              button(copy(HAND_OVERS[handOver].yes), () => confirmHandOver(handOver), handOver === 'lost' ? 'danger' : 'primary'),
+              button(
+                copy(HAND_OVERS[handOver].yes),
+                () => confirmHandOver(handOver),
+                handOver === 'lost' ? 'danger' : 'primary',
+              ),
             ]
-          : [button(copy('Am predat utilajul'), () => setHandOver('return')), button(copy('L-am pierdut'), () => setHandOver('lost'))]}
+          : [
+              button(copy('Am predat utilajul'), () => setHandOver('return')),
+              button(copy('L-am pierdut'), () => setHandOver('lost')),
+            ]}
       </View>
     </View>
   );

@@ -11,15 +11,30 @@ export function IssuePanel({ issue, actions, isBusy }: { issue: PlainRecord; act
   const { copy } = useMobileCopy();
   const offer = issueOffer(issue);
   const { photos, error, take, retry, uploading } = actions.photos;
-  const strip = <LucrarePhotoStrip disabled={isBusy} error={error} onRetry={retry} onTake={take} photos={photos} required={false} />;
+  const strip = (
+    <LucrarePhotoStrip disabled={isBusy} error={error} onRetry={retry} onTake={take} photos={photos} required={false} />
+  );
   if (offer !== 'resolve') return offer && strip;
   const question = copy('Ce ai făcut ca să o rezolvi?');
   return (
     <View style={fieldLayout.card}>
       <Heading text={copy('Te ocupi de problema asta')} />
-      <TextField accessibilityLabel={question} maxLength={4000} multiline onChangeText={actions.setResolution} placeholder={question} value={actions.resolution} />
+      <TextField
+        accessibilityLabel={question}
+        maxLength={4000}
+        multiline
+        onChangeText={actions.setResolution}
+        placeholder={question}
+        value={actions.resolution}
+      />
       {strip}
-      <ActionButton icon="checkmark-done" isBusy={isBusy} isDisabled={uploading || !actions.saysEnough} label={copy('Am rezolvat')} onPress={actions.resolveIssue} />
+      <ActionButton
+        icon="checkmark-done"
+        isBusy={isBusy}
+        isDisabled={uploading || !actions.saysEnough}
+        label={copy('Am rezolvat')}
+        onPress={actions.resolveIssue}
+      />
     </View>
   );
 }

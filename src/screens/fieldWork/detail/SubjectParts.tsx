@@ -37,12 +37,19 @@ export function SubjectHead({ snapshot }: Props) {
           <View style={[styles.ring, { borderColor: color }]}>
             <Icon name={statusIcon(status)} size={16} color={color} />
           </View>
-          <FontScaleText style={[type.strong, layout.grow, { color }]}>{fieldSubjectStatusLabel(snapshot)}</FontScaleText>
+          <FontScaleText style={[type.strong, layout.grow, { color }]}>
+            {fieldSubjectStatusLabel(snapshot)}
+          </FontScaleText>
         </View>
       </View>
       <AuroraRule />
       {snapshot.subject.subjectType === 'task' && showsReworkNote(status, note) && (
-        <LucrareReviewNote locale={locale} note={String(note)} reviewedAt={finiteOrNull(at)} reviewerName={trimmedOrNull(by)} />
+        <LucrareReviewNote
+          locale={locale}
+          note={String(note)}
+          reviewedAt={finiteOrNull(at)}
+          reviewerName={trimmedOrNull(by)}
+        />
       )}
       <FontScaleText style={type.muted}>{fieldSubjectSummary(snapshot)}</FontScaleText>
     </>
@@ -53,7 +60,11 @@ export function SubjectFacts({ snapshot }: Props) {
   const { copy, locale } = useMobileCopy();
   const rows = payloadRows(snapshot, locale);
   if (rows.length === 0) {
-    return <CopyText style={type.small}>Serverul a trimis doar date parțiale. Identitatea și revizia sunt păstrate; nu inventăm detalii.</CopyText>;
+    return (
+      <CopyText style={type.small}>
+        Serverul a trimis doar date parțiale. Identitatea și revizia sunt păstrate; nu inventăm detalii.
+      </CopyText>
+    );
   }
   return (
     <View style={fieldLayout.group}>
@@ -70,11 +81,21 @@ export function WaysOn({ snapshot }: Props) {
   const about = dropUndefined({ subjectType, subjectId, projectId: projectId ?? undefined });
   return (
     <>
-      {subjectType === 'material_request' && <Button label={copy('Vezi toate cererile de materiale')} onPress={() => router.push('/materiale')} />}
-      {subjectType === 'document' && (
-        <Button label={copy('Verifică și semnează')} onPress={() => router.push({ pathname: '/documente-teren', params: { submissionId: subjectId } })} />
+      {subjectType === 'material_request' && (
+        <Button label={copy('Vezi toate cererile de materiale')} onPress={() => router.push('/materiale')} />
       )}
-      <ActionButton icon="chatbubble-outline" label={copy('Deschide conversația')} onPress={() => router.push({ pathname: '/conversatie', params: about })} variant="secondary" />
+      {subjectType === 'document' && (
+        <Button
+          label={copy('Verifică și semnează')}
+          onPress={() => router.push({ pathname: '/documente-teren', params: { submissionId: subjectId } })}
+        />
+      )}
+      <ActionButton
+        icon="chatbubble-outline"
+        label={copy('Deschide conversația')}
+        onPress={() => router.push({ pathname: '/conversatie', params: about })}
+        variant="secondary"
+      />
     </>
   );
 }

@@ -7,7 +7,12 @@ import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoSt
 import { ActionButton, Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { TextField } from '@/components/TextField';
 import { useMobileCopy } from '@/i18n';
-import { fieldSubjectStatus, isClosedTaskStatus, type ShownSubject, taskBlockCause } from '@/services/fieldWork/fieldSubjects';
+import {
+  fieldSubjectStatus,
+  isClosedTaskStatus,
+  type ShownSubject,
+  taskBlockCause,
+} from '@/services/fieldWork/fieldSubjects';
 import { trimmedOrNull } from '@/utils/plainData';
 import { BLOCK_LINES, primaryTaskAction } from './detailRules';
 import type { TaskActions } from './useTaskActions';
@@ -29,18 +34,35 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
   const isAtWork = status === 'in_progress' && !blocked;
   const blockLine = BLOCK_LINES[taskBlockCause(task.payload)];
   const step = blocked ? null : primaryTaskAction(task);
-  const openMaterials = (open: 'request' | 'use') => router.push({ pathname: '/materiale', params: { open, projectId, taskId } });
+  const openMaterials = (open: 'request' | 'use') =>
+    router.push({ pathname: '/materiale', params: { open, projectId, taskId } });
   return (
     <>
       {isOpen && <LucrareBeforeWork locale={locale} {...actions.beforeWork} />}
       {isAtWork && hours.day && (
-        <LucrareHoursField hours={hours.day} onChangeText={hours.type} projectName={trimmedOrNull(task.payload.projectName)} value={hours.text} />
+        <LucrareHoursField
+          hours={hours.day}
+          onChangeText={hours.type}
+          projectName={trimmedOrNull(task.payload.projectName)}
+          value={hours.text}
+        />
       )}
       {isAtWork && (
-        <LucrarePhotoStrip disabled={isBusy} error={photos.error} onRetry={photos.retry} onTake={photos.take} photos={photos.photos} required={actions.requiresPhoto} />
+        <LucrarePhotoStrip
+          disabled={isBusy}
+          error={photos.error}
+          onRetry={photos.retry}
+          onTake={photos.take}
+          photos={photos.photos}
+          required={actions.requiresPhoto}
+        />
       )}
       {blockLine && (
-        <Banner icon={blockLine.waits ? 'time-outline' : 'checkmark-circle-outline'} isWarning={blockLine.waits} text={copy(blockLine.text)} />
+        <Banner
+          icon={blockLine.waits ? 'time-outline' : 'checkmark-circle-outline'}
+          isWarning={blockLine.waits}
+          text={copy(blockLine.text)}
+        />
       )}
       {step && (
         <ActionButton
@@ -55,8 +77,18 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
       {isAtWork && <NotePanel actions={actions} isBusy={isBusy} />}
       {isOpen && !!projectId && (
         <View style={pair}>
-          <Button label={copy('Cere material')} onPress={() => openMaterials('request')} style={half} variant="outline" />
-          <Button label={copy('Am folosit material')} onPress={() => openMaterials('use')} style={half} variant="outline" />
+          <Button
+            label={copy('Cere material')}
+            onPress={() => openMaterials('request')}
+            style={half}
+            variant="outline"
+          />
+          <Button
+            label={copy('Am folosit material')}
+            onPress={() => openMaterials('use')}
+            style={half}
+            variant="outline"
+          />
         </View>
       )}
     </>
@@ -69,10 +101,29 @@ function NotePanel({ actions, isBusy }: Omit<TaskPanelProps, 'task'>) {
   return (
     <View style={card}>
       <Heading text={title} />
-      <TextField accessibilityLabel={title} maxLength={2000} multiline onChangeText={actions.setNote} placeholder={copy('Descrie ce te împiedică…')} value={actions.note} />
+      <TextField
+        accessibilityLabel={title}
+        maxLength={2000}
+        multiline
+        onChangeText={actions.setNote}
+        placeholder={copy('Descrie ce te împiedică…')}
+        value={actions.note}
+      />
       <View style={pair}>
-        <Button isDisabled={isBusy} label={copy('Pun pe pauză')} onPress={actions.pause} style={half} variant="secondary" />
-        <Button isDisabled={isBusy || !actions.note.trim()} label={copy('Raportez blocaj')} onPress={actions.block} style={half} variant="secondary" />
+        <Button
+          isDisabled={isBusy}
+          label={copy('Pun pe pauză')}
+          onPress={actions.pause}
+          style={half}
+          variant="secondary"
+        />
+        <Button
+          isDisabled={isBusy || !actions.note.trim()}
+          label={copy('Raportez blocaj')}
+          onPress={actions.block}
+          style={half}
+          variant="secondary"
+        />
       </View>
     </View>
   );

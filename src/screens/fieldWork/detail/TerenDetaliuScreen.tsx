@@ -28,7 +28,13 @@ export function TerenDetaliuScreen() {
   const { companyId, workerId } = useSessionOwner();
   const [subjectType, subjectId] = [subjectTypeParam(params.subjectType), oneParam(params.subjectId)];
   if (!subjectType || !subjectId) return <Inactive />;
-  return <Subject key={JSON.stringify([companyId, workerId, subjectType, subjectId])} subjectId={subjectId} subjectType={subjectType} />;
+  return (
+    <Subject
+      key={JSON.stringify([companyId, workerId, subjectType, subjectId])}
+      subjectId={subjectId}
+      subjectType={subjectType}
+    />
+  );
 }
 
 function Subject(asked: AskedSubject) {
@@ -54,11 +60,17 @@ function Subject(asked: AskedSubject) {
 
   const isTask = subjectType === 'task';
   return (
-    <FieldPage header={<Header subjectType={subjectType} />} message={isTask && message?.kind !== 'error' ? null : message}>
+    <FieldPage
+      header={<Header subjectType={subjectType} />}
+      message={isTask && message?.kind !== 'error' ? null : message}
+    >
       <SubjectHead snapshot={snapshot} />
       {isTask && <TaskPendingStatus {...task.pendingStatus} />}
       {waitingCount > 0 && (
-        <Banner icon="phone-portrait-outline" text={copy('{{count}} acțiuni sunt salvate pe telefon și se trimit automat.', { count: waitingCount })} />
+        <Banner
+          icon="phone-portrait-outline"
+          text={copy('{{count}} acțiuni sunt salvate pe telefon și se trimit automat.', { count: waitingCount })}
+        />
       )}
       <OutboxStopped actions={detail.stoppedActions} onRetry={detail.retryStopped} />
       <SubjectFacts snapshot={snapshot} />

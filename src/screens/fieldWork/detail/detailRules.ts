@@ -16,7 +16,8 @@ import { formatWorkerDate } from '@/utils/workerDate';
 
 export const oneParam = (value: unknown) => trimmedOrNull(Array.isArray(value) ? value[0] : value);
 
-export const subjectTypeParam = (value: unknown) => FIELD_SUBJECT_TYPES.find((type) => type === oneParam(value)) ?? null;
+export const subjectTypeParam = (value: unknown) =>
+  FIELD_SUBJECT_TYPES.find((type) => type === oneParam(value)) ?? null;
 
 const PRIORITIES = { low: 'Scăzută', medium: 'Normală', high: 'Ridicată', urgent: 'Urgentă' };
 const DATED = ['Termen', 'Expiră', 'Inspectat la', 'Ultima utilizare'];
@@ -73,7 +74,10 @@ export function payloadRows({ subject, payload }: ShownSubject, locale: string) 
     .filter(([, value]) => (value ?? '') !== '')
     .map(([label, value]) => ({
       label,
-      value: typeof value === 'number' && DATED.includes(label) ? formatWorkerDate(value, DATE_AND_TIME, locale) : toText(value),
+      value:
+        typeof value === 'number' && DATED.includes(label)
+          ? formatWorkerDate(value, DATE_AND_TIME, locale)
+          : toText(value),
     }));
 }
 
@@ -132,6 +136,7 @@ export function primaryTaskAction(task: ShownSubject): TaskStep | null {
 
 /** Whoever sees an open issue may add photos; only its owner resolves it. */
 export function issueOffer({ ownedByYou, status }: PlainRecord): 'resolve' | 'photos' | null {
-  if (ownedByYou === true && ['reported', 'acknowledged', 'in_progress'].some((open) => open === status)) return 'resolve';
+  if (ownedByYou === true && ['reported', 'acknowledged', 'in_progress'].some((open) => open === status))
+    return 'resolve';
   return status === 'resolved' || status === 'closed' ? null : 'photos';
 }

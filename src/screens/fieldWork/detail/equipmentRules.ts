@@ -24,7 +24,10 @@ export function handOverWords(event: PlainRecord): { note: string; button: strin
   const [reason, name] = [trimmedOrNull(event.reason), trimmedOrNull(event.otherPartyName)];
   const note = [handOverNote(event), reason && copy('Motiv: {{reason}}', { reason })].filter(Boolean).join(' ');
   if (event.party === 'recipient') {
-    return { note, button: name ? copy('Confirm că l-am primit de la {{name}}', { name }) : copy('Confirm că l-am primit') };
+    return {
+      note,
+      button: name ? copy('Confirm că l-am primit de la {{name}}', { name }) : copy('Confirm că l-am primit'),
+    };
   }
   return { note, button: name ? copy('Confirm că l-am predat lui {{name}}', { name }) : copy('Confirmă predarea') };
 }

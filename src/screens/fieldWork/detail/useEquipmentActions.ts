@@ -60,7 +60,7 @@ export function useEquipmentActions({ subjectType, snapshot, recordSubjectAction
       const expectedCustodyRevision = payload.custodyRevision ?? undefined;
       void record('equipment_custody', { mode, expectedCustodyRevision }, HANDED_OVER[mode]);
     },
-    saveUsage(): void {
+    saveUsage() {
       const amounts = usageAmounts(usage.hours, usage.litres);
       if (!amounts) return complain('Completează ore între 0 și 24 și/sau un consum pozitiv de combustibil.');
       void record(

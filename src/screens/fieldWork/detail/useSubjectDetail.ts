@@ -39,7 +39,8 @@ export function useSubjectDetail(asked: AskedSubject) {
       getMobileAgentRelease1FieldSubject(subjectType, subjectId),
       subjectType === 'task' ? [] : listMobileAgentRelease1FieldActions(),
     ]);
-    if (snapshot && (snapshot.companyId !== companyId || snapshot.workerId !== workerId)) throw new Error('owner_changed');
+    if (snapshot && (snapshot.companyId !== companyId || snapshot.workerId !== workerId))
+      throw new Error('owner_changed');
     const own = actions.filter(({ subject }) => subject.subjectType === subjectType && subject.subjectId === subjectId);
     return { snapshot, actions: own };
   });

@@ -25,21 +25,28 @@ export function useTaskActions(detail: SubjectDetail) {
   useEffect(() => {
     if (companyId && workerId && taskId) void recordTaskSeen({ companyId, workerId }, taskId);
   }, [companyId, workerId, taskId]);
-  useReviewWaitPull(!!task && fieldSubjectStatus(task) === 'completion_submitted', () => wakeThen(detail.reloadSubject));
+  useReviewWaitPull(!!task && fieldSubjectStatus(task) === 'completion_submitted', () =>
+    wakeThen(detail.reloadSubject),
+  );
 
   function record(eventType: string, successText: string, report?: TaskReport): void {
     if (work.blocked) return;
-    void detail.recordSubjectAction('task_event', { eventType, note: note.trim() || undefined, ...report }, successText, {
-      collectEvidence: !!report,
-      onRecorded() {
-        setNote('');
-        if (report) {
-          photos.clear();
-          hours.reset();
-        }
-        return work.transitions.refresh();
+    void detail.recordSubjectAction(
+      'task_event',
+      { eventType, note: note.trim() || undefined, ...report },
+      successText,
+      {
+        collectEvidence: !!report,
+        onRecorded() {
+          setNote('');
+          if (report) {
+            photos.clear();
+            hours.reset();
+          }
+          return work.transitions.refresh();
+        },
       },
-    });
+    );
   }
 
   return {
@@ -49,7 +56,7 @@ export function useTaskActions(detail: SubjectDetail) {
     setNote,
     pause: () => record('paused', 'Pauza este salvată pe telefon.'),
     block: () => record('blocked', 'Blocajul este salvat pe telefon.'),
-    submitPrimaryTaskAction({ eventType }: TaskStep): void {
+    submitPrimaryTaskAction({ eventType }: TaskStep) {
       if (eventType !== 'completion_submitted') return record(eventType, SAVED);
       const obstacle = reportObstacle({ hours, photos, requiresPhoto });
       if (obstacle) return detail.complain(obstacle.message);

@@ -17,16 +17,29 @@ export function AboveList({ screen }: { screen: FieldList }) {
   const filters: { key: FieldFilter; label: string }[] = [
     {
       key: 'attention',
-      label: screen.isLoading ? copy('De verificat') : copy('De verificat ({{count}})', { count: screen.attentionCount }),
+      label: screen.isLoading
+        ? copy('De verificat')
+        : copy('De verificat ({{count}})', { count: screen.attentionCount }),
     },
     { key: 'all', label: copy('Toate') },
-    ...FIELD_SUBJECT_SECTIONS.filter(({ type }) => type !== 'site').map(({ type, label }) => ({ key: type, label: copy(label) })),
+    ...FIELD_SUBJECT_SECTIONS.filter(({ type }) => type !== 'site').map(({ type, label }) => ({
+      key: type,
+      label: copy(label),
+    })),
   ];
   return (
     <View style={styles.stack}>
-      <WorkerSearchField onChangeText={screen.setSearch} placeholder={copy('Caută în lucrări și cereri')} value={screen.search} />
+      <WorkerSearchField
+        onChangeText={screen.setSearch}
+        placeholder={copy('Caută în lucrări și cereri')}
+        value={screen.search}
+      />
       {screen.reviewCount > 0 && (
-        <DoorRow icon="checkmark-done" route="/verificare" title={copy('De verificat · {{count}}', { count: screen.reviewCount })} />
+        <DoorRow
+          icon="checkmark-done"
+          route="/verificare"
+          title={copy('De verificat · {{count}}', { count: screen.reviewCount })}
+        />
       )}
       {screen.error && <Banner icon="cloud-offline-outline" isWarning text={copy(screen.error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}

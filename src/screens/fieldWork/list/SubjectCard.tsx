@@ -20,12 +20,20 @@ import {
 import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 
-export function SubjectCard({ snapshot, pending }: { snapshot: FieldSubjectSnapshot; pending: PendingTaskTransitions }) {
+export function SubjectCard({
+  snapshot,
+  pending,
+}: {
+  snapshot: FieldSubjectSnapshot;
+  pending: PendingTaskTransitions;
+}) {
   const { copy, locale } = useMobileCopy();
   const { subjectType, subjectId } = snapshot.subject;
   const icon = FIELD_SUBJECT_SECTIONS.find(({ type }) => type === subjectType)?.icon ?? 'briefcase-outline';
   const needsAction = fieldSubjectNeedsAction(snapshot);
-  const [title, summary, status] = [fieldSubjectTitle, fieldSubjectSummary, fieldSubjectStatusLabel].map((read) => read(snapshot));
+  const [title, summary, status] = [fieldSubjectTitle, fieldSubjectSummary, fieldSubjectStatusLabel].map((read) =>
+    read(snapshot),
+  );
   const meta = fieldTaskMeta(snapshot, locale, clock.now(), {
     today: copy('azi'),
     tomorrow: copy('mâine'),

@@ -32,7 +32,9 @@ export function TerenScreen() {
       <View style={[layout.page, { paddingTop: top }]}>
         <WorkerListHeader subtitle={copy('Sesiunea nu este disponibilă')} title={title} />
         <CentredNotice
-          body={copy('Ai ieșit din cont pe telefonul ăsta. Cere biroului un link nou; după ce îl deschizi, vezi din nou ce ai de lucru.')}
+          body={copy(
+            'Ai ieșit din cont pe telefonul ăsta. Cere biroului un link nou; după ce îl deschizi, vezi din nou ce ai de lucru.',
+          )}
           icon="lock-closed-outline"
           title={copy('Sesiunea nu este disponibilă')}
         >
@@ -42,7 +44,14 @@ export function TerenScreen() {
     );
   }
   const refreshButton = (
-    <ActionButton accessibilityLabel={copy('Actualizează')} icon="refresh" isBusy={screen.isBusy} onPress={screen.refresh} size="sm" variant="ghost" />
+    <ActionButton
+      accessibilityLabel={copy('Actualizează')}
+      icon="refresh"
+      isBusy={screen.isBusy}
+      onPress={screen.refresh}
+      size="sm"
+      variant="ghost"
+    />
   );
   return (
     <View style={[layout.page, { paddingTop: top }]} testID="field-list">

@@ -55,7 +55,10 @@ export function emptyState({ list, sync, isBusy }: FieldListState) {
     return { title: 'Nimic în această selecție', body: 'Schimbă filtrul sau caută alt cuvânt.', action };
   }
   if (sync === 'complete') {
-    return { title: 'Lista ta este liberă', body: 'Lucrările primite și răspunsurile la cererile tale vor apărea aici.' };
+    return {
+      title: 'Lista ta este liberă',
+      body: 'Lucrările primite și răspunsurile la cererile tale vor apărea aici.',
+    };
   }
   return {
     title: 'Lista nu este încă disponibilă',

@@ -55,7 +55,9 @@ function beginVisit(show: (change: Partial<FieldListState>) => void) {
 
   void load(false);
   const stops = [
-    network.subscribe(({ isConnected, isInternetReachable }) => isConnected && isInternetReachable !== false && load(false)),
+    network.subscribe(
+      ({ isConnected, isInternetReachable }) => isConnected && isInternetReachable !== false && load(false),
+    ),
     // Or a card would lose its line "saved on the phone" and keep the status of before.
     onFieldStoreChange(() => readPhone().catch(() => undefined)),
   ];
@@ -74,7 +76,9 @@ export function useFieldList() {
   const { companyId, workerId, sessionGeneration, sessionToken } = useSessionOwner();
   const isFocused = useIsScreenFocused();
   const ownerKey =
-    sessionToken && companyId && workerId ? JSON.stringify([companyId, workerId, sessionGeneration, sessionToken]) : null;
+    sessionToken && companyId && workerId
+      ? JSON.stringify([companyId, workerId, sessionGeneration, sessionToken])
+      : null;
   const [held, setHeld] = useState(UNREAD);
   const state = held.ownerKey === ownerKey ? held : UNREAD;
 

@@ -47,18 +47,36 @@ export function SiteChooser({ form }: { form: ProblemForm }) {
       {message && (
         <View accessibilityLiveRegion="polite" style={layout.row}>
           {isLoading && <ActivityIndicator color={TONES.blue.base} />}
-          <FontScaleText style={[isLoading || sites.kind === 'ready' ? type.small : type.warning, layout.grow]}>{copy(message)}</FontScaleText>
+          <FontScaleText style={[isLoading || sites.kind === 'ready' ? type.small : type.warning, layout.grow]}>
+            {copy(message)}
+          </FontScaleText>
         </View>
       )}
       {partialNote}
-      {!isLoading && (!site || sites.partial) && <TextLink label={copy('Vezi locațiile mele')} onPress={() => openScreen('/(tabs)/projects')} />}
-      {sites.projects.length > 0 && !site && (
-        <CopyText style={type.warning}>Locația aleasă nu mai este disponibilă. Alege o locație din listă înainte de a trimite.</CopyText>
+      {!isLoading && (!site || sites.partial) && (
+        <TextLink label={copy('Vezi locațiile mele')} onPress={() => openScreen('/(tabs)/projects')} />
       )}
-      <WorkerSheet dark onClose={() => form.setOverlay(null)} scrollable={sites.projects.length > 5} title={prompt} visible={form.overlay === 'sites'}>
+      {sites.projects.length > 0 && !site && (
+        <CopyText style={type.warning}>
+          Locația aleasă nu mai este disponibilă. Alege o locație din listă înainte de a trimite.
+        </CopyText>
+      )}
+      <WorkerSheet
+        dark
+        onClose={() => form.setOverlay(null)}
+        scrollable={sites.projects.length > 5}
+        title={prompt}
+        visible={form.overlay === 'sites'}
+      >
         <View style={fieldLayout.group}>
           {sites.projects.map(({ id, name }) => (
-            <ChoiceRow isChosen={id === siteId} key={id} kind="radio" label={name || copy('Șantier')} onPress={() => choose(id)} />
+            <ChoiceRow
+              isChosen={id === siteId}
+              key={id}
+              kind="radio"
+              label={name || copy('Șantier')}
+              onPress={() => choose(id)}
+            />
           ))}
           {partialNote}
         </View>

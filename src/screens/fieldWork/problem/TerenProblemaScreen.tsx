@@ -53,7 +53,11 @@ function ReportForm(entry: ReportEntry) {
   };
   return (
     <FieldPage header={header}>
-      <Banner icon={draft.error ? 'alert-circle-outline' : 'phone-portrait-outline'} isWarning={!!draft.error} text={copy(draftNote(draft, form.hasContent))}>
+      <Banner
+        icon={draft.error ? 'alert-circle-outline' : 'phone-portrait-outline'}
+        isWarning={!!draft.error}
+        text={copy(draftNote(draft, form.hasContent))}
+      >
         {draft.error && (
           <TextLink
             iconBefore="refresh"
@@ -65,10 +69,18 @@ function ReportForm(entry: ReportEntry) {
       <SiteChooser form={form} />
       <ProblemFields form={form} />
       <CopyText style={type.small}>
-        O poziție recentă, deja verificată, poate însoți raportul. Poți raporta problema și dacă poziția nu este disponibilă.
+        O poziție recentă, deja verificată, poate însoți raportul. Poți raporta problema și dacă poziția nu este
+        disponibilă.
       </CopyText>
       {form.message && <Banner icon="alert-circle-outline" isWarning text={copy(form.message)} />}
-      <ActionButton icon="save-outline" isBusy={form.isBusy} isDisabled={!form.isComplete} label={copy('Salvează problema')} onPress={form.save} size="lg" />
+      <ActionButton
+        icon="save-outline"
+        isBusy={form.isBusy}
+        isDisabled={!form.isComplete}
+        label={copy('Salvează problema')}
+        onPress={form.save}
+        size="lg"
+      />
       {(draft.error === 'read' || form.hasContent) && (
         <Button isDisabled={form.isBusy} label={copy('Șterge ciorna')} onPress={askToDiscard} variant="ghost" />
       )}

@@ -5,10 +5,20 @@ import type { FieldIssueDraftState } from '@/services/fieldWork/issues/draftEdit
 
 export type ReportEntry = Pick<FieldIssueDraftScope, 'entryProjectId' | 'entryCategory'>;
 
-export function draftHasContent(draft: FieldIssueDraft | null, { entryProjectId, entryCategory }: ReportEntry): boolean {
+export function draftHasContent(
+  draft: FieldIssueDraft | null,
+  { entryProjectId, entryCategory }: ReportEntry,
+): boolean {
   if (!draft) return false;
   return (
-    !!(draft.title || draft.description || draft.location || draft.submission || draft.blocksWork || draft.relatedTaskId) ||
+    !!(
+      draft.title ||
+      draft.description ||
+      draft.location ||
+      draft.submission ||
+      draft.blocksWork ||
+      draft.relatedTaskId
+    ) ||
     (draft.projectId ?? entryProjectId) !== entryProjectId ||
     draft.severity !== 'medium' ||
     draft.category !== entryCategory
@@ -26,10 +36,12 @@ export function draftNote({ value, status, error }: FieldIssueDraftState, hasCon
 
 const SITE_MESSAGES = {
   loading: 'Se verifică locațiile repartizate…',
-  offline: 'Fără internet. Lista locațiilor nu este încă verificată. Reconectează telefonul; textul introdus rămâne în formular.',
+  offline:
+    'Fără internet. Lista locațiilor nu este încă verificată. Reconectează telefonul; textul introdus rămâne în formular.',
   empty: 'Nu există încă un șantier atribuit. Raportul nu poate fi legat în siguranță.',
   session_required: 'Accesul contului trebuie verificat. Intră din nou în cont înainte de a salva raportul.',
-  error: 'Nu am putut verifica locațiile pentru raport. Verifică internetul și redeschide raportul dacă eroarea continuă.',
+  error:
+    'Nu am putut verifica locațiile pentru raport. Verifică internetul și redeschide raportul dacă eroarea continuă.',
   unverified: 'Repartizarea pentru raport nu este confirmată. Cere responsabilului să verifice accesul la locație.',
   ready: 'Locații din ultima verificare. Serverul verifică din nou repartizarea când revine internetul.',
 };

@@ -26,22 +26,51 @@ export function ReviewCard({ row, review }: { row: SiteReviewQueueRow; review: R
       {photoUrls.length > 0 && (
         <View style={pair}>
           {photoUrls.map((uri, at) => (
-            <Image accessible accessibilityLabel={copy('Fotografia {{n}}', { n: at + 1 })} key={uri} source={{ uri }} style={styles.photo} />
+            <Image
+              accessible
+              accessibilityLabel={copy('Fotografia {{n}}', { n: at + 1 })}
+              key={uri}
+              source={{ uri }}
+              style={styles.photo}
+            />
           ))}
         </View>
       )}
       {photoUrls.length === 0 && !row.requiresPhoto && <CopyText style={type.small}>Fără poze.</CopyText>}
       {words ? (
         <>
-          <TextField label={copy(words.label)} maxLength={2000} multiline onChangeText={review.setNote} placeholder={copy(words.placeholder)} value={review.note} />
+          <TextField
+            label={copy(words.label)}
+            maxLength={2000}
+            multiline
+            onChangeText={review.setNote}
+            placeholder={copy(words.placeholder)}
+            value={review.note}
+          />
           <View style={pair}>
-            <Button isDisabled={review.isBusy} label={copy('Renunț')} onPress={review.cancel} style={half} variant="outline" />
-            <ActionButton isBusy={review.isBusy} label={copy(words.button)} onPress={() => review.decide(row)} style={half} />
+            <Button
+              isDisabled={review.isBusy}
+              label={copy('Renunț')}
+              onPress={review.cancel}
+              style={half}
+              variant="outline"
+            />
+            <ActionButton
+              isBusy={review.isBusy}
+              label={copy(words.button)}
+              onPress={() => review.decide(row)}
+              style={half}
+            />
           </View>
         </>
       ) : (
         <View style={pair}>
-          <Button label={copy('Cere refacere')} onPress={() => review.choose(taskId, 'rework_requested')} style={half} variant="outline" />
+          <Button
+            label={copy('Cere refacere')}
+            onPress={() => review.choose(taskId, 'rework_requested')}
+            style={half}
+            variant="outline"
+          />
           <Button label={copy('Acceptă')} onPress={() => review.choose(taskId, 'approved')} style={half} />
         </View>
       )}

@@ -21,7 +21,11 @@ function ReviewQueue() {
   const review = useReview();
   const { queue, message } = review;
   return (
-    <FieldPage header={<ScreenHeader title={copy('De verificat')} />} message={message} refreshControl={<RefreshControl onRefresh={review.refresh} refreshing={review.isRefreshing} />}>
+    <FieldPage
+      header={<ScreenHeader title={copy('De verificat')} />}
+      message={message}
+      refreshControl={<RefreshControl onRefresh={review.refresh} refreshing={review.isRefreshing} />}
+    >
       {queue === 'loading' && <ActivityIndicator color={TONES.blue.base} size="large" />}
       {queue === 'unavailable' && (
         <Banner
@@ -37,7 +41,9 @@ function ReviewQueue() {
             <ReviewCard key={row.taskId} review={review} row={row} />
           ))}
           {queue.coverage === 'partial' && (
-            <CopyText style={type.small}>Sunt afișate cele mai recente. Restul se văd după ce le decizi pe acestea.</CopyText>
+            <CopyText style={type.small}>
+              Sunt afișate cele mai recente. Restul se văd după ce le decizi pe acestea.
+            </CopyText>
           )}
         </>
       )}

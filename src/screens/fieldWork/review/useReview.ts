@@ -85,7 +85,9 @@ export function useReview() {
         const { withoutNote, applied } = DECISIONS[selection.decision];
         if (!note.trim()) return setMessage({ kind: 'error', text: withoutNote });
         const outcome = await reviewTask(sessionToken, row, selection.decision, note.trim());
-        setMessage(outcome === 'applied' ? { kind: 'success', text: applied } : { kind: 'error', text: FAILURES[outcome] });
+        setMessage(
+          outcome === 'applied' ? { kind: 'success', text: applied } : { kind: 'error', text: FAILURES[outcome] },
+        );
         if (outcome === 'applied') cancel();
         if (outcome === 'applied' || outcome === 'changed') await latestLoad.current();
       }),

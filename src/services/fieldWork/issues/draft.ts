@@ -103,7 +103,9 @@ export function requireDraft(value: unknown): FieldIssueDraft {
     draft.version === 1 &&
     isId(draft.revision) &&
     [draft.projectId, draft.relatedTaskId].every((id) => id === null || isId(id)) &&
-    Object.entries(ISSUE_TEXT_LIMITS).every(([name, most]) => typeof value[name] === 'string' && value[name].length <= most) &&
+    Object.entries(ISSUE_TEXT_LIMITS).every(
+      ([name, most]) => typeof value[name] === 'string' && value[name].length <= most,
+    ) &&
     typeof draft.blocksWork === 'boolean' &&
     isOneOf(ISSUE_CATEGORIES, draft.category) &&
     isOneOf(ISSUE_SEVERITIES, draft.severity) &&

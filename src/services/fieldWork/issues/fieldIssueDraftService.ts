@@ -1,6 +1,12 @@
 import { keyValue } from '#platform/keyValue';
 import { createKeyedChain } from '@/utils/async';
-import { emptyFieldIssueDraft, type FieldIssueDraft, type FieldIssueDraftScope, requireDraft, requireScope } from './draft';
+import {
+  emptyFieldIssueDraft,
+  type FieldIssueDraft,
+  type FieldIssueDraftScope,
+  requireDraft,
+  requireScope,
+} from './draft';
 
 const MOST_CHARACTERS = 32_768;
 

@@ -31,7 +31,11 @@ export async function uploadProblemPhoto(photo: {
     { sessionToken, issueId, fileName, mimeType, byteSize: bytes.length },
   );
   const storageId = await uploadPhoto({ uploadUrl, photo: bytes, mimeType, errorPrefix });
-  await photoCall(errorPrefix, 'issues:finalizeIssuePhotoUploadForSession', { sessionToken, uploadIntentId, storageId });
+  await photoCall(errorPrefix, 'issues:finalizeIssuePhotoUploadForSession', {
+    sessionToken,
+    uploadIntentId,
+    storageId,
+  });
   const attached = await photoCall<{ evidenceId: string; committedIssueMutationToken?: string }>(
     errorPrefix,
     'issues:attachIssuePhotoEvidenceForSession',

@@ -35,8 +35,14 @@ const PHASE_LINES = {
   pending: { text: 'Pași salvați pe telefon', icon: 'phone-portrait-outline' },
   received: { text: 'Pași primiți de firmă', icon: 'cloud-done-outline' },
   changed: { text: 'Lista s-a schimbat. Verifică și salvează din nou.', icon: INFORMATION },
-  attention: { text: 'Bife păstrate, dar neconfirmate. Actualizează lista sau contactează responsabilul.', icon: INFORMATION },
-  unavailable: { text: 'Lista pașilor nu este disponibilă. Încearcă actualizarea când ai internet.', icon: INFORMATION },
+  attention: {
+    text: 'Bife păstrate, dar neconfirmate. Actualizează lista sau contactează responsabilul.',
+    icon: INFORMATION,
+  },
+  unavailable: {
+    text: 'Lista pașilor nu este disponibilă. Încearcă actualizarea când ai internet.',
+    icon: INFORMATION,
+  },
   cached: { text: 'Ultima listă primită', icon: 'phone-portrait-outline' },
   ready: { text: 'Actualizează lista înainte de a salva pașii.', icon: INFORMATION },
   none: null,

@@ -24,7 +24,9 @@ export interface SiteReviewQueue {
 export type ReviewDecision = 'approved' | 'rework_requested';
 
 export async function readSiteReviewQueue(sessionToken: string): Promise<SiteReviewQueue> {
-  const { rows, coverage } = await queryOnline<SiteReviewQueue>('tasks:listSiteReviewQueueForSession', { sessionToken });
+  const { rows, coverage } = await queryOnline<SiteReviewQueue>('tasks:listSiteReviewQueueForSession', {
+    sessionToken,
+  });
   return { rows: recordsOf(rows), coverage };
 }
 

@@ -21,7 +21,15 @@ export interface TaskSessionMutationResult {
   status: 'canonical' | 'saved_local';
 }
 
-const NETWORK_CODES = ['ERR_NETWORK', 'NETWORK_ERROR', 'ECONNABORTED', 'ECONNRESET', 'ENETDOWN', 'ENETUNREACH', 'ETIMEDOUT'];
+const NETWORK_CODES = [
+  'ERR_NETWORK',
+  'NETWORK_ERROR',
+  'ECONNABORTED',
+  'ECONNRESET',
+  'ENETDOWN',
+  'ENETUNREACH',
+  'ETIMEDOUT',
+];
 const NETWORK_MESSAGES = [
   /^(TypeError:\s*)?(Network request failed|Failed to fetch|fetch failed)$/i,
   /^Connection lost while (action|mutation) was in flight$/i,

@@ -26,8 +26,12 @@ export function workHoursWords(minutes: number): string {
   return whole % 60 === 0 ? `${hours} h` : `${hours} h ${twoDigits(whole)}`;
 }
 
-export function lucrareHoursSentence({ pontajMinutes }: Pick<TaskHours, 'pontajMinutes'>, site?: string | null): string {
-  if (!(pontajMinutes > 0)) return copy('Pontajul de azi nu te arată încă pe șantier. Scrie cât ai lucrat la lucrarea asta.');
+export function lucrareHoursSentence(
+  { pontajMinutes }: Pick<TaskHours, 'pontajMinutes'>,
+  site?: string | null,
+): string {
+  if (!(pontajMinutes > 0))
+    return copy('Pontajul de azi nu te arată încă pe șantier. Scrie cât ai lucrat la lucrarea asta.');
   const hours = workHoursWords(pontajMinutes);
   return site
     ? copy('Azi ai lucrat {{hours}} la {{site}}. Cât la lucrarea asta?', { hours, site })
@@ -43,7 +47,10 @@ export function prefilledHours(hours: TaskHours | null): string {
 export const decimalOf = (text: string) => Number(text.trim().replace(',', '.'));
 
 /** The hours of a report, as the field that knows the day's attendance or the free one gives them. Null: unreadable. */
-export function reportedHours(text: string, isFreeField: boolean): { workMinutes?: number; actualHours?: number } | null {
+export function reportedHours(
+  text: string,
+  isFreeField: boolean,
+): { workMinutes?: number; actualHours?: number } | null {
   if (!text.trim()) return {};
   if (isFreeField) {
     const actualHours = decimalOf(text);
