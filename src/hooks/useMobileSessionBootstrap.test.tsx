@@ -49,7 +49,16 @@ beforeEach(() => {
 
 const addTask = (title: string) =>
   backend.change((db) =>
-    db.insert('tasks', { companyId, workerId, title, projectId: sites.titan, status: 'pending', revision: 1, updatedAt: 0, dueDate: 0 }),
+    db.insert('tasks', {
+      companyId,
+      workerId,
+      title,
+      projectId: sites.titan,
+      status: 'pending',
+      revision: 1,
+      updatedAt: 0,
+      dueDate: 0,
+    }),
   );
 
 /** Long enough for a question that is asked without end to give itself away. */

@@ -1,6 +1,8 @@
 export { attendanceTexts } from './attendance';
 export { disputeTexts } from './disputes';
 export { engagementTexts } from './engagement';
+export { fieldListTexts } from './fieldList';
+export { fieldProblemTexts } from './fieldProblems';
 export { fieldSubjectTexts } from './fieldSubjects';
 export { homeTexts } from './home';
 export { hoursTexts } from './hours';

@@ -6,6 +6,6 @@ export { DisputesCard } from './DisputesCard';
 export { EvidenceCard } from './EvidenceCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';
-export { RecoveryCard } from './RecoveryCard';
 export { ProblemsCard } from './ProblemsCard';
+export { RecoveryCard } from './RecoveryCard';
 export { TasksCard } from './TasksCard';
