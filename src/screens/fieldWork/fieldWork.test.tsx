@@ -1,0 +1,190 @@
+import { phone } from '@simulator/testing/phone';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { router, useLocalSearchParams } from 'expo-router';
+import { keyValue } from '#platform/keyValue';
+import { TaskDetailModal } from '@/components/fieldWork/TaskDetailModal';
+import { press, showSignedIn } from '@/components/testing';
+import type { FieldSubjectSnapshot, FieldSubjectType, PendingTaskTransition } from '@/database/mobileAgentV1';
+import { convex } from '@/services/foundation/convex';
+import * as bridge from '@/services/mobileAgent/bridge';
+import { useAuthStore } from '@/store/authStore';
+import { TerenDetaliuScreen } from './detail/TerenDetaliuScreen';
+import { TerenScreen } from './list/TerenScreen';
+import { TerenProblemaScreen } from './problem/TerenProblemaScreen';
+import { VerificareScreen } from './review/VerificareScreen';
+
+jest.mock('expo-router', () => ({
+  router: { push: jest.fn(), back: jest.fn(), canGoBack: () => true },
+  useLocalSearchParams: jest.fn(),
+}));
+jest.mock('expo-router/react-navigation', () => ({
+  ...jest.requireActual('expo-router/react-navigation'),
+  useNavigation: jest.fn(),
+  usePreventRemove: jest.fn(),
+}));
+jest.mock('@/services/mobileAgent/bridge');
+jest.mock('@/services/fieldWork/assignedProjects', () => ({
+  ...jest.requireActual('@/services/fieldWork/assignedProjects'),
+  resolveAssignedWorkerProjects: () => ({ kind: 'ready', projects: [{ id: 'casa', name: 'Casa' }] }),
+}));
+jest.setTimeout(60_000);
+
+const agent = jest.mocked(bridge);
+const recorded = () => agent.recordMobileAgentRelease1FieldAction.mock.calls.map(([input]) => input);
+const PATIENCE = { timeout: 10_000 };
+const sees = (text: string) => screen.findByText(text, {}, PATIENCE);
+const type = async (label: string, text: string) => fireEvent.changeText(await screen.findByLabelText(label, {}, PATIENCE), text);
+const signInAnother = () => act(() => useAuthStore.setState({ workerId: 'another', sessionToken: 'another' }));
+
+let subjects: [FieldSubjectType, string, object, string?][];
+let transitions: PendingTaskTransition[];
+const listeners = new Set<() => void>();
+const commit = () => act(() => [...listeners].forEach((listener) => void listener()));
+
+function snapshots(): FieldSubjectSnapshot[] {
+  const { user, workerId } = useAuthStore.getState();
+  const kept = { companyId: user!.companyId!, workerId: workerId!, serverRevision: 3, deletedAt: null, receivedAt: 1, updatedAt: 1 };
+  return subjects.map(([subjectType, subjectId, payload, projectId = 'casa']) => ({
+    ...kept,
+    subject: { subjectType, subjectId, projectId },
+    payload: { ...payload },
+  }));
+}
+
+function showDetail(subjectType: FieldSubjectType, subjectId: string) {
+  jest.mocked(useLocalSearchParams).mockReturnValue({ subjectType, subjectId });
+  return showSignedIn(<TerenDetaliuScreen />);
+}
+
+beforeEach(() => {
+  jest.clearAllMocks();
+  subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress' }]];
+  transitions = [];
+  jest.mocked(useLocalSearchParams).mockReturnValue({});
+  jest.spyOn(convex, 'watchQuery').mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
+  jest.spyOn(convex, 'query').mockResolvedValue({ steps: null, hours: { pontajMinutes: 480, proposedMinutes: 480 } });
+  agent.subscribeMobileAgentTaskTransitions.mockImplementation((listener) => {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  });
+  agent.getMobileAgentRelease1FieldSubject.mockImplementation(async (_, id) => snapshots().find(({ subject }) => subject.subjectId === id) ?? null);
+  agent.listMobileAgentRelease1FieldSubjects.mockImplementation(async (asked) =>
+    snapshots().filter(({ subject }) => subject.subjectType === (asked?.subjectType ?? subject.subjectType)),
+  );
+  agent.listMobileAgentRelease1FieldActions.mockResolvedValue([]);
+  agent.listMobileAgentPendingTaskTransitions.mockImplementation(async () => ({ complete: true, rows: transitions }));
+  agent.readMobileAgentTaskSteps.mockResolvedValue({ snapshot: null, action: null });
+  agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'disabled' });
+  agent.getMobileAgentRelease1VerifiedEvidence.mockResolvedValue({ capturedAt: 1, locationState: 'unavailable', mockState: 'unknown' });
+  agent.recordMobileAgentRelease1FieldAction.mockResolvedValue({ status: 'recorded', id: '1' });
+  agent.recordMobileAgentRelease1TaskEvent.mockResolvedValue({ status: 'recorded', id: '1' });
+});
+
+test('an action that ran out of attempts holds its task back, and is offered again at the worker’s press', async () => {
+  transitions = [{ taskId: 'zid', operationId: 'op', eventType: 'paused', channel: 'field_action', state: 'dead_letter', occurredAt: 1 }];
+  await showDetail('task', 'zid');
+  await sees('Acțiune neconfirmată');
+  expect(screen.queryByText('Trimit spre verificare')).toBeNull();
+  expect(agent.retryMobileAgentRelease1FieldAction).not.toHaveBeenCalled();
+  await press('Verifică starea');
+  expect(agent.retryMobileAgentRelease1FieldAction).toHaveBeenCalledWith('op');
+});
+
+test('typed hours outlast a read that fails, and do not go along to another task', async () => {
+  subjects.push(['task', 'tavan', { title: 'Tavan', status: 'in_progress' }]);
+  await showDetail('task', 'zid');
+  await type('Ore la lucrarea asta', '7:30');
+  agent.getMobileAgentRelease1FieldSubject.mockRejectedValueOnce(new Error('locked'));
+  commit();
+  await sees('Nu putem verifica acțiunile salvate.');
+  await press('Reîncearcă');
+  agent.recordMobileAgentRelease1FieldAction.mockResolvedValue({ status: 'no_session' });
+  await press('Trimit spre verificare');
+  await sees('Acțiunea nu a putut fi salvată pe telefon. Verifică spațiul liber și sesiunea.');
+  expect(recorded()).toMatchObject([{ guardPendingTask: true, payload: { workMinutes: 450, taskBaseRevision: 3 } }]);
+
+  jest.mocked(useLocalSearchParams).mockReturnValue({ subjectType: 'task', subjectId: 'tavan' });
+  screen.rerender(<TerenDetaliuScreen />);
+  await screen.findByDisplayValue('8:00', {}, PATIENCE);
+});
+
+test('hours typed into the sheet before the context comes are the ones that are sent', async () => {
+  const answers: ((context: object) => void)[] = [];
+  jest.spyOn(convex, 'query').mockImplementation(() => new Promise((answer) => answers.push(answer)));
+  const send = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  const task = { _id: 'zid', title: 'Zid', status: 'in_progress' };
+  await showSignedIn(<TaskDetailModal isOpen onClose={jest.fn()} sessionToken="token" task={task} />);
+  await press('Pregătește raportul');
+  await type('Ore lucrate (opțional)', '4,5');
+  await waitFor(() => expect(answers).toHaveLength(2), PATIENCE);
+  await act(async () => answers[1]!({ plannedStartDay: 0, hours: { pontajMinutes: 480, proposedMinutes: 480 } }));
+  await sees('Planificată pe 1 ianuarie.');
+  await press('Trimite spre verificare');
+  expect(send).toHaveBeenCalledWith('tasks:completeTaskForSession', { taskId: 'zid', sessionToken: 'token', actualHours: 4.5 });
+});
+
+test('a machine’s hours are offered its own site’s tasks, and saving them keeps an unsent defect', async () => {
+  subjects.push(['task', 'alta', { title: 'Alta' }, 'școala'], ['equipment', 'm', { name: { bad: 1 }, custodyState: 'held', deadlines: 7 }]);
+  await showDetail('equipment', 'm');
+  await press('Mai multe');
+  await type('Ce nu funcționează?', 'Curge ulei');
+  fireEvent.press(await sees('Zid'));
+  expect(screen.queryByText('Alta')).toBeNull();
+  await type('Ore', '24,5');
+  await press('Salvează utilizarea');
+  await sees('Completează ore între 0 și 24 și/sau un consum pozitiv de combustibil.');
+  await type('Ore', '7,5');
+  await press('Salvează utilizarea');
+  const save = await screen.findByRole('button', { name: 'Salvează defectul', disabled: false }, PATIENCE);
+  await act(async () => {
+    fireEvent.press(save);
+    fireEvent.press(save);
+  });
+  expect(recorded().map(({ payload }) => payload)).toEqual([
+    { hoursUsed: 7.5, taskId: 'zid' },
+    { action: 'report', reason: 'Curge ulei' },
+  ]);
+});
+
+test('the next worker sees neither the list nor the review queue, not for a moment', async () => {
+  const row = { taskId: 't', title: 'Raportul lui Mihai', photoUrls: [] };
+  const query = jest.spyOn(convex, 'query').mockResolvedValue({ rows: [row] });
+  await showSignedIn(
+    <>
+      <TerenScreen />
+      <VerificareScreen />
+    </>,
+  );
+  await sees('Zid');
+  await sees('Raportul lui Mihai');
+  await sees('De verificat · 1');
+  subjects = [];
+  query.mockResolvedValue({ rows: [] });
+  signInAnother();
+  expect(screen.queryByText(/^(Zid|Raportul lui Mihai|De verificat · 1)$/)).toBeNull();
+  await sees('Nimic de verificat acum.');
+});
+
+test('the back key waits until the problem is written, and a report that could not be cleared is recorded under one identity', async () => {
+  await showSignedIn(<TerenProblemaScreen />);
+  await sees('Textul netrimis se păstrează pe acest telefon.');
+  const setItem = keyValue.setItem.bind(keyValue);
+  const write = jest.spyOn(keyValue, 'setItem').mockRejectedValue(new Error('full'));
+  await type('Titlu scurt', 'Gol');
+  await type('Ce s-a întâmplat?', 'Fără plasă');
+  await sees('Reîncearcă salvarea ciornei');
+  await act(async () => void (await phone.application.pressBack()));
+  await sees('Reîncearcă salvarea ciornei');
+  expect(router.back).not.toHaveBeenCalled();
+
+  write.mockImplementation((key, text) => (text.includes('Fără plasă') ? setItem(key, text) : Promise.reject(new Error('full'))));
+  await act(async () => void (await phone.application.pressBack()));
+  await waitFor(() => expect(router.back).toHaveBeenCalledTimes(1), PATIENCE);
+
+  await press('Salvează problema');
+  await sees('Raportul este salvat pe telefon. Ciorna nu a putut fi curățată; reîncercarea păstrează aceeași raportare.');
+  write.mockRestore();
+  await press('Salvează problema');
+  await sees('Salvată pe telefon');
+  expect(recorded()).toEqual([recorded()[0], recorded()[0]]);
+});

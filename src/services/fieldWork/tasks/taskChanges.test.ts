@@ -1,0 +1,113 @@
+import '@/services/offlineSync/testing/backendAddress';
+import { DEMONSTRATION } from '@simulator/backend';
+import { startSession } from '@simulator/backend/rules/sessions';
+import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
+import { clock } from '#platform/clock';
+import { convex } from '@/services/foundation/convex';
+import * as bridge from '@/services/mobileAgent/bridge';
+import { withSyncEngine } from '@/services/offlineSync/testing';
+import { useAuthStore } from '@/store/authStore';
+import type { PlainRecord } from '@/utils/plainData';
+import { readSiteReviewQueue, reviewTask } from './reviewQueue';
+import { reportTask, startTask } from './taskChanges';
+
+const { ion, vasile, mihai } = DEMONSTRATION.workers;
+const { aviatiei: projectId } = DEMONSTRATION.sites;
+const owner = { companyId: DEMONSTRATION.company, workerId: ion };
+const { backend, time } = withSyncEngine();
+const office = () => backend().controls;
+const wake = bridge.handleMobileAgentRelease1Wake;
+const atOffice = (taskId: string) => office().listTasks({ workerId: ion }).find(({ _id }) => _id === taskId)!;
+const tokenOf = (workerId: string) => backend().change((db) => startSession(db, db.get('workers', workerId)!, null, clock.now()).token);
+const snapshotOf = async (taskId: string) => (await bridge.getMobileAgentRelease1FieldSubject('task', taskId))!;
+
+async function newTask(task: { requiresPhoto?: boolean; steps?: string[] } = {}) {
+  const taskId = office().createTask({ workerId: ion, projectId, title: 'Zid', ...task });
+  await wake();
+  return { ...owner, taskId, sessionToken: useAuthStore.getState().sessionToken! };
+}
+
+const settled = (taskId: string) =>
+  until(async () => {
+    time.passed += 60_000;
+    await wake();
+    expect((await bridge.listMobileAgentPendingTaskTransitions({ ...owner, taskIds: [taskId] })).rows).toEqual([]);
+  });
+
+/** Answers why the backend refused it, or null. */
+async function queue(taskId: string, payload: PlainRecord) {
+  const operationId = bridge.createMobileFieldOperationId();
+  const subject = { subjectType: 'task' as const, subjectId: taskId, projectId };
+  const taskBaseRevision = (await snapshotOf(taskId)).serverRevision;
+  await bridge.recordMobileAgentRelease1FieldAction({ operationId, actionType: 'task_event', subject, payload: { ...payload, taskBaseRevision } });
+  const received = () => office().readAgent({ workerId: ion }).fieldActions.find(({ action }) => action.operationId === operationId);
+  await until(() => expect(received()).toBeDefined());
+  return received()!.reasonCode;
+}
+
+jest.setTimeout(60_000);
+beforeEach(async () => {
+  phone.network.connect();
+  await useAuthStore.getState().loginWithToken(office().createSignInLink({ workerId: ion }));
+  await bridge.ensureMobileAgentRelease1Configured().publishCapabilities();
+});
+
+test('a start and a report that come by both roads count once, and free the task', async () => {
+  const task = await newTask();
+  for (const change of [() => startTask(task), () => reportTask(task, { workMinutes: 450, note: 'Gata' })]) {
+    phone.network.disconnect();
+    await expect(change()).resolves.toEqual({ status: 'saved_local' });
+    await expect(change()).rejects.toThrow('task_transition_pending');
+    phone.network.connect();
+    await settled(task.taskId);
+  }
+  expect(atOffice(task.taskId)).toMatchObject({ history: ['started', 'completion_submitted'], report: { workMinutes: 450 } });
+  await expect(reportTask(task, { workMinutes: 60 })).rejects.toThrow('task_state_conflict');
+});
+
+test('only a chief decides, on the task as it was listed, and a late copy of the report does not undo it', async () => {
+  const task = await newTask();
+  await startTask(task);
+  await reportTask(task, { workMinutes: 450 });
+  const chief = tokenOf(vasile);
+  const row = (await readSiteReviewQueue(chief)).rows.find(({ taskId }) => taskId === task.taskId)!;
+  expect((await readSiteReviewQueue(tokenOf(mihai))).rows).toEqual([]);
+  expect(await reviewTask(task.sessionToken, row, 'approved', 'Bun')).toBe('failed');
+  expect(await reviewTask(chief, row, 'rework_requested', 'Strâmb')).toBe('applied');
+  expect(await reviewTask(chief, row, 'approved', 'Bun')).toBe('changed');
+
+  expect(await queue(task.taskId, { eventType: 'completion_submitted', workMinutes: 450 })).toBeNull();
+  expect(atOffice(task.taskId).history).toEqual(['started', 'completion_submitted', 'rework_requested']);
+
+  const own = { sessionToken: chief, taskId: office().createTask({ workerId: vasile, projectId, title: 'Al lui' }) };
+  await convex.mutation('tasks:startTaskForSession', own);
+  await convex.mutation('tasks:completeTaskForSession', own);
+  expect(await reviewTask(chief, { ...row, taskId: own.taskId }, 'approved', 'Bun')).toBe('own_work');
+});
+
+test('ticks of an older list, a missing photo and wrong types are refused', async () => {
+  const { taskId } = await newTask({ requiresPhoto: true, steps: ['Unu'] });
+  const { binding } = (await snapshotOf(taskId)).payload.taskSteps as PlainRecord;
+  const ticks = { eventType: 'steps_submitted_v1', binding, checkedItemIds: ['step_1'], stepsSnapshot: {} };
+  expect(await queue(taskId, { eventType: 'started' })).toBeNull();
+  expect(await queue(taskId, ticks)).toBeNull();
+  expect(await queue(taskId, ticks)).toBe('task_steps_binding_stale');
+  expect(await queue(taskId, { eventType: 'completion_submitted' })).toBe('task_photo_required');
+  expect(await queue(taskId, { eventType: 'completion_submitted', evidenceRefs: ['x'] })).toBe('task_evidence_invalid');
+  expect(await queue(taskId, { eventType: 'completion_submitted', workMinutes: '7:30' })).toBe('task_event_invalid');
+  expect(atOffice(taskId).history).toEqual(['started', 'steps_submitted']);
+});
+
+test('a problem that stops the work blocks its task until it is settled', async () => {
+  const task = await newTask();
+  await bridge.recordMobileAgentRelease1FieldAction({
+    actionType: 'issue_report',
+    subject: { subjectType: 'site', subjectId: projectId, projectId },
+    payload: { title: 'Apă', description: 'Curge', category: 'other', severity: 'high', blocksWork: true, relatedTaskId: task.taskId },
+  });
+  await until(() => expect(atOffice(task.taskId).status).toBe('blocked'));
+  await expect(startTask(task)).rejects.toThrow('task_state_conflict');
+  office().closeIssue({ issueId: atOffice(task.taskId).blockedByIssueId! });
+  await expect(startTask(task)).resolves.toEqual({ status: 'canonical' });
+});
