@@ -1,7 +1,8 @@
 import { useRef, useState } from 'react';
 import { clock } from '#platform/clock';
+import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
 import { EMPTY_TASK_CONTEXT, type TaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
-import { stepsPayload, taskStepsPresentation } from '@/services/fieldWork/tasks/taskSteps';
+import { readTaskStepsSnapshot, stepsPayload, taskStepsPresentation } from '@/services/fieldWork/tasks/taskSteps';
 import {
   createMobileFieldOperationId,
   type FieldActionInput,
@@ -26,6 +27,17 @@ interface TaskStepsOptions {
 
 const NOT_SAVED = 'Nu putem confirma salvarea pașilor. Verifică starea și reîncearcă.';
 
+const bindingOf = (list: unknown) => JSON.stringify(readTaskStepsSnapshot(list)?.binding ?? null);
+
+/** The context is read once, and every accepted save makes a new list: a copy that changed after the read is the newer. */
+function useLiveSteps(context: TaskFieldContext | null, read?: { snapshot: FieldSubjectSnapshot | null }): unknown {
+  const cached = bindingOf(read?.snapshot?.payload.taskSteps);
+  const [atRead, setAtRead] = useState<{ context: TaskFieldContext | null; cached: string } | null>(null);
+  if (read && atRead?.context !== context) setAtRead({ context, cached });
+  const isOvertaken = atRead?.context === context && cached !== atRead.cached && cached !== bindingOf(context?.steps);
+  return isOvertaken ? undefined : context?.steps;
+}
+
 export function useTaskSteps(options: TaskStepsOptions) {
   const { companyId, workerId, taskId, enabled, context, blocked, onRefreshContext } = options;
   const generation = useAuthStore((session) => session.sessionGeneration);
@@ -37,7 +49,8 @@ export function useTaskSteps(options: TaskStepsOptions) {
   });
   const { snapshot = null, action = null } = value ?? {};
   const loaded = value !== undefined || failed;
-  const view = taskStepsPresentation({ loaded, error: failed, snapshot, action, live: context?.steps, blocked });
+  const live = useLiveSteps(context, value);
+  const view = taskStepsPresentation({ loaded, error: failed, snapshot, action, live, blocked });
 
   const isSaving = useRef(false);
   // The same ticks saved again are the same operation: the first attempt may have been stored after all.

@@ -33,7 +33,8 @@ const agent = jest.mocked(bridge);
 const recorded = () => agent.recordMobileAgentRelease1FieldAction.mock.calls.map(([input]) => input);
 const PATIENCE = { timeout: 10_000 };
 const sees = (text: string) => screen.findByText(text, {}, PATIENCE);
-const type = async (label: string, text: string) => fireEvent.changeText(await screen.findByLabelText(label, {}, PATIENCE), text);
+const type = async (label: string, text: string) =>
+  fireEvent.changeText(await screen.findByLabelText(label, {}, PATIENCE), text);
 const signInAnother = () => act(() => useAuthStore.setState({ workerId: 'another', sessionToken: 'another' }));
 
 let subjects: [FieldSubjectType, string, object, string?][];
@@ -43,7 +44,14 @@ const commit = () => act(() => [...listeners].forEach((listener) => void listene
 
 function snapshots(): FieldSubjectSnapshot[] {
   const { user, workerId } = useAuthStore.getState();
-  const kept = { companyId: user!.companyId!, workerId: workerId!, serverRevision: 3, deletedAt: null, receivedAt: 1, updatedAt: 1 };
+  const kept = {
+    companyId: user!.companyId!,
+    workerId: workerId!,
+    serverRevision: 3,
+    deletedAt: null,
+    receivedAt: 1,
+    updatedAt: 1,
+  };
   return subjects.map(([subjectType, subjectId, payload, projectId = 'casa']) => ({
     ...kept,
     subject: { subjectType, subjectId, projectId },
@@ -61,13 +69,17 @@ beforeEach(() => {
   subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress' }]];
   transitions = [];
   jest.mocked(useLocalSearchParams).mockReturnValue({});
-  jest.spyOn(convex, 'watchQuery').mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
+  jest
+    .spyOn(convex, 'watchQuery')
+    .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
   jest.spyOn(convex, 'query').mockResolvedValue({ steps: null, hours: { pontajMinutes: 480, proposedMinutes: 480 } });
   agent.subscribeMobileAgentTaskTransitions.mockImplementation((listener) => {
     listeners.add(listener);
     return () => void listeners.delete(listener);
   });
-  agent.getMobileAgentRelease1FieldSubject.mockImplementation(async (_, id) => snapshots().find(({ subject }) => subject.subjectId === id) ?? null);
+  agent.getMobileAgentRelease1FieldSubject.mockImplementation(
+    async (_, id) => snapshots().find(({ subject }) => subject.subjectId === id) ?? null,
+  );
   agent.listMobileAgentRelease1FieldSubjects.mockImplementation(async (asked) =>
     snapshots().filter(({ subject }) => subject.subjectType === (asked?.subjectType ?? subject.subjectType)),
   );
@@ -75,13 +87,26 @@ beforeEach(() => {
   agent.listMobileAgentPendingTaskTransitions.mockImplementation(async () => ({ complete: true, rows: transitions }));
   agent.readMobileAgentTaskSteps.mockResolvedValue({ snapshot: null, action: null });
   agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'disabled' });
-  agent.getMobileAgentRelease1VerifiedEvidence.mockResolvedValue({ capturedAt: 1, locationState: 'unavailable', mockState: 'unknown' });
+  agent.getMobileAgentRelease1VerifiedEvidence.mockResolvedValue({
+    capturedAt: 1,
+    locationState: 'unavailable',
+    mockState: 'unknown',
+  });
   agent.recordMobileAgentRelease1FieldAction.mockResolvedValue({ status: 'recorded', id: '1' });
   agent.recordMobileAgentRelease1TaskEvent.mockResolvedValue({ status: 'recorded', id: '1' });
 });
 
 test('an action that ran out of attempts holds its task back, and is offered again at the worker’s press', async () => {
-  transitions = [{ taskId: 'zid', operationId: 'op', eventType: 'paused', channel: 'field_action', state: 'dead_letter', occurredAt: 1 }];
+  transitions = [
+    {
+      taskId: 'zid',
+      operationId: 'op',
+      eventType: 'paused',
+      channel: 'field_action',
+      state: 'dead_letter',
+      occurredAt: 1,
+    },
+  ];
   await showDetail('task', 'zid');
   await sees('Acțiune neconfirmată');
   expect(screen.queryByText('Trimit spre verificare')).toBeNull();
@@ -120,11 +145,18 @@ test('hours typed into the sheet before the context comes are the ones that are 
   await act(async () => answers[1]!({ plannedStartDay: 0, hours: { pontajMinutes: 480, proposedMinutes: 480 } }));
   await sees('Planificată pe 1 ianuarie.');
   await press('Trimite spre verificare');
-  expect(send).toHaveBeenCalledWith('tasks:completeTaskForSession', { taskId: 'zid', sessionToken: 'token', actualHours: 4.5 });
+  expect(send).toHaveBeenCalledWith('tasks:completeTaskForSession', {
+    taskId: 'zid',
+    sessionToken: 'token',
+    actualHours: 4.5,
+  });
 });
 
 test('a machine’s hours are offered its own site’s tasks, and saving them keeps an unsent defect', async () => {
-  subjects.push(['task', 'alta', { title: 'Alta' }, 'școala'], ['equipment', 'm', { name: { bad: 1 }, custodyState: 'held', deadlines: 7 }]);
+  subjects.push(
+    ['task', 'alta', { title: 'Alta' }, 'școala'],
+    ['equipment', 'm', { name: { bad: 1 }, custodyState: 'held', deadlines: 7 }],
+  );
   await showDetail('equipment', 'm');
   await press('Mai multe');
   await type('Ce nu funcționează?', 'Curge ulei');
@@ -177,12 +209,16 @@ test('the back key waits until the problem is written, and a report that could n
   await sees('Reîncearcă salvarea ciornei');
   expect(router.back).not.toHaveBeenCalled();
 
-  write.mockImplementation((key, text) => (text.includes('Fără plasă') ? setItem(key, text) : Promise.reject(new Error('full'))));
+  write.mockImplementation((key, text) =>
+    text.includes('Fără plasă') ? setItem(key, text) : Promise.reject(new Error('full')),
+  );
   await act(async () => void (await phone.application.pressBack()));
   await waitFor(() => expect(router.back).toHaveBeenCalledTimes(1), PATIENCE);
 
   await press('Salvează problema');
-  await sees('Raportul este salvat pe telefon. Ciorna nu a putut fi curățată; reîncercarea păstrează aceeași raportare.');
+  await sees(
+    'Raportul este salvat pe telefon. Ciorna nu a putut fi curățată; reîncercarea păstrează aceeași raportare.',
+  );
   write.mockRestore();
   await press('Salvează problema');
   await sees('Salvată pe telefon');

@@ -128,7 +128,11 @@ function publishTask({ db, now }: Changing, task: Task): Task {
 export function createTask(context: Changing, task: NewTask, id?: string): Task {
   return publishTask(
     context,
-    context.db.insert('tasks', { ...task, status: 'pending', revision: 1, updatedAt: context.now }, id),
+    context.db.insert(
+      'tasks',
+      { priority: 'medium', ...task, status: 'pending', revision: 1, updatedAt: context.now },
+      id,
+    ),
   );
 }
 
@@ -142,6 +146,6 @@ export function changeTask(context: Changing, task: Task, changes: Partial<Table
   };
   return publishTask(
     context,
-    context.db.patch('tasks', task._id, { ...changes, ...stamps, revision: (task.revision ?? 0) + 1 }),
+    context.db.patch('tasks', task._id, { ...changes, ...stamps, revision: task.revision + 1 }),
   );
 }

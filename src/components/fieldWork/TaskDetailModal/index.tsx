@@ -78,6 +78,6 @@ function TaskSheet(props: TaskSheetProps) {
 }
 
 const styles = StyleSheet.create({
-  body: { gap: 14, paddingBottom: 12 },
+  body: { gap: 14, padding: 20 },
   title: { ...type.title, fontSize: 24, lineHeight: 31 },
 });

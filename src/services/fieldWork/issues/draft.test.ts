@@ -41,7 +41,13 @@ test.each([
   withEvidence({ ...place, locationState: 'unavailable' }),
   withEvidence({ ...place, locationState: 'mocked' }),
 ])('damage %# makes a draft unreadable', (damage) => {
-  const sound = { ...emptyFieldIssueDraft(scope), projectId: 'p', title: 'Gol', description: 'x'.repeat(4000), ...withEvidence(place) };
+  const sound = {
+    ...emptyFieldIssueDraft(scope),
+    projectId: 'p',
+    title: 'Gol',
+    description: 'x'.repeat(4000),
+    ...withEvidence(place),
+  };
   expect(requireDraft(sound)).toBe(sound);
   expect(() => requireDraft({ ...sound, ...damage })).toThrow('field_issue_draft_unreadable');
 });
@@ -82,7 +88,9 @@ test('a prepared report is the same after a restart, and does not come back once
   const { revision } = await first.flush();
   await expect(first.prepareSubmission('older', 'p', submission)).rejects.toThrow('changed_before_submit');
   const input = fieldIssueDraftSubmissionInput(scope, await first.prepareSubmission(revision, 'p', submission));
-  expect(JSON.stringify(input.payload)).toBe('{"title":"Gol","description":"Fără plasă","category":"other","severity":"medium"}');
+  expect(JSON.stringify(input.payload)).toBe(
+    '{"title":"Gol","description":"Fără plasă","category":"other","severity":"medium"}',
+  );
 
   const second = await openEditor();
   second.update({ title: 'Altceva' });

@@ -18,8 +18,12 @@ const owner = { companyId: DEMONSTRATION.company, workerId: ion };
 const { backend, time } = withSyncEngine();
 const office = () => backend().controls;
 const wake = bridge.handleMobileAgentRelease1Wake;
-const atOffice = (taskId: string) => office().listTasks({ workerId: ion }).find(({ _id }) => _id === taskId)!;
-const tokenOf = (workerId: string) => backend().change((db) => startSession(db, db.get('workers', workerId)!, null, clock.now()).token);
+const atOffice = (taskId: string) =>
+  office()
+    .listTasks({ workerId: ion })
+    .find(({ _id }) => _id === taskId)!;
+const tokenOf = (workerId: string) =>
+  backend().change((db) => startSession(db, db.get('workers', workerId)!, null, clock.now()).token);
 const snapshotOf = async (taskId: string) => (await bridge.getMobileAgentRelease1FieldSubject('task', taskId))!;
 
 async function newTask(task: { requiresPhoto?: boolean; steps?: string[] } = {}) {
@@ -40,8 +44,16 @@ async function queue(taskId: string, payload: PlainRecord) {
   const operationId = bridge.createMobileFieldOperationId();
   const subject = { subjectType: 'task' as const, subjectId: taskId, projectId };
   const taskBaseRevision = (await snapshotOf(taskId)).serverRevision;
-  await bridge.recordMobileAgentRelease1FieldAction({ operationId, actionType: 'task_event', subject, payload: { ...payload, taskBaseRevision } });
-  const received = () => office().readAgent({ workerId: ion }).fieldActions.find(({ action }) => action.operationId === operationId);
+  await bridge.recordMobileAgentRelease1FieldAction({
+    operationId,
+    actionType: 'task_event',
+    subject,
+    payload: { ...payload, taskBaseRevision },
+  });
+  const received = () =>
+    office()
+      .readAgent({ workerId: ion })
+      .fieldActions.find(({ action }) => action.operationId === operationId);
   await until(() => expect(received()).toBeDefined());
   return received()!.reasonCode;
 }
@@ -62,7 +74,10 @@ test('a start and a report that come by both roads count once, and free the task
     phone.network.connect();
     await settled(task.taskId);
   }
-  expect(atOffice(task.taskId)).toMatchObject({ history: ['started', 'completion_submitted'], report: { workMinutes: 450 } });
+  expect(atOffice(task.taskId)).toMatchObject({
+    history: ['started', 'completion_submitted'],
+    report: { workMinutes: 450 },
+  });
   await expect(reportTask(task, { workMinutes: 60 })).rejects.toThrow('task_state_conflict');
 });
 
@@ -104,7 +119,14 @@ test('a problem that stops the work blocks its task until it is settled', async 
   await bridge.recordMobileAgentRelease1FieldAction({
     actionType: 'issue_report',
     subject: { subjectType: 'site', subjectId: projectId, projectId },
-    payload: { title: 'Apă', description: 'Curge', category: 'other', severity: 'high', blocksWork: true, relatedTaskId: task.taskId },
+    payload: {
+      title: 'Apă',
+      description: 'Curge',
+      category: 'other',
+      severity: 'high',
+      blocksWork: true,
+      relatedTaskId: task.taskId,
+    },
   });
   await until(() => expect(atOffice(task.taskId).status).toBe('blocked'));
   await expect(startTask(task)).rejects.toThrow('task_state_conflict');

@@ -1,6 +1,7 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
 import { convex } from '@/services/foundation/convex';
 import {
+  handleMobileAgentRelease1Wake,
   listMobileAgentPendingTaskTransitions,
   recordMobileAgentRelease1TaskEvent,
 } from '@/services/mobileAgent/bridge';
@@ -45,7 +46,7 @@ async function changeTask(
   if (!companyId || !workerId) throw new Error('task_pending_owner_missing');
   const expectedOwner = { companyId, workerId };
   const taskBaseRevision = await readTaskBaseRevision(expectedOwner, taskId);
-  return runTaskSessionMutationWithFallback({
+  const result = await runTaskSessionMutationWithFallback({
     runCanonical: () => convex.mutation(online.name, dropUndefined({ taskId, sessionToken, ...online.args })),
     networkLossMonitor: createConfirmedNetworkLossMonitor,
     recordEvent: (source) =>
@@ -61,6 +62,9 @@ async function changeTask(
         }),
       }),
   });
+  // Or the phone's copy of the task would offer the same step again.
+  if (result.status === 'canonical') handleMobileAgentRelease1Wake().catch(() => undefined);
+  return result;
 }
 
 export const startTask = (task: TaskOfWorker) =>

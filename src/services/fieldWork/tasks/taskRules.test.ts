@@ -10,15 +10,30 @@ import { formatWorkHoursInput, parseWorkHoursInput, reportedHours, workHoursWord
 
 test('hours are read and written as workers say them', () => {
   const minutes = { '7:30': 450, '7:5': 425, '24:00': 1440, '7,5': 450, '7.25': 435, '7,05': 423, ' 8 ': 480, '0': 0 };
-  for (const [text, expected] of Object.entries(minutes)) expect([text, parseWorkHoursInput(text)]).toEqual([text, expected]);
-  expect(['7:60', '7:75', '24:01', '24,5', '100', '7.', ',5', '-1', '7 30', ''].filter((text) => parseWorkHoursInput(text) !== null)).toEqual([]);
+  for (const [text, expected] of Object.entries(minutes))
+    expect([text, parseWorkHoursInput(text)]).toEqual([text, expected]);
+  expect(
+    ['7:60', '7:75', '24:01', '24,5', '100', '7.', ',5', '-1', '7 30', ''].filter(
+      (text) => parseWorkHoursInput(text) !== null,
+    ),
+  ).toEqual([]);
   expect([2000, -5, 59.6].map(formatWorkHoursInput)).toEqual(['24:00', '0:00', '1:00']);
   expect([0, 60, 425, -3].map(workHoursWords)).toEqual(['0 min', '1 h', '7 h 05', '0 min']);
-  expect(['4,5', '10001', '7:30', ' '].map((text) => reportedHours(text, true))).toEqual([{ actualHours: 4.5 }, null, null, {}]);
+  expect(['4,5', '10001', '7:30', ' '].map((text) => reportedHours(text, true))).toEqual([
+    { actualHours: 4.5 },
+    null,
+    null,
+    {},
+  ]);
 });
 
 test('a photo’s type follows its name', () => {
-  expect(['a.PNG?x=1.jpg', 'a.webp', 'a.heic', 'a'].map(lucrarePhotoMime)).toEqual(['image/png', 'image/webp', 'image/jpeg', 'image/jpeg']);
+  expect(['a.PNG?x=1.jpg', 'a.webp', 'a.heic', 'a'].map(lucrarePhotoMime)).toEqual([
+    'image/png',
+    'image/webp',
+    'image/jpeg',
+    'image/jpeg',
+  ]);
 });
 
 describe('a change of a task', () => {
@@ -40,7 +55,10 @@ describe('a change of a task', () => {
   const run = (runCanonical: () => Promise<unknown>, status = 'recorded') => {
     const recordEvent = jest.fn(async () => ({ status }));
     const networkLossMonitor = createConfirmedNetworkLossMonitor;
-    return { recordEvent, result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, networkLossMonitor }) };
+    return {
+      recordEvent,
+      result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, networkLossMonitor }),
+    };
   };
   const unanswered = () => new Promise(() => undefined);
 
@@ -74,11 +92,22 @@ describe('steps', () => {
     expect(readTaskStepsSnapshot({ ...list('x'), items: [{ ...item('a'), checked: 'true' }] })).toBeNull();
 
     const steps = readTaskStepsSnapshot(list('x'))!;
-    expect(stepsPayload(steps, ['b', 'a'], 4)).toMatchObject({ checkedItemIds: ['a', 'b'], stepsSnapshot: { missingRequired: 0 } });
-    expect([stepsPayload(steps, ['a', 'a'], 4), stepsPayload(steps, ['c'], 4), stepsPayload(long, [], 4)]).toEqual([null, null, null]);
+    expect(stepsPayload(steps, ['b', 'a'], 4)).toMatchObject({
+      checkedItemIds: ['a', 'b'],
+      stepsSnapshot: { missingRequired: 0 },
+    });
+    expect([stepsPayload(steps, ['a', 'a'], 4), stepsPayload(steps, ['c'], 4), stepsPayload(long, [], 4)]).toEqual([
+      null,
+      null,
+      null,
+    ]);
   });
 
-  const snapshot = (taskSteps: unknown, serverRevision = 1) => ({ payload: { taskSteps }, serverRevision, deletedAt: null });
+  const snapshot = (taskSteps: unknown, serverRevision = 1) => ({
+    payload: { taskSteps },
+    serverRevision,
+    deletedAt: null,
+  });
   const action = (state: 'pending' | 'done' | 'dead_letter', serverReceiptStatus: 'rejected' | null = null) => ({
     state,
     serverReceiptStatus,
@@ -91,7 +120,12 @@ describe('steps', () => {
     [{ blocked: true, live: list('live') }, 'ready', 'live', false],
     [{ live: null }, 'none', undefined, false],
     [{ snapshot: null }, 'unavailable', undefined, false],
-    [{ snapshot: { ...snapshot(list('cached')), deletedAt: 5 }, action: action('pending') }, 'unavailable', undefined, false],
+    [
+      { snapshot: { ...snapshot(list('cached')), deletedAt: 5 }, action: action('pending') },
+      'unavailable',
+      undefined,
+      false,
+    ],
     [{ action: action('pending') }, 'pending', 'saved', false],
     [{ action: rejected }, 'attention', 'saved', false],
     [{ action: action('dead_letter'), live: list('live', '2') }, 'attention', 'saved', false],

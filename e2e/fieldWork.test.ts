@@ -1,0 +1,154 @@
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { ion, vasile } = DEMONSTRATION.workers;
+const { aviatiei: projectId } = DEMONSTRATION.sites;
+const phone = phoneInBrowser();
+
+const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
+const press = (name: string | RegExp) => button(name).last().click();
+const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
+const sees = (text: string | RegExp) =>
+  phone.page.getByText(text, { exact: true }).locator('visible=true').first().waitFor();
+const atOffice = (taskId: string) => phone.office.listTasks({ workerId: ion }).find(({ _id }) => _id === taskId)!;
+
+async function open(path: string): Promise<void> {
+  await phone.page.goto(phone.simulator.address + path);
+}
+
+async function signIn(workerId: string): Promise<void> {
+  await phone.signIn(workerId);
+  await phone.page.getByTestId('consent-read-checkbox').or(phone.page.getByTestId('tab-home')).first().waitFor();
+}
+
+beforeAll(async () => {
+  phone.control.permissions.set('camera', 'granted');
+  await phone.beginShift(ion);
+});
+
+test('a task is done, sent back, redone and accepted, and the office has each step once', async () => {
+  const steps = ['Rosturile sunt pline!', 'Molozul e strâns'];
+  const taskId = phone.office.createTask({
+    workerId: ion,
+    projectId,
+    title: 'Zid la parter',
+    steps,
+    requiresPhoto: true,
+  });
+  await open('/teren');
+  await press(/^Zid la parter/);
+  await press('Accept lucrarea');
+  await press('Încep lucrul');
+  await button('Trimit spre verificare').waitFor();
+  await phone.page.getByRole('checkbox', { name: /Rosturile/ }).click();
+  await press('Salvează pașii');
+  await sees('Pași primiți de firmă');
+  await phone.page.getByRole('checkbox', { name: /Molozul/ }).click();
+  await press('Salvează pașii');
+  await until(() => expect(atOffice(taskId).checklist?.items).toMatchObject([{ checked: true }, { checked: true }]));
+  await phone.page.getByRole('checkbox', { name: /Molozul/, checked: true, disabled: false }).waitFor();
+  await field('Ore la lucrarea asta').fill('7:75');
+  await press('Trimit spre verificare');
+  await sees('Scrie orele ca 7:30 sau 7,5.');
+  await field('Ore la lucrarea asta').fill('7:30');
+  await press('Fă o poză');
+  await phone.page.getByLabel('Poză trimisă').waitFor();
+  await field('Observație sau blocaj').fill('Gata până sus');
+  await press('Trimit spre verificare');
+  await until(() => expect(atOffice(taskId).report).toMatchObject({ workMinutes: 450, note: 'Gata până sus' }));
+
+  const review = async (choice: string, decision: string, note?: string) => {
+    await signIn(vasile);
+    await open('/teren');
+    await press('De verificat · 2');
+    await sees('„Gata până sus”');
+    const photo = phone.page.getByLabel('Fotografia 1').locator('img');
+    await until(async () =>
+      expect(await photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0),
+    );
+    await button(choice).first().click();
+    if (note) await field('Ce trebuie refăcut?').fill(note);
+    await press(decision);
+    await sees(/^Lucrarea e /);
+  };
+  await review('Cere refacere', 'Trimite înapoi', 'Colțul nu e drept');
+
+  await signIn(ion);
+  await open(`/projects?projectId=${projectId}`);
+  await press(/^Zid la parter/);
+  await sees('Colțul nu e drept');
+  await press('Începe lucrarea');
+  await press('OK');
+  await press(/^Zid la parter, în lucru/);
+  await press('Pregătește raportul');
+  await field('Observații (opțional)').fill('Gata până sus');
+  await press('Fă o poză');
+  await phone.page.getByLabel('Poză trimisă').waitFor();
+  await press('Trimite spre verificare');
+  await sees('Raport trimis');
+  await review('Acceptă', 'Acceptă lucrarea');
+
+  expect(atOffice(taskId)).toMatchObject({
+    status: 'completed',
+    report: { workMinutes: 450 },
+    history: [
+      'accepted',
+      'started',
+      'steps_submitted',
+      'steps_submitted',
+      'completion_submitted',
+      'rework_requested',
+      'started',
+      'completion_submitted',
+      'approved',
+    ],
+  });
+}, 180_000);
+
+test('a start, a report of a problem and a half-typed one outlive the end of the application without a network', async () => {
+  const taskId = phone.office.createTask({ workerId: ion, projectId, title: 'Șapă la subsol' });
+  const reported = () => phone.office.listIssues().filter(({ title }) => title === 'Apă în subsol');
+  await signIn(ion);
+  await open('/teren');
+  await press(/^Șapă la subsol/);
+  await press('Accept lucrarea');
+  await button('Încep lucrul').waitFor();
+  phone.control.network.disconnect();
+  await press('Încep lucrul');
+  await sees('Acțiune salvată pe telefon');
+  await press('Înapoi');
+
+  await press('Raportează problemă');
+  await field('Titlu scurt').fill('Apă în subsol');
+  await field('Ce s-a întâmplat?').fill('Curge pe la fundație');
+  await press('Salvează problema');
+  await press('Înapoi la Munca mea');
+  await press('Raportează problemă');
+  await field('Ce s-a întâmplat?').pressSequentially('Lipsesc două podine de la');
+  await sees('Ciornă salvată pe telefon · netrimisă');
+  await phone.kill();
+
+  await open('/teren-problema');
+  await until(async () => expect(await field('Ce s-a întâmplat?').inputValue()).toBe('Lipsesc două podine de la'));
+  await open(`/teren-detaliu?subjectType=task&subjectId=${taskId}`);
+  await sees('Acțiune salvată pe telefon');
+  expect(await button('Încep lucrul').count()).toBe(0);
+  expect(reported()).toEqual([]);
+
+  await phone.pass(10 * 60_000);
+  phone.control.network.connect();
+  await button('Trimit spre verificare').waitFor();
+  expect(atOffice(taskId).history).toEqual(['accepted', 'started']);
+  expect(reported()).toHaveLength(1);
+});
+
+test('the owner of a problem resolves it with a photo', async () => {
+  await open('/teren');
+  await press(/^Lipsă balustradă/);
+  await field('Ce ai făcut ca să o rezolvi?').fill('Am montat-o la loc');
+  await press('Fă o poză');
+  await phone.page.getByLabel('Poză trimisă').waitFor();
+  await press('Am rezolvat');
+  await sees('Rezolvată, se verifică');
+  expect(phone.office.listIssues().at(-1)).toMatchObject({ status: 'resolved', photoUrls: [expect.any(String)] });
+});

@@ -1,0 +1,42 @@
+import { act, renderHook } from '@testing-library/react-native';
+import { camera, type Photo } from '#platform/camera';
+import { permissions } from '#platform/permissions';
+import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
+import { useLucrarePhotos } from './useLucrarePhotos';
+
+const PHOTO = { uri: 'file:///1.jpg' } as Photo;
+const upload = jest.fn();
+const isOnline = jest.fn();
+const takePhoto = jest.spyOn(camera, 'takePhoto');
+const show = () =>
+  renderHook((taskId: string) => useLucrarePhotos('token', taskId, upload, isOnline), { initialProps: 'zid' });
+
+beforeEach(() => {
+  upload.mockReset();
+  isOnline.mockResolvedValue(true);
+  takePhoto.mockReset().mockResolvedValue(PHOTO);
+  jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
+});
+
+test('a photo counts only once it is sent, and the camera stays shut without a network', async () => {
+  const { result } = show();
+  upload.mockRejectedValueOnce(new Error('lucrare_photo_timeout')).mockResolvedValue('evidence');
+  await act(() => result.current.take());
+  expect(result.current).toMatchObject({ photos: [{ state: 'failed' }], unsent: true, readyEvidenceIds: [] });
+  await act(() => result.current.retry(PHOTO.uri));
+  expect(result.current).toMatchObject({ error: null, unsent: false, readyEvidenceIds: ['evidence'] });
+
+  isOnline.mockResolvedValue(false);
+  await act(() => result.current.take());
+  expect([result.current.error, takePhoto.mock.calls.length]).toEqual([NO_INTERNET_FOR_PHOTOS, 1]);
+});
+
+test('a photo that the camera returns after the task has changed goes nowhere', async () => {
+  const { result, rerender } = show();
+  const taking = result.current.take();
+  rerender('tavan');
+  await act(() => taking);
+  expect(takePhoto).toHaveBeenCalled();
+  expect(upload).not.toHaveBeenCalled();
+  expect(result.current.photos).toEqual([]);
+});
