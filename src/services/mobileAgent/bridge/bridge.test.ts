@@ -151,7 +151,8 @@ test('subjects come page by page, can be written about, and are taken away while
   publish('t0', {});
   await signIn(ion);
   await wake();
-  expect(await bridge.listMobileAgentRelease1FieldSubjects()).toHaveLength(50);
+  const subjects = await bridge.listMobileAgentRelease1FieldSubjects();
+  expect(subjects.filter(({ payload }) => payload.title === 'Zid')).toHaveLength(50);
   expect(await bridge.getMobileAgentRelease1FieldSubject('task', 't0')).toMatchObject({
     deletedAt: 1,
     serverRevision: 2,
