@@ -5,6 +5,7 @@ import type { Measure } from './compare';
 import { measureEvidence } from './evidenceMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
+import { measureRecovery } from './recoveryMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
 
 const ratioOf = ({ measured, reference }: Measure) => measured / reference;
@@ -24,6 +25,7 @@ export async function measureAll(): Promise<Measure[]> {
     measureIdleWake,
     measureSealing,
     measureEvidence,
+    measureRecovery,
   ]) {
     measures.push(...(await measure()));
   }

@@ -1,4 +1,4 @@
-import { capturedReceiptOperation, checkedRestoreReceipts } from './attendanceReceiptChecks';
+import { capturedReceiptOperation, checkedRestoreReceipts, restoredReceiptVerdict } from './attendanceReceiptChecks';
 import type { AttendanceReceiptResult } from './receiptWire';
 
 const OWNER = { companyId: 'firma', workerId: 'ana' };
@@ -69,4 +69,39 @@ test('what an answer does not say stays unknown', () => {
     { ...receipt, receiptId: null, serverEntryId: null, acceptedAt: null, errorCode: null },
   ]);
   expect(checkedRestoreReceipts([operation], { results: [applied] })).toMatchObject([{ serverEntryId: 'e' }]);
+});
+
+describe('the verdict on a restored row', () => {
+  const fingerprint = 'f'.repeat(64);
+  const resolution = {
+    ...{ schemaVersion: 1, status: 'resolved_by_review', revision: 1, resolvedAt: NINE, decision: 'keep_official' },
+    ...{ originalOperationFingerprint: fingerprint, operationApplied: false },
+    ...{ commandReceiptId: 'c', actorId: 'a', targetFingerprint: 't', reason: 'r' },
+  };
+  const settled = { status: 'needs_review', operationFingerprint: fingerprint, reviewResolutionV1: resolution };
+  const resolved = (text: string) => ({ state: 'resolved_by_review', review_resolution_json: text });
+
+  test.each<[object, AttendanceReceiptResult, string, string?]>([
+    [{ state: 'pending' }, { status: 'applied' }, 'accepted'],
+    [{ state: 'done', server_receipt_id: 'other' }, { status: 'duplicate' }, 'review', 'receipt_changed'],
+    [{ state: 'pending' }, { status: 'retry_later' }, 'pending'],
+    [{ state: 'done' }, { status: 'retry_later' }, 'review'],
+    [{ state: 'dead_letter' }, { status: 'retry_later' }, 'review'],
+    [{ state: 'pending' }, { status: 'needs_review' }, 'review'],
+    [{ state: 'pending' }, settled, 'resolved_by_review'],
+    [resolved(JSON.stringify(resolution, null, 1)), settled, 'resolved_by_review'],
+    [resolved('{'), settled, 'review', 'resolution_changed'],
+    [{ state: 'done' }, settled, 'review', 'resolution_changed'],
+    [resolved(JSON.stringify(resolution)), { status: 'applied' }, 'review', 'resolution_missing'],
+  ])('case %#', (columns, evidence, outcome, conflict = undefined) => {
+    const verdict = restoredReceiptVerdict(row(columns), false, { ...evidence, receiptId: 'receipt' });
+    expect([verdict.outcome, verdict.evidence.localConflict]).toEqual([
+      outcome,
+      conflict && `recovery_restore_${conflict}`,
+    ]);
+  });
+
+  test('a row that the old phone had deleted is never sent', () => {
+    expect(restoredReceiptVerdict(row({ state: 'pending' }), true, { status: 'retry_later' }).outcome).toBe('review');
+  });
 });

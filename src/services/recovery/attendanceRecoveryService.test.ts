@@ -161,3 +161,29 @@ test('a failed enrolment is tried again after a quarter of an hour, with a new r
   world.pass(900_000);
   expect((await service.getRestoreAuthority()).isCurrent()).toBe(true);
 });
+
+test('an hour that only the native core knows is copied without the application, and stands in the way of a restore’s hold', async () => {
+  await copyEverything();
+  const { companyId, workerId, installKeyId } = await service.getRestoreAuthority();
+  const payload = {
+    action: 'checkin',
+    projectId: SITE,
+    reasonCode: 'dwell',
+    latitude: 44.4,
+    manualPhotoUri: 'file:///a',
+  };
+  const row = { outboxId: 'native', operationId: 'op', idempotencyKey: 'key', companyId, workerId, payload };
+  phone.network.disconnect();
+  await attendanceCoreModule.restoreNativeAttendanceSnapshot({ outbox: [row] });
+  expect(await service.readStatus()).toMatchObject({ archive: { newerDataPending: true } });
+
+  phone.network.connect();
+  await phone.attendanceCore.uploadsSettled();
+  const { state, payload_json: text } = world.copy().nativeRows['attendance_sync_outbox/native']!;
+  expect([state, JSON.parse(String(text))]).toEqual([
+    'pending',
+    { action: 'checkin', projectId: SITE, triggerReason: 'dwell', idempotencyKey: 'key' },
+  ]);
+  const hold = { companyId, workerId, installKeyId, restoreId: 'r', candidateHash: 'h' };
+  await expect(attendanceCoreModule.acquireRecoveryRestoreHold(hold)).rejects.toThrow('restore_hold_local_data');
+});

@@ -6,6 +6,7 @@ import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/bac
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from '@/services/attendanceCore/projectWorkSites';
 import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { findRefusedPacks } from '@/services/recovery/testing/refusedPacks';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ServerOpenEntry } from '@/services/timeTracking/timeTrackingService/types';
@@ -82,6 +83,8 @@ export async function startApplication(kind: PhoneKind) {
       offlineSyncService.destroy();
       await offlineSyncService.initialize();
     },
+
+    refusedPacks: findRefusedPacks,
 
     /** What has not reached the server, or not for good. */
     async unsent(): Promise<object[]> {

@@ -27,6 +27,7 @@ export function findDifferences({
   onServer,
   unsent,
   reviews,
+  refusedPacks,
 }: End & { visits: Visit[] }): string[] {
   const invented = [...onServer];
   const missing = visits.filter((visit) => {
@@ -38,7 +39,7 @@ export function findDifferences({
     (visit) =>
       visit.site !== SPOILT_SITE && !missing.includes(visit) && !whileSpoilt.some((entry) => isSame(visit, entry)),
   );
-  return Object.entries({ missing, heldBack, invented, unsent, reviews }).flatMap(([what, records]) =>
+  return Object.entries({ missing, heldBack, invented, unsent, reviews, refusedPacks }).flatMap(([what, records]) =>
     records.map((record) => `${what}: ${JSON.stringify(record, readable)}`),
   );
 }

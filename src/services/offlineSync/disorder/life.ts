@@ -161,7 +161,14 @@ class Life {
     const whileSpoilt = await deliverAll(isOfSpoiltSite);
     backend.controls.liftFault();
     const onServer = this.progress.visits.some(({ site }) => site === SPOILT_SITE) ? await deliverAll() : whileSpoilt;
-    return { whileSpoilt, onServer, unsent: await application.unsent(), reviews: backend.controls.listReviews() };
+    const refusedPacks = await application.refusedPacks();
+    return {
+      whileSpoilt,
+      onServer,
+      refusedPacks,
+      unsent: await application.unsent(),
+      reviews: backend.controls.listReviews(),
+    };
   }
 
   private async deliver(worker: Worker, isExcused = (_row: string) => false): Promise<void> {
