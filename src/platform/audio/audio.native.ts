@@ -1,0 +1,42 @@
+import { AudioModule, createAudioPlayer, RecordingPresets, setAudioModeAsync } from 'expo-audio';
+import type { AudioPort } from './audio.types';
+
+export type * from './audio.types';
+
+const SPEECH = { ...RecordingPresets.HIGH_QUALITY, numberOfChannels: 1, bitRate: 64_000 };
+const STATUS_EVERY_MS = 250;
+
+export const audio: AudioPort = {
+  setMode: (mode) => setAudioModeAsync({ allowsRecording: mode === 'recording', playsInSilentMode: true }),
+  createRecorder() {
+    // The native class takes Android's settings beside the common ones; only the library's hook flattens them.
+    const recorder = new AudioModule.AudioRecorder({ ...SPEECH, ...SPEECH.android });
+    return {
+      prepare: () => recorder.prepareToRecordAsync(),
+      record: () => recorder.record(),
+      durationMs: () => recorder.getStatus().durationMillis,
+      async stop() {
+        await recorder.stop();
+        return recorder.uri;
+      },
+      release: () => recorder.release(),
+    };
+  },
+  createPlayer(onFinished) {
+    const player = createAudioPlayer(null, { updateInterval: STATUS_EVERY_MS });
+    const listening = player.addListener('playbackStatusUpdate', ({ didJustFinish }) => {
+      if (didJustFinish) onFinished();
+    });
+    return {
+      async play(uri) {
+        player.replace({ uri });
+        player.play();
+      },
+      pause: () => player.pause(),
+      release() {
+        listening.remove();
+        player.release();
+      },
+    };
+  },
+};
