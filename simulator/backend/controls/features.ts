@@ -2,6 +2,7 @@ export { accountControls } from './accounts';
 export { attendanceControls } from './attendance';
 export { attendanceRuleControls } from './attendanceRules';
 export { connectionControls } from './connection';
+export { conversationControls } from './conversations';
 export { evidenceControls } from './evidence';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';

@@ -1,3 +1,4 @@
+export { seedConversations } from './conversations';
 export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';

@@ -2,6 +2,7 @@
 export const DEMONSTRATION = {
   company: 'company_casa_temeinica',
   sites: { aviatiei: 'site_bloc_aviatiei', titan: 'site_scoala_titan' },
+  team: 'team_structura',
   workers: {
     ion: 'worker_ion_popescu',
     andrei: 'worker_andrei_dumitru',

@@ -28,6 +28,7 @@ export * as projects from './projects';
 export * as pushNotifications from './pushNotifications';
 export * as secureTimeEntries from './secureTimeEntries';
 export * as tasks from './tasks';
+export * as teamConversations from './teamConversations';
 export * as timeEntries from './timeEntries';
 export * as workerAnnouncements from './workerAnnouncements';
 export * as workerAssignments from './workerAssignments';

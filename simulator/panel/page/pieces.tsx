@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 
 export function Card({ title, aside, children }: { title: string; aside?: ReactNode; children: ReactNode }) {
   return (
@@ -66,6 +66,22 @@ export function Switch({ label, isOn, onChange }: { label: string; isOn: boolean
         onChange={({ target }) => onChange(target.checked)}
       />
     </label>
+  );
+}
+
+export function TextEntry({ label, initial, onSend }: { label: string; initial: string; onSend(text: string): void }) {
+  const [text, setText] = useState(initial);
+  return (
+    <form
+      className="entry"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSend(text);
+      }}
+    >
+      <input aria-label={label} required value={text} onChange={({ target }) => setText(target.value)} />
+      <button type="submit">Send</button>
+    </form>
   );
 }
 

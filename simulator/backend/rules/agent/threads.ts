@@ -59,7 +59,7 @@ export interface Destination {
   subjectId?: string;
 }
 
-const MAX_BODY = 4000;
+export const MAX_BODY = 4000;
 
 export const findOfficeThread = (db: Reader, workerId: string) =>
   db.first('threads', (one) => one.workerId === workerId && !one.subjectType && one.state === 'active');
