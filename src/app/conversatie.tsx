@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ConversationRoute() {
-  return <NotAvailableYet title="Conversație" />;
-}
+export { ConversationRoute as default } from '@/screens/conversation/ConversationRoute';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function TeamConversationScreen() {
-  return <NotAvailableYet title="Conversații de echipă" />;
-}
+export { TeamConversationScreen as default } from '@/screens/teamConversation/TeamConversationScreen';

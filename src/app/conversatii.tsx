@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ConversationsRoute() {
-  return <NotAvailableYet title="Conversații" />;
-}
+export { InboxRoute as default } from '@/screens/conversationLists/InboxScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ConversationsRoute() {
-  return <NotAvailableYet title="Mesaj nou" />;
-}
+export { MessageContextRoute as default } from '@/screens/conversationLists/MessageContextScreen';

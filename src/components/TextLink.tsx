@@ -13,6 +13,7 @@ interface TextLinkProps {
   iconBefore?: IconName;
   iconAfter?: IconName;
   isDisabled?: boolean;
+  numberOfLines?: number;
 }
 
 /** A minor action in the run of a text, as high as a button. */
@@ -23,6 +24,7 @@ export function TextLink({
   iconBefore,
   iconAfter,
   isDisabled = false,
+  numberOfLines,
   accessibilityLabel = label,
 }: TextLinkProps) {
   const color = TONES[tone].base;
@@ -35,7 +37,9 @@ export function TextLink({
       style={({ pressed }) => [styles.link, pressed && layout.pressed, isDisabled && styles.disabled]}
     >
       {iconBefore && <Icon name={iconBefore} size={20} color={color} />}
-      <FontScaleText style={[type.link, styles.label, { color }]}>{label}</FontScaleText>
+      <FontScaleText numberOfLines={numberOfLines} style={[type.link, styles.label, { color }]}>
+        {label}
+      </FontScaleText>
       {iconAfter && <Icon name={iconAfter} size={18} color={color} />}
     </Pressable>
   );

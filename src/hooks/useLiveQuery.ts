@@ -18,9 +18,9 @@ function read<Answer>(watch: BackendWatch<Answer>): LiveAnswer<Answer> {
   }
 }
 
-/** Follows a query of the backend while the component is shown; without arguments the query is not sent. */
-export function useLiveQuery<Answer>(name: string, args: BackendArguments | null): LiveAnswer<Answer> {
-  const question = args && JSON.stringify([name, args]);
+/** Follows a query of the backend while the component is shown; without arguments the query is not sent. A new `attempt` asks anew. */
+export function useLiveQuery<Answer>(name: string, args: BackendArguments | null, attempt = 0): LiveAnswer<Answer> {
+  const question = args && JSON.stringify([name, args, attempt]);
   const [latest, setLatest] = useState<{ question: string | null; received: LiveAnswer<Answer> }>({
     question: null,
     received: NOT_ASKED,

@@ -15,9 +15,11 @@ interface WorkerListHeaderProps {
   /** At the right of the back button. */
   action?: ReactNode;
   onBack?: () => void;
+  /** Beside the arrow, where the way back leads to a named place. */
+  backLabel?: string;
 }
 
-export function WorkerListHeader({ title, subtitle, action, onBack = goBack }: WorkerListHeaderProps) {
+export function WorkerListHeader({ title, subtitle, action, onBack = goBack, backLabel }: WorkerListHeaderProps) {
   const { copy } = useMobileCopy();
   return (
     <View style={styles.clip}>
@@ -26,11 +28,12 @@ export function WorkerListHeader({ title, subtitle, action, onBack = goBack }: W
         <View style={styles.topRow}>
           <Pressable
             accessibilityRole="button"
-            accessibilityLabel={copy('Înapoi')}
+            accessibilityLabel={backLabel ?? copy('Înapoi')}
             onPress={onBack}
             style={({ pressed }) => [styles.back, pressed && styles.pressed]}
           >
             <Icon name="arrow-back" size={23} color={INK_SURFACES.text} />
+            {!!backLabel && <FontScaleText style={styles.actionLabel}>{backLabel}</FontScaleText>}
           </Pressable>
           {action}
         </View>
@@ -151,7 +154,15 @@ const styles = StyleSheet.create({
   clip: { overflow: 'hidden' },
   header: { paddingHorizontal: 20, paddingBottom: 20 },
   topRow: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', minHeight: 56 },
-  back: { minWidth: 48, minHeight: 48, marginLeft: -12, alignItems: 'center', justifyContent: 'center' },
+  back: {
+    flexDirection: 'row',
+    gap: 8,
+    minWidth: 48,
+    minHeight: 48,
+    marginLeft: -12,
+    paddingHorizontal: 12,
+    alignItems: 'center',
+  },
   pressed: { opacity: 0.7 },
   title: {
     fontFamily: FONTS.medium,

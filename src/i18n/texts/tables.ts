@@ -1,4 +1,5 @@
 export { attendanceTexts } from './attendance';
+export { conversationTexts } from './conversations';
 export { disputeTexts } from './disputes';
 export { engagementTexts } from './engagement';
 export { fieldListTexts } from './fieldList';

@@ -1,3 +1,4 @@
+import { removePlainMedia } from './conversationEffects';
 import { DeepLinkIntake } from './deepLinks';
 import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
@@ -36,6 +37,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     resetBadge,
     createNotificationChannels,
     openMobileAgentStorage,
+    removePlainMedia,
     presentNotices,
     dismissStaleCheckouts,
     wakeByPush,

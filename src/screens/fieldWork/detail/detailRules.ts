@@ -1,5 +1,5 @@
 import type { IconName } from '@/components/Icon';
-import { FIELD_SUBJECT_TYPES, type FieldSubjectType } from '@/database/mobileAgentV1';
+import type { FieldSubjectType } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
 import {
   equipmentCategoryWords,
@@ -13,11 +13,6 @@ import {
 import { ISSUE_CATEGORY_CAPTIONS, ISSUE_SEVERITY_CAPTIONS } from '@/services/fieldWork/issues/draft';
 import { type PlainRecord, toText, trimmedOrNull } from '@/utils/plainData';
 import { formatWorkerDate } from '@/utils/workerDate';
-
-export const oneParam = (value: unknown) => trimmedOrNull(Array.isArray(value) ? value[0] : value);
-
-export const subjectTypeParam = (value: unknown) =>
-  FIELD_SUBJECT_TYPES.find((type) => type === oneParam(value)) ?? null;
 
 const PRIORITIES = { low: 'Scăzută', medium: 'Normală', high: 'Ridicată', urgent: 'Urgentă' };
 const DATED = ['Termen', 'Expiră', 'Inspectat la', 'Ultima utilizare'];

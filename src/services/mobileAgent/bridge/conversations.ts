@@ -12,6 +12,7 @@ import { isSameWorker } from '../owners';
 import { getRelease1Session } from '../session';
 import { ensureMobileAgentRelease1Configured } from './host';
 
+export * from '../conversations/playback';
 export type * from '../conversations/types';
 
 /** What the phone holds, joined with one page of the server. A failure of the backend is told in `readStatus`. */

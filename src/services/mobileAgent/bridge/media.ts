@@ -6,6 +6,7 @@ import {
   conversationMediaTarget,
   readConversationMediaSubject,
 } from '../conversationMessages';
+import { EVIDENCE_WITHIN_MS } from '../conversations/proofEvidence';
 import { timedId } from '../ids';
 import { photoMimeType, voiceMimeType } from '../media/mimeTypes';
 import { type MediaCaptureRequest, MobileAgentMediaOutbox } from '../media/outbox';
@@ -13,9 +14,8 @@ import { getRelease1Session } from '../session';
 import { createMobileAgentMediaRemote } from '../wire/mediaRemote';
 import type { MobileAgentWire } from '../wire/wire';
 
-const VOICE_MS = { shortest: 1000, longest: 120_000 };
+export const VOICE_MS = { shortest: 1000, longest: 120_000 };
 const WORST_ACCURACY_M = 250;
-const EVIDENCE_WITHIN_MS = 120_000;
 
 interface Captured {
   /** Of the session in which the screen was opened. */

@@ -10,7 +10,7 @@ import type {
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
-import { isRecord, recordsOf } from '@/utils/plainData';
+import { isRecord, recordsOf, textOrNull } from '@/utils/plainData';
 import { answerWithin } from '@/utils/timeLimit';
 import { runtimeContextOrNull } from './linkage';
 
@@ -155,8 +155,4 @@ export async function clearNativeProjectionInternal(
 function isServedInAbsence(session: ActiveSession | null, projection: AttendanceCoreUiProjection | null): boolean {
   const { workerId } = resolveCriticalTelemetryContext();
   return Boolean(session && workerId) && session!.workerId !== workerId && session!.workerId === projection?.workerId;
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' ? value : null;
 }

@@ -1,0 +1,66 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { GN_ACCENTS } from '@/theme/ink';
+import { layout, type } from '../pageStyles';
+import { FontScaleText } from '../text';
+import { IconOrSpinner } from './pieces';
+
+interface LinkRowProps {
+  /** An icon or initials. */
+  art: ReactNode;
+  kicker?: string;
+  title: string;
+  /** Beside the title: a time, a count. */
+  aside?: string;
+  isAsideNew?: boolean;
+  preview?: string;
+  isBusy?: boolean;
+  accessibilityLabel: string;
+  onPress(): void;
+  children?: ReactNode;
+}
+
+/** A row that opens a conversation, or something that the office has sent. */
+export function LinkRow(props: LinkRowProps) {
+  const { art, kicker, title, aside, isAsideNew, preview, isBusy = false, children } = props;
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={props.accessibilityLabel}
+      onPress={props.onPress}
+      style={({ pressed }) => [layout.row, styles.row, pressed && layout.pressed]}
+    >
+      {art}
+      <View style={layout.grow}>
+        {!!kicker && <FontScaleText style={type.kicker}>{kicker}</FontScaleText>}
+        <View style={layout.row}>
+          <FontScaleText numberOfLines={3} style={[type.strong, layout.grow]}>
+            {title}
+          </FontScaleText>
+          {!!aside && (
+            <FontScaleText style={isAsideNew ? [type.kicker, styles.new] : type.small}>{aside}</FontScaleText>
+          )}
+        </View>
+        {!!preview && (
+          <FontScaleText numberOfLines={2} style={type.small}>
+            {preview}
+          </FontScaleText>
+        )}
+        {children}
+      </View>
+      <IconOrSpinner icon="chevron-forward" isBusy={isBusy} color={type.small.color} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { minHeight: 64, paddingVertical: 10 },
+  new: {
+    overflow: 'hidden',
+    paddingHorizontal: 8,
+    paddingVertical: 2,
+    borderRadius: 11,
+    color: GN_ACCENTS.onLime,
+    backgroundColor: GN_ACCENTS.lime,
+  },
+});

@@ -1,0 +1,101 @@
+import { router } from 'expo-router';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { AuroraIdentity, AuroraRule } from '@/components/Aurora';
+import { Button } from '@/components/Button';
+import { chatLayout, IconControl } from '@/components/conversations/pieces';
+import { Icon } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import type { FieldSubject } from '@/database/mobileAgentV1';
+import { useMobileCopy } from '@/i18n';
+import { INK_SURFACES, TONES } from '@/theme/ink';
+import { connectionLine, readNoticeOf, subjectTitle, titleOf } from './conversationRules';
+import type { Conversation } from './useConversation';
+
+export function ConversationHeader({ view, isOffice, isLoading, isOffline, refresh, draft }: Conversation) {
+  const { copy } = useMobileCopy();
+  const notice = readNoticeOf(view, isOffline);
+  const needsSignIn = view?.readStatus === 'session_required';
+  const readAgain = () => void refresh({ isExplicit: true });
+  return (
+    <>
+      <View style={chatLayout.header}>
+        <IconControl icon="chevron-back" label={copy('Înapoi')} onPress={() => void draft.leave()} />
+        <AuroraIdentity name={view?.title || copy(isOffice ? 'Birou' : 'Conversație')} size={40} />
+        <View style={layout.grow}>
+          <FontScaleText accessibilityRole="header" numberOfLines={1} style={type.heading}>
+            {titleOf(isOffice, view)}
+          </FontScaleText>
+          <View style={styles.connection}>
+            {!view?.remoteAvailable && <Icon name="cloud-offline-outline" size={13} color={INK_SURFACES.textMuted} />}
+            <FontScaleText style={[type.small, layout.grow, styles.connectionText]}>
+              {connectionLine(view, isLoading, isOffline)}
+            </FontScaleText>
+          </View>
+        </View>
+        <IconControl
+          icon="refresh"
+          label={copy('Actualizează')}
+          accessibilityLabel={copy('Actualizează conversația')}
+          onPress={readAgain}
+        />
+      </View>
+      <AuroraRule />
+      {notice && (
+        <View style={[layout.row, styles.band, styles.notice]}>
+          <FontScaleText accessibilityLiveRegion="polite" style={[type.small, layout.grow, styles.noticeText]}>
+            {notice}
+          </FontScaleText>
+          <Button
+            variant="outline"
+            size="sm"
+            label={copy(needsSignIn ? 'Intră în cont' : 'Încearcă din nou')}
+            aria-busy={isLoading}
+            isDisabled={isLoading}
+            onPress={needsSignIn ? () => router.push('/(auth)/login') : readAgain}
+            style={layout.target}
+          />
+        </View>
+      )}
+      {!isOffice && view?.subject && (
+        <SubjectCard subject={view.subject} title={subjectTitle(view.subject, view.title)} />
+      )}
+    </>
+  );
+}
+
+function SubjectCard({
+  subject: { subjectType, subjectId, projectId },
+  title,
+}: {
+  subject: FieldSubject;
+  title: string;
+}) {
+  const { copy } = useMobileCopy();
+  const params = { subjectType, subjectId, ...(projectId && { projectId }) };
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={copy('Deschide detaliile: {{title}}', { title })}
+      onPress={() => router.push({ pathname: '/teren-detaliu', params })}
+      style={({ pressed }) => [layout.row, styles.band, styles.subject, pressed && layout.pressed]}
+    >
+      <View style={layout.grow}>
+        <CopyText style={type.kicker}>Discutăm despre</CopyText>
+        <FontScaleText numberOfLines={2} style={type.strong}>
+          {title}
+        </FontScaleText>
+      </View>
+      <Icon name="chevron-forward" size={18} color={INK_SURFACES.textMuted} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  connection: { flexDirection: 'row', alignItems: 'center', gap: 4 },
+  connectionText: { fontSize: 12, lineHeight: 16 },
+  band: { paddingHorizontal: 16, paddingVertical: 8 },
+  notice: { backgroundColor: TONES.amber.tint },
+  noticeText: { color: TONES.amber.onTint },
+  subject: { backgroundColor: INK_SURFACES.surface },
+});

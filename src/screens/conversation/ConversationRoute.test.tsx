@@ -1,0 +1,161 @@
+import { phone } from '@simulator/testing/phone';
+import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { router, useLocalSearchParams } from 'expo-router';
+import { camera } from '#platform/camera';
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { press, showSignedIn } from '@/components/testing';
+import { mobileAgentV1Store } from '@/database/mobileAgentV1';
+import { convex } from '@/services/foundation/convex';
+import { getRelease1Session } from '@/services/mobileAgent/bridge';
+import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { ConversationRoute } from './ConversationRoute';
+import * as rules from './conversationRules';
+
+jest.mock('expo-router', () => ({
+  router: { canGoBack: () => true, back: jest.fn() },
+  useLocalSearchParams: jest.fn(),
+  Redirect: 'Redirect',
+}));
+jest.mock('./conversationRules', () => {
+  const actual = jest.requireActual('./conversationRules');
+  return { ...actual, beginsDay: jest.fn(actual.beginsDay) };
+});
+configure({ asyncUtilTimeout: 10_000 });
+jest.setTimeout(60_000);
+
+const OF_OFFICE = { direction: 'outbound', authorKind: 'supervisor', status: 'seen', intent: 'message', createdAt: 1 };
+const DRAFT_KEY = '@conversation_draft_v1';
+let [threadId, intent, threads] = ['', '', 0];
+
+jest.spyOn(convex, 'mutation').mockRejectedValue(new Error('Server Error'));
+jest.spyOn(convex, 'action').mockRejectedValue(new Error('Server Error'));
+jest.spyOn(convex, 'query').mockImplementation(async (name) => {
+  if (!name.endsWith('listInboxForSession')) throw new Error('Server Error');
+  const messages = [{ ...OF_OFFICE, _id: 'asked', threadId, intent, body: 'Bună' }];
+  return { enabled: true, hasMore: false, thread: { _id: threadId }, messages } as never;
+});
+
+const input = () => screen.getByLabelText('Răspuns pentru coordonator');
+const captured = async () =>
+  (await mobileAgentV1Store.listMediaManifests((await getRelease1Session())!)).filter(
+    (one) => one.threadId === threadId,
+  );
+
+async function open(): Promise<void> {
+  await showSignedIn(<ConversationRoute />);
+  await screen.findByText('Bună');
+  await waitFor(() => expect(screen.queryByText('Se recuperează ciorna…')).toBeNull());
+}
+
+async function type(text: string): Promise<void> {
+  fireEvent.changeText(input(), text);
+  await waitFor(() => expect(screen.queryByText('Se salvează ciorna…')).toBeNull());
+}
+
+async function recordFor(ms: number): Promise<void> {
+  await press('Înregistrează notă vocală');
+  await screen.findByText(/^Se înregistrează/);
+  await act(() => phone.time.advance(ms));
+}
+
+beforeEach(() => {
+  threads += 1;
+  [threadId, intent] = [`thread-${threads}`, 'message'];
+  jest.mocked(useLocalSearchParams).mockReturnValue({ threadId: [` ${threadId} `] });
+  phone.storage.setFaults([]);
+  phone.permissions.set('camera', 'granted');
+  phone.permissions.set('microphone', 'granted');
+});
+
+test('typing draws no message anew, and the draft is its worker’s alone', async () => {
+  await open();
+  jest.mocked(rules.beginsDay).mockClear();
+  await type('Jumătate de');
+  expect(rules.beginsDay).not.toHaveBeenCalled();
+
+  act(() => signInAs(CARMEN));
+  await screen.findByRole('button', { name: 'Trimite o fotografie', disabled: false });
+  expect(input().props.value).toBe('');
+  act(() => signInAs(BOGDAN));
+  await screen.findByDisplayValue('Jumătate de');
+});
+
+test('a message whose draft could not be cleared is queued once, however often it is sent', async () => {
+  await open();
+  await type('O dată');
+  const setItem = keyValue.setItem;
+  const failing = jest
+    .spyOn(keyValue, 'setItem')
+    .mockImplementation((key, text) =>
+      text.includes('"text":""') ? Promise.reject(new Error('full')) : setItem(key, text),
+    );
+  await press('Trimite răspunsul');
+  await screen.findByText(/^Mesajul este salvat pe telefon\. Ciorna/);
+  failing.mockRestore();
+  screen.unmount();
+
+  await open();
+  await press('Trimite răspunsul');
+  await waitFor(() => expect(input().props.value).toBe(''));
+  const replies = await mobileAgentV1Store.listWorkerReplies((await getRelease1Session())!, { threadId });
+  expect(replies).toMatchObject([{ body: 'O dată', context: { replyToMessageId: 'asked' } }]);
+});
+
+test('the worker stays while the draft cannot be stored', async () => {
+  await open();
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: DRAFT_KEY, effect: 'full' }]);
+  await type('Nu pierde');
+  await press('Înapoi');
+  await screen.findByText(/^Ciorna nu este salvată încă/);
+  expect(router.back).not.toHaveBeenCalled();
+  phone.storage.setFaults([]);
+  await press('Înapoi');
+  await waitFor(() => expect(router.back).toHaveBeenCalled());
+});
+
+test('a voice note ends by itself after two minutes, and one under a second is not kept', async () => {
+  await open();
+  const standing = jest.spyOn(clock, 'monotonic').mockReturnValue(clock.monotonic());
+  await recordFor(0);
+  await press('Oprește și trimite nota vocală');
+  await screen.findByText(/^Înregistrează cel puțin o secundă/);
+  standing.mockRestore();
+  await recordFor(125_000);
+  await screen.findByText('Notă vocală');
+  expect(await captured()).toMatchObject([{ mediaKind: 'voice', metadata: { durationMs: 120_000 } }]);
+});
+
+test('a finished voice note and a taken photo are kept when the screen closes meanwhile', async () => {
+  intent = 'proof_request';
+  await open();
+  await recordFor(2000);
+  fireEvent.press(screen.getByRole('button', { name: 'Oprește și trimite nota vocală' }));
+  screen.unmount();
+  await waitFor(async () => expect(await captured()).toHaveLength(1));
+
+  await open();
+  const takePhoto = camera.takePhoto;
+  jest.spyOn(camera, 'takePhoto').mockImplementationOnce((options) => {
+    screen.unmount();
+    return takePhoto(options);
+  });
+  await press('Fotografiază dovada cerută');
+  await waitFor(async () =>
+    expect(await captured()).toMatchObject([
+      { mediaKind: 'voice' },
+      { mediaKind: 'photo', replyToMessageId: 'asked', metadata: { evidence: { locationState: 'unavailable' } } },
+    ]),
+  );
+});
+
+test.each([
+  ['microphone', 'Înregistrează notă vocală', /^Microfonul nu este permis/],
+  ['camera', 'Trimite o fotografie', /^Camera nu este permisă/],
+] as const)('a refused %s is named', async (permission, button, complaint) => {
+  phone.permissions.set(permission, 'undetermined');
+  phone.permissions.answerRequestsWith('denied');
+  await open();
+  await press(button);
+  await screen.findByText(complaint);
+});

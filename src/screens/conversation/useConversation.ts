@@ -1,0 +1,157 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { clock } from '#platform/clock';
+import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import {
+  createWorkerReplyClientMessageId,
+  handleMobileAgentRelease1Wake,
+  recordMobileAgentRelease1NotificationOpened,
+} from '@/services/mobileAgent/bridge';
+import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
+import { queueConversationText, requeueConversationText } from '@/services/mobileAgent/conversations/sending';
+import { type Capture, takeConversationPhoto } from './capture';
+import {
+  asksForProof,
+  type ConversationAddress,
+  conversationKeyOf,
+  isWritable,
+  mediaDestinationOf,
+  subjectOfText,
+} from './conversationRules';
+import { MediaViewer } from './mediaViewer';
+import { type ScreenLink, useHeldView } from './useHeldView';
+import { useGuardedBackKey, useKeptDraft } from './useKeptDraft';
+import { useVoiceNote } from './useVoiceNote';
+
+export type Conversation = ReturnType<typeof useConversation>;
+
+/** Belongs to one session and one address: the screen starts afresh for the next. */
+export function useConversation(opened: ConversationAddress) {
+  const [address] = useState(opened);
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const [error, showError] = useState<string | null>(null);
+  const [screen] = useState<ScreenLink>({ isCurrent, showError });
+  const end = useFollowedEnd();
+  const held = useHeldView(address, end, screen);
+  const { view, refresh } = held;
+  const conversationKey = conversationKeyOf(address, view);
+  const draft = useKeptDraft(address, conversationKey, isCurrent);
+
+  const { messageId } = address.request;
+  const threadId = view?.threadId;
+  useEffect(() => {
+    if (messageId && threadId) recordMobileAgentRelease1NotificationOpened({ messageId, threadId }).catch(() => null);
+  }, [messageId, threadId]);
+
+  const showAndDeliver = useCallback(async () => {
+    await refresh();
+    void handleMobileAgentRelease1Wake()
+      .catch(() => null)
+      .then(() => (isCurrent() ? refresh() : undefined));
+  }, [refresh, isCurrent]);
+
+  const [isSending, setSending] = useState(false);
+  const sendInFlight = useRef(false);
+  async function send(): Promise<void> {
+    const { editor } = draft;
+    const { value } = editor;
+    if (sendInFlight.current || !value?.text.trim() || !isWritable(view) || !isCurrent()) return;
+    if (!threadId || !companyId || !workerId) return;
+    sendInFlight.current = true;
+    setSending(true);
+    showError(null);
+    let isQueued = false;
+    try {
+      const { revision, text, submission } = await editor.prepareSubmission(value.revision, {
+        clientMessageId: createWorkerReplyClientMessageId(),
+        occurredAt: clock.now(),
+        threadId,
+        replyToMessageId: view.replyToMessageId,
+        subject: subjectOfText(address, draft),
+      });
+      if (!isCurrent()) return;
+      await queueConversationText({ companyId, workerId }, text, submission);
+      isQueued = true;
+      await editor.clearAfterQueue(revision);
+      if (isCurrent()) await showAndDeliver();
+    } catch {
+      showError(
+        isQueued
+          ? 'Mesajul este salvat pe telefon. Ciorna nu a putut fi curățată; reîncercarea păstrează aceeași trimitere.'
+          : 'Mesajul nu a putut fi salvat. Verifică sesiunea și încearcă din nou.',
+      );
+    } finally {
+      sendInFlight.current = false;
+      setSending(false);
+    }
+  }
+
+  const retry = useCallback(
+    ({ clientMessageId, retryKind }: ConversationMessage) => {
+      showError(null);
+      requeueConversationText(clientMessageId!, retryKind ?? (address.subject ? 'field' : 'reply')).then(
+        showAndDeliver,
+        () => showError('Mesajul nu a putut fi repus în coadă.'),
+      );
+    },
+    [address, showAndDeliver],
+  );
+
+  const [isTakingPhoto, setTakingPhoto] = useState(false);
+  const isDraftReady = draft.value !== null && draft.status === 'saved';
+  const isFree = isWritable(view) && !isSending && !isTakingPhoto;
+  const destination = mediaDestinationOf(address, view, draft.value?.context);
+  const capture: Capture | null =
+    isFree && isDraftReady && draft.isLinked && view && destination && sessionToken
+      ? {
+          ...screen,
+          expectedSessionToken: sessionToken,
+          destination,
+          replyToMessageId: view.replyToMessageId,
+          isProof: asksForProof(view),
+          refresh: async () => (isCurrent() ? refresh() : undefined),
+        }
+      : null;
+  const voice = useVoiceNote(capture);
+  const isCapturing = voice.isRecording || voice.isSaving || isTakingPhoto;
+
+  const [viewer] = useState(() => new MediaViewer(screen));
+  useEffect(() => () => viewer.close(), [viewer]);
+  const { openingId, photoUri } = useStore(viewer.store);
+  useGuardedBackKey(draft, !photoUri && !voice.isRecording);
+
+  return {
+    ...held,
+    isOffice: address.isOffice,
+    end,
+    error,
+    draft,
+    hasDraft: conversationKey !== null,
+    isSending,
+    send,
+    retry,
+    voice,
+    isTakingPhoto,
+    takePhoto(): void {
+      if (!capture) return;
+      setTakingPhoto(true);
+      void takeConversationPhoto(capture).then(() => setTakingPhoto(false));
+    },
+    viewer,
+    openingId,
+    photoUri,
+    hasMediaDestination: destination !== null,
+    can: {
+      type: draft.value !== null && isWritable(view) && !voice.isRecording,
+      sendOnceSaved: !!draft.value?.text.trim() && isFree && !voice.isRecording && draft.status !== 'error',
+      link: !draft.value?.submission && !isSending && !isCapturing,
+      unlink: !isCapturing,
+      // A recording can always be ended.
+      record: voice.isRecording || (capture !== null && !voice.isSaving),
+      takePhoto: capture !== null && !isCapturing,
+    },
+  };
+}

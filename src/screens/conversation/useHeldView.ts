@@ -1,0 +1,84 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { appState } from '#platform/appState';
+import { clock } from '#platform/clock';
+import { network } from '#platform/network';
+import type { FollowedEnd } from '@/hooks/conversations/useFollowedEnd';
+import { saysOffline } from '@/services/foundation/phoneOnline';
+import {
+  type ConversationRequest,
+  type ConversationThreadView,
+  getMobileAgentRelease1Conversation,
+} from '@/services/mobileAgent/bridge';
+import { conversationHistoryRequest, mergeConversationHistory } from '@/services/mobileAgent/conversations/history';
+import type { ConversationAddress } from './conversationRules';
+
+const REFRESH_EVERY_MS = 15_000;
+
+/** What every step of the conversation's screen has at hand. */
+export interface ScreenLink {
+  /** False once the screen has closed or its worker has left. */
+  isCurrent(): boolean;
+  /** In Romanian. */
+  showError(text: string | null): void;
+}
+
+/** The conversation as it is on the screen: every answer is merged into it, one load at a time. */
+export function useHeldView({ request, isOffice }: ConversationAddress, end: FollowedEnd, screen: ScreenLink) {
+  const [view, setView] = useState<ConversationThreadView | null>(null);
+  const [isLoading, setLoading] = useState(true);
+  const [isLoadingOlder, setLoadingOlder] = useState(false);
+  const [isOffline, setOffline] = useState(false);
+  const now = useRef({ view, isOffline, runningLoad: null as object | null }).current;
+
+  const loads = useMemo(() => {
+    async function load(asked: ConversationRequest, isOlderPage: boolean, complaint: string): Promise<void> {
+      const ticket = {};
+      now.runningLoad = ticket;
+      const answer = await getMobileAgentRelease1Conversation(asked).catch(() => null);
+      if (now.runningLoad !== ticket || !screen.isCurrent()) return;
+      now.runningLoad = null;
+      if (answer) now.view = mergeConversationHistory(now.view, answer, isOlderPage);
+      if (!answer || !isOlderPage) screen.showError(answer ? null : complaint);
+      setView(now.view);
+      setLoading(false);
+      setLoadingOlder(false);
+    }
+    return {
+      /** Offline it overtakes a load that still waits for the server. */
+      async refresh({ isExplicit = false } = {}): Promise<void> {
+        if (now.runningLoad && !now.isOffline) return;
+        if (isExplicit) setLoading(true);
+        const complaint = 'Conversația nu a putut fi actualizată. Mesajele locale rămân în siguranță.';
+        await load({ ...request, localOnly: now.isOffline }, false, complaint);
+      },
+      loadOlder(): void {
+        const page = conversationHistoryRequest(now.view);
+        const threadId = now.view?.threadId;
+        if (now.runningLoad || now.isOffline || !threadId || !page) return;
+        end.isFollowed = false;
+        setLoadingOlder(true);
+        const complaint = 'Mesajele mai vechi nu au putut fi încărcate. Încearcă din nou.';
+        void load({ ...(isOffice ? { view: 'office' } : { threadId }), ...page }, true, complaint);
+      },
+    };
+  }, [request, isOffice, end, screen, now]);
+
+  useEffect(() => {
+    void loads.refresh({ isExplicit: true });
+    // A fresh page of the office replaces the older ones, which the worker may be reading.
+    const timer = clock.setInterval(() => void ((!isOffice || end.isFollowed) && loads.refresh()), REFRESH_EVERY_MS);
+    const stopAppState = appState.subscribe((state) => void (state === 'active' && loads.refresh()));
+    const stopNetwork = network.subscribe((state) => {
+      now.isOffline = saysOffline(state);
+      setOffline(now.isOffline);
+      if (now.isOffline || state.isConnected) void loads.refresh();
+    });
+    return () => {
+      clock.clearInterval(timer);
+      stopAppState();
+      stopNetwork();
+    };
+  }, [loads, isOffice, end, now]);
+
+  return { view, isLoading, isLoadingOlder, isOffline, ...loads };
+}

@@ -1,0 +1,96 @@
+import { useLocalSearchParams } from 'expo-router';
+import { KeyboardAvoidingView, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AuroraRule } from '@/components/Aurora';
+import { Button } from '@/components/Button';
+import { AlertText, chatLayout, IconControl, IconOrSpinner, MessageInput } from '@/components/conversations/pieces';
+import { goBack } from '@/components/goBack';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS } from '@/theme/ink';
+import { oneParam } from '../routeParams';
+import { TeamList } from './TeamList';
+import { type TeamChatState, useTeamChat } from './useTeamChat';
+
+export function TeamConversationScreen() {
+  const { companyId, workerId, sessionGeneration, sessionToken } = useSessionOwner();
+  const teamId = oneParam(useLocalSearchParams().teamId);
+  if (!sessionToken) {
+    return (
+      <View style={[layout.page, layout.centre, chatLayout.messages]}>
+        <CopyText style={[type.muted, type.centred]}>Autentifică-te pentru a deschide conversațiile.</CopyText>
+      </View>
+    );
+  }
+  return <TeamChat key={`${companyId}:${workerId}:${sessionGeneration}`} sessionToken={sessionToken} teamId={teamId} />;
+}
+
+function TeamChat({ sessionToken, teamId }: { sessionToken: string; teamId: string | undefined }) {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const chat = useTeamChat(sessionToken, teamId);
+  return (
+    <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]} testID="team-screen">
+      <TeamHeader {...chat} />
+      <AuroraRule />
+      {!chat.isConnected && (
+        <View style={chatLayout.composer}>
+          <AlertText>Fără internet. Mesajele compuse într-un grup deja deschis se păstrează pe telefon.</AlertText>
+        </View>
+      )}
+      <TeamList key={chat.team?.id} {...chat} />
+      <View style={[chatLayout.composer, { paddingBottom: bottom + 8 }]}>
+        {chat.error && (
+          <>
+            <AlertText isError>{chat.error}</AlertText>
+            <Button variant="outline" label={copy('Reîncearcă')} onPress={chat.reload} />
+          </>
+        )}
+        {chat.team && (
+          <View style={chatLayout.composerRow}>
+            <MessageInput
+              accessibilityLabel={copy('Mesaj pentru echipă')}
+              placeholder={copy('Mesaj pentru toată echipa')}
+              isDisabled={!chat.canType}
+              value={chat.draft}
+              onChangeText={chat.setDraft}
+            />
+            <Button
+              accessibilityLabel={copy('Trimite mesajul echipei')}
+              isDisabled={!chat.canSend}
+              onPress={() => void chat.send()}
+            >
+              <IconOrSpinner icon="arrow-up" isBusy={chat.isSending} color={GN_ACCENTS.onLime} />
+            </Button>
+          </View>
+        )}
+      </View>
+    </KeyboardAvoidingView>
+  );
+}
+
+function TeamHeader({ team, teamPage, isSending, openTeam }: TeamChatState) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={chatLayout.header}>
+      <IconControl
+        icon="chevron-back"
+        accessibilityLabel={copy('Înapoi')}
+        disabled={isSending}
+        onPress={team ? () => openTeam(null) : goBack}
+      />
+      <View style={layout.grow}>
+        <FontScaleText accessibilityRole="header" numberOfLines={1} style={type.heading}>
+          {team ? team.title || teamPage?.title || copy('Echipa') : copy('Echipele mele')}
+        </FontScaleText>
+        <FontScaleText style={type.small}>
+          {teamPage
+            ? copy('{{count}} membri · grup comun', { count: teamPage.memberCount })
+            : copy('Conversații cu oamenii din echipă')}
+        </FontScaleText>
+      </View>
+    </View>
+  );
+}

@@ -1,0 +1,149 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { appState } from '#platform/appState';
+import { clock } from '#platform/clock';
+import type { WorkerReply } from '@/database/mobileAgentV1';
+import { useBackendConnected } from '@/hooks/useBackendConnected';
+import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { convex } from '@/services/foundation/convex';
+import {
+  createWorkerReplyClientMessageId,
+  listMobileAgentRelease1TeamReplies,
+  recordMobileAgentRelease1TeamReply,
+  retryMobileAgentRelease1WorkerReply,
+} from '@/services/mobileAgent/bridge';
+import { type ChannelPage, mergeTeamMessages, type TeamChannel, type TeamMessagesPage } from './teamMessages';
+
+const PAGE_SIZE = 20;
+const READ_REPLIES_EVERY_MS = 3000;
+const ANSWER_LIMIT_MS = 30_000;
+
+export type TeamChatState = ReturnType<typeof useTeamChat>;
+
+/** One page of the worker's teams, or of the open team's messages, followed live. */
+function useServerPage(sessionToken: string, teamId: string | null, cursor: string | null, reloads: number) {
+  const { answer, error } = useLiveQuery<ChannelPage | TeamMessagesPage>(
+    teamId ? 'teamConversations:listMessagesForSession' : 'teamConversations:listChannelsForSession',
+    { sessionToken, ...(teamId && { teamId }), paginationOpts: { cursor, numItems: PAGE_SIZE } },
+    reloads,
+  );
+  // The client waits for ever for a server that says nothing.
+  const awaited = answer || error ? null : JSON.stringify([teamId, cursor, reloads]);
+  const [overdue, setOverdue] = useState<string | null>(null);
+  useEffect(() => {
+    setOverdue(null);
+    const timer = awaited ? clock.setTimeout(() => setOverdue(awaited), ANSWER_LIMIT_MS) : null;
+    return () => clock.clearTimeout(timer);
+  }, [awaited]);
+
+  const hasFailed = error !== undefined || (awaited !== null && overdue === awaited);
+  return {
+    teamPage: teamId ? (answer as TeamMessagesPage | undefined) : undefined,
+    channels: (!teamId && (answer as ChannelPage | undefined)?.page) || [],
+    nextCursor: answer && !answer.isDone ? answer.continueCursor : null,
+    isLoading: !answer && !hasFailed,
+    hasFailed,
+  };
+}
+
+function useLocalReplies(teamId: string | null, reloads: number, showError: (text: string) => void) {
+  const [replies, setReplies] = useState<WorkerReply[]>([]);
+  const readNow = useRef(async () => {});
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload starts the reader anew
+  useEffect(() => {
+    let isWanted = true;
+    const read = async () => {
+      if (!teamId || appState.current() !== 'active') return;
+      const rows = await listMobileAgentRelease1TeamReplies(teamId).catch(() => null);
+      if (!isWanted) return;
+      if (rows) setReplies(rows);
+      else showError('Mesajele salvate pe telefon nu pot fi citite acum.');
+    };
+    readNow.current = read;
+    void read();
+    const timer = clock.setInterval(read, READ_REPLIES_EVERY_MS);
+    return () => {
+      isWanted = false;
+      clock.clearInterval(timer);
+      setReplies([]);
+    };
+  }, [teamId, reloads, showError]);
+  return { replies, readReplies: () => readNow.current() };
+}
+
+export function useTeamChat(sessionToken: string, initialTeamId: string | undefined) {
+  const [team, setTeam] = useState<TeamChannel | null>(initialTeamId ? { id: initialTeamId, title: '' } : null);
+  const [cursor, setCursor] = useState<string | null>(null);
+  const [reloads, setReloads] = useState(0);
+  const [drafts, setDrafts] = useState<Partial<Record<string, string>>>({});
+  const [error, setError] = useState<string | null>(null);
+  const [isSending, setSending] = useState(false);
+  const pendingSend = useRef<Parameters<typeof recordMobileAgentRelease1TeamReply>[0] | null>(null);
+
+  const teamId = team?.id ?? null;
+  const { hasFailed, ...server } = useServerPage(sessionToken, teamId, cursor, reloads);
+  const { teamPage } = server;
+  const { replies, readReplies } = useLocalReplies(teamId, reloads, setError);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page, or news of this one, ends a complaint
+  useEffect(() => setError(null), [teamId, cursor, reloads, teamPage]);
+
+  const newestId = cursor === null ? teamPage?.page[0]?.id : undefined;
+  useEffect(() => {
+    if (!teamId || !newestId) return;
+    convex.mutation('teamConversations:markTeamReadForSession', { sessionToken, teamId }).catch(() => undefined);
+  }, [sessionToken, teamId, newestId]);
+
+  const draft = (teamId && drafts[teamId]) || '';
+  const setDraft = (text: string) => teamId && setDrafts((all) => ({ ...all, [teamId]: text }));
+  const canType = teamPage?.canSend === true && !isSending;
+  const canSend = canType && draft.trim() !== '';
+
+  async function send(): Promise<void> {
+    if (!teamId || !teamPage || !canSend) return;
+    const body = draft.trim();
+    // The same text after a failure is the same message: the first try may have been stored.
+    if (pendingSend.current?.teamId !== teamId || pendingSend.current.body !== body) {
+      const { membershipRevision } = teamPage;
+      pendingSend.current = { teamId, body, membershipRevision, clientMessageId: createWorkerReplyClientMessageId() };
+    }
+    const reply = pendingSend.current;
+    setSending(true);
+    setError(null);
+    const result = await recordMobileAgentRelease1TeamReply(reply).catch(() => null);
+    if (result?.status === 'recorded' && result.id === reply.clientMessageId) {
+      pendingSend.current = null;
+      setDraft('');
+      await readReplies();
+    } else {
+      setError('Mesajul nu este încă salvat pe telefon. Textul a rămas aici; încearcă din nou.');
+    }
+    setSending(false);
+  }
+
+  const reload = useCallback(() => setReloads((count) => count + 1), []);
+  return {
+    ...server,
+    team,
+    messages: mergeTeamMessages(teamPage, replies, cursor === null),
+    isConnected: useBackendConnected(),
+    isFirstPage: cursor === null,
+    error: error ?? (hasFailed ? 'Conversația nu poate fi citită acum. Verifică accesul și conexiunea.' : null),
+    draft,
+    setDraft,
+    canType,
+    canSend,
+    isSending,
+    send,
+    reload,
+    showPage: setCursor,
+    /** None is the list of teams. */
+    openTeam(next: TeamChannel | null): void {
+      setTeam(next);
+      setCursor(null);
+    },
+    retry(clientMessageId: string): void {
+      retryMobileAgentRelease1WorkerReply(clientMessageId).then(reload, () =>
+        setError('Reîncercarea nu a putut fi pornită.'),
+      );
+    },
+  };
+}
