@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { authorPrefixOf, previewOf } from '@/components/conversations/wording';
 import { copy } from '@/i18n/copy';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import type { WorkerNotification } from '@/services/notifications';
@@ -37,10 +38,7 @@ export interface OfficeState {
 
 /** Null when there is nothing to say of the office's conversation. */
 export function officePreview({ last, isBlocked, loading, error }: OfficeState): string | null {
-  if (last) {
-    const media = last.mediaKind === 'photo' ? copy('Fotografie') : last.mediaKind === 'voice' && copy('Mesaj vocal');
-    return `${last.direction === 'from_worker' ? `${copy('Tu')}: ` : ''}${media || last.body}`;
-  }
+  if (last) return authorPrefixOf(last) + previewOf(last);
   if (isBlocked) return copy('Accesul la mesaje trebuie verificat.');
   if (loading) return copy('Se încarcă mesajele…');
   return error ? copy('Conversațiile nu pot fi actualizate acum.') : null;

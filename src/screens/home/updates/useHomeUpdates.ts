@@ -2,12 +2,13 @@ import type { Href } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { openScreen } from '@/components/openScreen';
+import { useOfficeConversation } from '@/hooks/conversations/useOfficeConversation';
+import { useFocusedRun } from '@/hooks/useFocusedRun';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
-import { type ConversationThreadView, getMobileAgentRelease1Conversation } from '@/services/mobileAgent/bridge';
 import type { WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { isUnreadMessage, messageSignature, type OfficeState, topNotification } from './updatesRules';
@@ -21,48 +22,27 @@ export function useHomeUpdates(work: HomeWork) {
   const isFocused = useIsScreenFocused();
   const offline = !usePhoneIsOnline();
   const { items: feed } = useNotificationFeed();
-  const [conversation, setConversation] = useState<ConversationThreadView | null>(null);
-  const [officeLoad, setOfficeLoad] = useState<Load>('loading');
   const [feedLoad, setFeedLoad] = useState<Load>('loading');
   const [reloads, setReloads] = useState(0);
   const [hasOpenFailed, setOpenFailed] = useState(false);
 
-  const signature = messageSignature(feed);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a retry and a new message each load again
+  const reason = `${reloads}:${messageSignature(feed)}`;
+  const { view: conversation, isLoading, hasFailed, isBlocked } = useOfficeConversation(offline, reason);
+  useFocusedRun(`${offline}:${reason}`, async (isValid) => {
+    setFeedLoad('loading');
+    const [{ status }] = await Promise.allSettled([useNotificationStore.getState().refresh()]);
+    if (isValid()) setFeedLoad(status === 'fulfilled' ? 'done' : 'failed');
+  });
   useEffect(() => {
     if (!isFocused) return;
-    let hasEnded = false;
-    const isValid = () => !hasEnded && isCurrent();
-    setOfficeLoad('loading');
-    setFeedLoad('loading');
-    useNotificationStore
-      .getState()
-      .refresh()
-      .then(
-        () => isValid() && setFeedLoad('done'),
-        () => isValid() && setFeedLoad('failed'),
-      );
-    getMobileAgentRelease1Conversation({ view: 'office', localOnly: offline }).then(
-      (view) => {
-        if (!isValid()) return;
-        setConversation(view);
-        setOfficeLoad(offline || view.remoteAvailable ? 'done' : 'failed');
-      },
-      () => isValid() && setOfficeLoad('failed'),
-    );
-    const stop = appState.subscribe((state) => {
+    return appState.subscribe((state) => {
       if (state === 'active') setReloads((count) => count + 1);
     });
-    return () => {
-      hasEnded = true;
-      stop();
-    };
-  }, [isFocused, offline, isCurrent, reloads, signature]);
+  }, [isFocused]);
 
-  const isBlocked = conversation?.readStatus === 'forbidden' || conversation?.readStatus === 'session_required';
   const messages = (!isBlocked && conversation?.messages) || [];
   const last = messages.at(-1);
-  const office: OfficeState = { last, isBlocked, loading: officeLoad === 'loading', error: officeLoad === 'failed' };
+  const office: OfficeState = { last, isBlocked, loading: isLoading, error: hasFailed };
   const workbench = useHomeWorkbench({ messages, work, offline, isCurrent });
   const openItem = useOpenWorkerNotification();
   return {
