@@ -11,7 +11,7 @@ import {
   taskBlockCause,
 } from '@/services/fieldWork/fieldSubjects';
 import { ISSUE_CATEGORY_CAPTIONS, ISSUE_SEVERITY_CAPTIONS } from '@/services/fieldWork/issues/draft';
-import { type PlainRecord, toText, trimmedOrNull } from '@/utils/plainData';
+import { type PlainRecord, toText } from '@/utils/plainData';
 import { formatWorkerDate } from '@/utils/workerDate';
 
 const PRIORITIES = { low: 'Scăzută', medium: 'Normală', high: 'Ridicată', urgent: 'Urgentă' };
