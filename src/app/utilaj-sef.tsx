@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function UtilajSefScreen() {
-  return <NotAvailableYet title="Comenzi utilaje" />;
-}
+export { UtilajSefScreen as default } from '@/screens/machines/machine/UtilajSefScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function UtilajeScreen() {
-  return <NotAvailableYet title="Utilaje" />;
-}
+export { UtilajeScreen as default } from '@/screens/machines/list/UtilajeScreen';

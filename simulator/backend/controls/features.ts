@@ -3,6 +3,7 @@ export { attendanceControls } from './attendance';
 export { attendanceRuleControls } from './attendanceRules';
 export { connectionControls } from './connection';
 export { conversationControls } from './conversations';
+export { equipmentControls } from './equipment';
 export { evidenceControls } from './evidence';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';

@@ -1,4 +1,5 @@
 export { seedConversations } from './conversations';
+export { seedEquipment } from './equipment';
 export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';

@@ -1,4 +1,4 @@
-/** The ids of the demonstration company, its sites and its people. */
+/** The ids of the demonstration company, its sites, people and machines. */
 export const DEMONSTRATION = {
   company: 'company_casa_temeinica',
   sites: { aviatiei: 'site_bloc_aviatiei', titan: 'site_scoala_titan' },
@@ -10,4 +10,5 @@ export const DEMONSTRATION = {
     elena: 'worker_elena_stanciu',
     mihai: 'worker_mihai_radu',
   },
+  machines: { excavator: 'machine_excavator', mixer: 'machine_mixer' },
 } as const;

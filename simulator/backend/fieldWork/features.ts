@@ -1,3 +1,4 @@
 export { conversationWork } from './conversations';
 export { dailyLogWork } from './dailyLogs';
+export { equipmentWork } from './equipment';
 export { taskWork } from './tasks';

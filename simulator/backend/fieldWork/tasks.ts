@@ -1,9 +1,10 @@
-import { type ObjectType, type PropertyValidators, v } from 'convex/values';
-import { problemWithFields, refusal } from '../define';
+import { v } from 'convex/values';
+import { refusal } from '../define';
 import { ownerOf } from '../rules/agent/access';
 import { reportIssue } from '../rules/issues';
 import { takeTicks, takeWorkerStep } from '../rules/tasks/workerSteps';
 import type { FieldContext, FieldFeature } from './feature';
+import { checked } from './payload';
 
 const text = v.optional(v.string());
 const amount = v.optional(v.number());
@@ -33,16 +34,6 @@ const ISSUE = {
   blocksWork: v.optional(v.boolean()),
   relatedTaskId: text,
 };
-
-function checked<Fields extends PropertyValidators>(
-  fields: Fields,
-  payload: unknown,
-  code: string,
-): ObjectType<Fields> {
-  const problem = problemWithFields(fields, payload, 'payload');
-  if (problem) throw refusal(code, problem);
-  return payload as ObjectType<Fields>;
-}
 
 function takeQueuedStep(context: FieldContext, taskId: string, payload: unknown): void {
   const { eventType, evidenceRefs: evidenceIds = [], ...told } = checked(STEP, payload, 'task_event_invalid');

@@ -13,6 +13,8 @@ export * as calibrationSamples from './calibrationSamples';
 export * as consent from './consent';
 export * as dailyLogs from './dailyLogs';
 export * as disputes from './disputes';
+export * as equipmentSiteMachineSession from './equipmentSiteMachineSession';
+export * as equipmentSiteSession from './equipmentSiteSession';
 export * as issues from './issues';
 export * as leaveEntitlements from './leaveEntitlements';
 export * as locationArchive from './locationArchive';

@@ -17,3 +17,6 @@ export function publishSite(db: Writer, projectId: string, now: number): void {
   );
   publishSubject(db, { subjectType: 'site', subjectId: projectId, projectId }, payloads, now);
 }
+
+export const leadsSite = (db: Reader, worker: Document<'workers'>, projectId: string) =>
+  worker.role === 'sef_santier' && isOnSite(db, worker, projectId);

@@ -23,6 +23,4 @@ export const notAvailableYetTexts = {
   Siguranță: 'Safety',
   Termeni: 'Terms',
   'Acord de localizare': 'Location consent',
-  'Comenzi utilaje': 'Machine commands',
-  Utilaje: 'Equipment',
 } as const;

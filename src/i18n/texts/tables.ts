@@ -10,6 +10,7 @@ export { hoursTexts } from './hours';
 export { kitTexts } from './kit';
 export { leaveTexts } from './leave';
 export { locationsTexts } from './locations';
+export { machineTexts } from './machines';
 export { materialTexts } from './materials';
 export { mobileAgentTexts } from './mobileAgent';
 export { notAvailableYetTexts } from './notAvailableYet';

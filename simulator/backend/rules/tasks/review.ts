@@ -1,6 +1,6 @@
 import { refusal } from '../../define';
 import type { Document, Reader } from '../../store';
-import { isOnSite } from '../siteSubjects';
+import { leadsSite } from '../siteSubjects';
 import { type Changing, changeTask, isClosed, mutationTokenOf, type Task } from './task';
 
 type Worker = Document<'workers'>;
@@ -12,8 +12,7 @@ export interface Decision {
   expectedTaskMutationToken: string;
 }
 
-const isChiefOf = (db: Reader, worker: Worker, task: Task) =>
-  worker.role === 'sef_santier' && isOnSite(db, worker, task.projectId);
+const isChiefOf = (db: Reader, worker: Worker, task: Task) => leadsSite(db, worker, task.projectId);
 const waitsForReview = (task: Task) => task.completionState === 'submitted' && !isClosed(task);
 
 /** Newest first. */

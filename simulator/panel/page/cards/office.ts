@@ -7,6 +7,7 @@ export { DisputesCard } from './DisputesCard';
 export { EvidenceCard } from './EvidenceCard';
 export { HoursCard } from './HoursCard';
 export { LeaveCard } from './LeaveCard';
+export { MachinesCard } from './MachinesCard';
 export { ProblemsCard } from './ProblemsCard';
 export { RecoveryCard } from './RecoveryCard';
 export { TasksCard } from './TasksCard';

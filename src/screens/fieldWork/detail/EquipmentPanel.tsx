@@ -1,7 +1,9 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Banner, Choices, fieldLayout, Heading } from '@/components/fieldWork/pieces';
-import { layout, type } from '@/components/pageStyles';
+import { MachineFacts } from '@/components/machines/MachineFacts';
+import { UsageFields } from '@/components/machines/UsageFields';
+import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -21,6 +23,7 @@ export function EquipmentPanel(props: Props) {
   const { showsMore, mayLog } = actions;
   return (
     <>
+      <MachineFacts payload={actions.payload} />
       <PendingHandOver {...props} />
       {mayLog ? (
         <Usage {...props} />
@@ -66,37 +69,7 @@ function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }
   return (
     <View style={card}>
       <Heading text={copy('Notez orele de azi')} />
-      <View style={layout.row}>
-        <View style={layout.grow}>
-          <TextField
-            keyboardType="decimal-pad"
-            label={copy('Ore')}
-            maxLength={6}
-            onChangeText={(hours) => editUsage({ hours })}
-            value={usage.hours}
-          />
-        </View>
-        <View style={layout.grow}>
-          <TextField
-            keyboardType="decimal-pad"
-            label={copy('Litri')}
-            maxLength={8}
-            onChangeText={(litres) => editUsage({ litres })}
-            value={usage.litres}
-          />
-        </View>
-      </View>
-      {taskChoices.length > 0 && (
-        <Choices
-          chosen={usage.taskId}
-          label={copy('Pentru ce lucrare? (opțional)')}
-          onChoose={(taskId) => editUsage({ taskId })}
-          options={[
-            { value: null, text: copy('Nicio lucrare anume') },
-            ...taskChoices.map(({ id, title }) => ({ value: id, text: title })),
-          ]}
-        />
-      )}
+      <UsageFields onEdit={editUsage} tasks={taskChoices} usage={usage} />
       <TextField
         label={copy('Observație opțională')}
         maxLength={2000}

@@ -1,5 +1,4 @@
 import { copy } from '@/i18n/copy';
-import { decimalOf } from '@/services/fieldWork/tasks/workHours';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 export function custodyOf({ pendingCustodyEvent, custodyState, custodyPending }: PlainRecord) {
@@ -30,11 +29,4 @@ export function handOverWords(event: PlainRecord): { note: string; button: strin
     };
   }
   return { note, button: name ? copy('Confirm că l-am predat lui {{name}}', { name }) : copy('Confirmă predarea') };
-}
-
-/** Null when an amount is given that cannot be. */
-export function usageAmounts(hours: string, litres: string): { hoursUsed?: number; fuelUsed?: number } | null {
-  const [hoursUsed, fuelUsed] = [hours, litres].map((text) => (text.trim() ? decimalOf(text) : undefined));
-  const fits = (amount: number | undefined, most: number) => amount === undefined || (amount > 0 && amount <= most);
-  return fits(hoursUsed, 24) && fits(fuelUsed, 10_000) ? { hoursUsed, fuelUsed } : null;
 }

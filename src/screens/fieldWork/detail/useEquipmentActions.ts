@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { lenientNumber, toText } from '@/utils/plainData';
-import { custodyOf, usageAmounts } from './equipmentRules';
+import { custodyOf } from './equipmentRules';
 import type { SubjectDetail } from './useSubjectDetail';
 
 const NO_USAGE = { hours: '', litres: '', notes: '', taskId: null as string | null };
@@ -31,6 +32,7 @@ export function useEquipmentActions({ subjectType, snapshot, recordSubjectAction
 
   return {
     ...custody,
+    payload,
     isEventConfirmed: !!custody.event && toText(custody.event.eventId) === confirmedEventId,
     taskChoices,
     usage,

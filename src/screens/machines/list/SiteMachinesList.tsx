@@ -1,0 +1,79 @@
+import { ActivityIndicator, Pressable, View } from 'react-native';
+import { clock } from '#platform/clock';
+import { Button } from '@/components/Button';
+import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
+import { Icon } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import type { SiteMachineRow } from '@/services/fieldWork/machines/siteMachines';
+import { deadlineWords, machineStateWords, machineTitle } from '@/services/fieldWork/machines/wording';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { useSiteMachines } from './useSiteMachines';
+
+const NOT_SHOWN = {
+  offline: 'Lista utilajelor are nevoie de internet. Pornește datele sau Wi-Fi și încearcă din nou.',
+  forbidden: 'Utilajele șantierului le vede șeful de șantier.',
+  unavailable: 'Lista utilajelor nu e încă disponibilă. Încearcă din nou mai târziu.',
+};
+
+interface ListProps {
+  sessionToken: string | null;
+  onOpen(equipmentId: string): void;
+}
+
+export function SiteMachinesList({ sessionToken, onOpen }: ListProps) {
+  const { copy } = useMobileCopy();
+  const { machines, retry } = useSiteMachines(sessionToken);
+  if (machines === 'loading') return <ActivityIndicator color={TONES.blue.base} size="large" />;
+  if (typeof machines === 'string') {
+    return (
+      <>
+        <Banner icon="information-circle-outline" text={copy(NOT_SHOWN[machines])} />
+        {machines !== 'forbidden' && <Button label={copy('Încearcă din nou')} onPress={retry} variant="outline" />}
+      </>
+    );
+  }
+  if (machines.rows.length === 0) {
+    return <CopyText style={type.muted}>Niciun utilaj nu e acum pe șantierele tale.</CopyText>;
+  }
+  const now = clock.now();
+  return (
+    <View style={fieldLayout.group}>
+      {machines.rows.map((row) => (
+        <MachineRow key={row.equipmentId} now={now} onPress={() => onOpen(row.equipmentId)} row={row} />
+      ))}
+      {machines.partial && <CopyText style={type.small}>Sunt afișate primele utilaje de pe fiecare șantier.</CopyText>}
+    </View>
+  );
+}
+
+function MachineRow({ row, now, onPress }: { row: SiteMachineRow; now: number; onPress(): void }) {
+  const state = machineStateWords(row);
+  const isInTrouble = row.custody === 'lost' || row.broken;
+  const deadline = deadlineWords(row.nextDeadline, now);
+  return (
+    <Pressable
+      accessibilityLabel={`${row.name}. ${state}`}
+      accessibilityRole="button"
+      onPress={onPress}
+      style={({ pressed }) => [layout.card, layout.row, pressed && layout.pressed]}
+    >
+      <Icon color={isInTrouble ? TONES.amber.base : GN_ACCENTS.steel} name="construct-outline" size={24} />
+      <View style={layout.grow}>
+        <FontScaleText numberOfLines={1} style={type.strong}>
+          {machineTitle(row)}
+        </FontScaleText>
+        <FontScaleText style={isInTrouble ? type.warning : type.body}>{state}</FontScaleText>
+        <FontScaleText style={type.small}>
+          {row.projectName}
+          {deadline && ' · '}
+          {deadline && <FontScaleText style={deadline.late && LATE}>{deadline.text}</FontScaleText>}
+        </FontScaleText>
+      </View>
+      <Icon color={INK_SURFACES.textMuted} name="chevron-forward" size={20} />
+    </Pressable>
+  );
+}
+
+const LATE = { color: TONES.amber.base };

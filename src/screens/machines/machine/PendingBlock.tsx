@@ -1,0 +1,53 @@
+import { View } from 'react-native';
+import { Button } from '@/components/Button';
+import { Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { DOORS } from './doors';
+import { commandLines } from './machineWords';
+import type { MachinePanel } from './useMachinePanel';
+
+const STANDS = {
+  waiting: {
+    text: 'Cerere în așteptarea confirmării. Datele originale sunt păstrate; reîncercarea folosește aceeași cerere.',
+    button: 'Reîncearcă trimiterea',
+  },
+  confirmed: {
+    text: 'Cererea este confirmată de server. Finalizăm doar salvarea pe telefon.',
+    button: 'Finalizează pe telefon',
+  },
+};
+
+export function PendingBlock({ panel }: { panel: MachinePanel }) {
+  const { copy } = useMobileCopy();
+  const { pending, read, isBusy } = panel;
+  if (pending === null || pending === 'loading') return null;
+  if (pending === 'error') {
+    return (
+      <View style={fieldLayout.group}>
+        <Banner
+          icon="alert-circle-outline"
+          isWarning
+          text={copy(
+            'Cererea păstrată pe telefon nu s-a putut citi. Nu trimitem altă operație până la recuperarea ei.',
+          )}
+        />
+        <Button label={copy('Reîncearcă citirea cererii')} onPress={panel.readPending} variant="outline" />
+      </View>
+    );
+  }
+  const { text, button } = STANDS[pending.confirmation ? 'confirmed' : 'waiting'];
+  return (
+    <View style={fieldLayout.card}>
+      <Heading text={copy(DOORS[pending.door].label)} />
+      <FontScaleText style={type.small}>{copy(text)}</FontScaleText>
+      <FontScaleText style={type.body}>{commandLines(pending, read.machine, panel.tasks).join('\n')}</FontScaleText>
+      <Button
+        isDisabled={isBusy || (!pending.confirmation && read.state === 'offline')}
+        label={copy(isBusy ? 'Se trimite…' : button)}
+        onPress={() => panel.send(pending)}
+      />
+    </View>
+  );
+}

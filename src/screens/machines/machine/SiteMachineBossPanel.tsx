@@ -1,0 +1,90 @@
+import { router } from 'expo-router';
+import type { ReactNode } from 'react';
+import { ActivityIndicator, View } from 'react-native';
+import { clock } from '#platform/clock';
+import { Button } from '@/components/Button';
+import { Banner, type DetailMessage, fieldLayout, Heading, IconLine } from '@/components/fieldWork/pieces';
+import { DeadlineLines } from '@/components/machines/MachineFacts';
+import { type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { CopyText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import type { SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
+import { hasOpenDefect, type SiteMachine } from '@/services/fieldWork/machines/siteMachines';
+import { machineTitle } from '@/services/fieldWork/machines/wording';
+import { TONES } from '@/theme/ink';
+import { FieldPage } from '../../fieldWork/FieldPage';
+import { DoorFormCard, Doors } from './DoorParts';
+import { handoverWords, placeWords, returnWords } from './machineWords';
+import { PendingBlock } from './PendingBlock';
+import { useMachinePanel } from './useMachinePanel';
+
+const NOT_READ = {
+  offline: 'Fără internet. Utilajele șantierului se citesc și se schimbă doar cu internet.',
+  forbidden: 'Utilajul nu mai e pe un șantier pe care îl conduci.',
+  error: 'Utilajul nu s-a putut citi.',
+};
+
+const backToList = () => (router.canGoBack() ? router.back() : router.replace('/utilaje'));
+
+export function MachinePage(page: { message?: DetailMessage | null; children: ReactNode }) {
+  const { copy } = useMobileCopy();
+  return <FieldPage header={<ScreenHeader onBack={backToList} title={copy('Utilaj')} />} {...page} />;
+}
+
+export function SiteMachineBossPanel({
+  scope,
+  sessionToken,
+}: {
+  scope: SiteMachineCommandScope;
+  sessionToken: string;
+}) {
+  const { copy } = useMobileCopy();
+  const panel = useMachinePanel(scope, sessionToken);
+  const { read, pending, door, message } = panel;
+  if (read.state === 'loading' || pending === 'loading') {
+    return (
+      <MachinePage>
+        <ActivityIndicator color={TONES.blue.base} size="large" />
+      </MachinePage>
+    );
+  }
+  if (read.state !== 'ready') {
+    return (
+      <MachinePage message={message && { ...message, kind: 'error' }}>
+        <PendingBlock panel={panel} />
+        <Banner icon="information-circle-outline" text={copy(NOT_READ[read.state])} />
+        {read.state !== 'forbidden' && (
+          <Button label={copy('Încearcă din nou')} onPress={read.retry} variant="outline" />
+        )}
+      </MachinePage>
+    );
+  }
+  const machine = read.machine!;
+  return (
+    <MachinePage message={message}>
+      <MachineHead machine={machine} />
+      <PendingBlock panel={panel} />
+      {!pending && door && <DoorFormCard door={door} machine={machine} panel={panel} />}
+      {!pending && !door && <Doors machine={machine} panel={panel} />}
+    </MachinePage>
+  );
+}
+
+function MachineHead({ machine }: { machine: SiteMachine }) {
+  const { pendingHandover, returnRequest, deadlines } = machine;
+  return (
+    <View style={fieldLayout.card}>
+      <Heading text={machineTitle(machine)} />
+      <IconLine icon="location-outline" isWarning={machine.custody.state === 'lost'} text={placeWords(machine)} />
+      {hasOpenDefect(machine) && <CopyText style={type.warning}>Defect raportat</CopyText>}
+      {pendingHandover && <IconLine icon="swap-horizontal-outline" text={handoverWords(pendingHandover)} />}
+      {returnRequest && <IconLine icon="return-down-back-outline" text={returnWords(returnRequest)} />}
+      {deadlines.length > 0 && (
+        <View>
+          <DeadlineLines deadlines={deadlines} now={clock.now()} />
+        </View>
+      )}
+    </View>
+  );
+}

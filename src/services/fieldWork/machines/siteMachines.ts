@@ -1,0 +1,70 @@
+import { convex } from '@/services/foundation/convex';
+import { queryOnline } from '../onlineCall';
+import type { Door, SiteMachineCommand } from './command';
+
+export interface MachineDeadline {
+  kind: string;
+  dueAt: number;
+}
+
+type Custody = 'held' | 'unassigned' | 'lost';
+
+export interface SiteMachineRow {
+  equipmentId: string;
+  name: string;
+  code?: string;
+  projectName: string;
+  custody: Custody;
+  broken: boolean;
+  /** Of a lost machine, who held it last. */
+  holderName?: string;
+  nextDeadline?: MachineDeadline;
+}
+
+export interface SiteMachine {
+  equipmentId: string;
+  name: string;
+  code?: string;
+  projectId: string;
+  projectName: string;
+  custody: { state: Custody; holderName?: string; holderWorkerId?: string; revision: number };
+  defect: { state: string; revision: number };
+  inspectionRevision: number;
+  pendingHandover?: { fromName?: string; toName?: string };
+  returnRequest?: { requestedAt: number; byName: string };
+  deadlines: MachineDeadline[];
+  siteWorkers: { workerId: string; name: string }[];
+}
+
+export type SiteMachineList = { kind: 'ready'; rows: SiteMachineRow[]; partial: boolean };
+type Refused = { kind: 'forbidden' };
+
+const MUTATIONS: Record<Door, string> = {
+  hours: 'logSiteMachineHoursForSession',
+  inspect: 'inspectSiteMachineForSession',
+  defect: 'reportSiteMachineDefectForSession',
+  found: 'markSiteMachineFoundForSession',
+  handover: 'startSiteMachineHandoverForSession',
+  release: 'requestSiteMachineReturnForSession',
+  keep: 'cancelSiteMachineReturnForSession',
+};
+
+export const loadMachines = (sessionToken: string) =>
+  queryOnline<SiteMachineList | Refused>('equipmentSiteSession:listSiteMachinesForSession', { sessionToken });
+
+export const loadMachine = (sessionToken: string, equipmentId: string) =>
+  queryOnline<{ kind: 'ready'; machine: SiteMachine } | Refused>(
+    'equipmentSiteMachineSession:getSiteMachineForSession',
+    { sessionToken, equipmentId },
+  );
+
+export function callDoor(sessionToken: string, command: SiteMachineCommand): Promise<unknown> {
+  const { door, equipmentId, payload, projectId: expectedProjectId, operationId, idempotencyKey } = command;
+  const args = { sessionToken, equipmentId, ...payload, expectedProjectId, operationId, idempotencyKey };
+  return convex.mutation(`equipmentSiteMachineSession:${MUTATIONS[door]}`, args);
+}
+
+export const hasOpenDefect = ({ defect }: SiteMachine) => !['none', 'resolved', 'closed'].includes(defect.state);
+
+export const recipientsOf = ({ siteWorkers, custody }: SiteMachine) =>
+  siteWorkers.filter(({ workerId }) => workerId !== custody.holderWorkerId);
