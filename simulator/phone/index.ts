@@ -16,6 +16,7 @@ import { createHandsets } from './handsets';
 import { Kept } from './kept';
 import { createMapPacks } from './mapPacks';
 import { createMotion } from './motion';
+import { createNfc } from './nfc';
 import { createNotifications } from './notifications';
 import type { Keep } from './parts';
 import { createPermissions } from './permissions';
@@ -58,6 +59,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const position = createPosition(keep, time, permissions, host, motion);
   const notifications = createNotifications(keep, time, permissions, host, application);
   const settingsPages = createSettingsPages(permissions, time, application.cover);
+  const nfc = createNfc(keep, settingsPages.open);
   const records = createRecords(keep);
   const network = keep<NetworkState>('network', {
     isConnected: true,
@@ -99,6 +101,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     permissions: permissions.service,
     camera: camera.service,
     battery: battery.service,
+    nfc: nfc.service,
     storage: room.service,
     share: shareSheet.service,
     screenReader: { isOn: async () => screenReader.value },
@@ -161,6 +164,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
           }
           permissions.closeQuestions();
           position.endWatches();
+          nfc.applicationEnded();
           core.applicationEnded();
           served?.release();
           await storage.end();
@@ -193,6 +197,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
       permissions: permissions.control,
       camera: camera.control,
       battery: battery.control,
+      nfc: nfc.control,
       share: shareSheet.control,
       screenReader: {
         isOn: () => screenReader.value,

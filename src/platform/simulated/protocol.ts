@@ -10,6 +10,7 @@ import type { LocationPort, Position } from '../location/location.types';
 import type { MapPacksPort } from '../mapPacks/mapPacks.types';
 import type { MotionSensor } from '../motion/motion.types';
 import type { NetworkState } from '../network/network.types';
+import type { NfcReader } from '../nfc/nfc.types';
 import type {
   ForegroundPresentation,
   NotificationService,
@@ -62,6 +63,7 @@ export interface PhoneServices {
   permissions: PermissionsPort;
   camera: CameraPort;
   battery: { read(): Promise<BatteryReading> };
+  nfc: NfcReader;
   share: SharePort;
   screenReader: { isOn(): Promise<boolean> };
   location: Omit<LocationPort, 'watch'> & {
