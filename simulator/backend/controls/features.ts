@@ -5,6 +5,7 @@ export { connectionControls } from './connection';
 export { conversationControls } from './conversations';
 export { equipmentControls } from './equipment';
 export { evidenceControls } from './evidence';
+export { kioskControls } from './kiosk';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';
 export { recoveryControls } from './recovery';

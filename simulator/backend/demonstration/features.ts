@@ -1,5 +1,6 @@
 export { seedConversations } from './conversations';
 export { seedEquipment } from './equipment';
+export { seedKiosk } from './kiosk';
 export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';

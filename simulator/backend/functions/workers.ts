@@ -1,6 +1,7 @@
 import { v } from 'convex/values';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { mutation, query, refusal } from '../define';
+import { credentialsOf, mayKeepKiosk, rosterOf } from '../rules/kiosk';
 import { continuationRuleOf } from '../rules/privacyPolicy';
 import { shiftsOfDay } from '../rules/schedule';
 import { requireSession } from '../rules/sessions';
@@ -12,6 +13,19 @@ export const list = query({
   args: {},
   run: () => {
     throw refusal('unauthenticated', 'Workers are listed for office accounts only');
+  },
+});
+
+export const listKioskRosterForSession = query({
+  args: { sessionToken: v.string(), projectId: v.string() },
+  run: (context, { sessionToken, projectId }) => {
+    const { db } = context;
+    const { worker } = requireSession(context, sessionToken);
+    if (!mayKeepKiosk(db, worker, projectId)) throw refusal('forbidden', 'Only the firm’s managers keep a kiosk');
+    return rosterOf(db, projectId).map(({ _id, name }) => {
+      const credentials = credentialsOf(db, _id);
+      return { id: _id, name, pin: credentials?.pin, nfcCardUid: credentials?.nfcCardUid };
+    });
   },
 });
 

@@ -10,6 +10,7 @@ import {
   openEntryOf,
 } from './entries';
 import { fingerprintOf } from './fingerprint';
+import { workerSpokenFor } from './kiosk';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 
@@ -23,8 +24,8 @@ type Verdict =
 
 /** Applies an operation once; its repeat, whatever became of the first answer, changes nothing. */
 export function receiveOperation(db: Writer, signedIn: SignedIn, operation: AttendanceOperation, now: number) {
-  const { worker, company } = signedIn;
-  if (operation.workerId !== worker._id || operation.companyId !== company._id) {
+  const worker = workerSpokenFor(db, signedIn.worker, operation);
+  if (!worker) {
     const message = 'The operation belongs to another worker or company';
     return unrecorded(operation, {
       status: 'rejected_permanent',
@@ -37,11 +38,11 @@ export function receiveOperation(db: Writer, signedIn: SignedIn, operation: Atte
 
   const verdict = isReusedIdentity(db, operation)
     ? review('payload_hash_mismatch', 'This operation was received before with another content')
-    : judge(db, signedIn, operation, now);
+    : judge(db, signedIn, worker, operation, now);
   if (verdict.status === 'retry_later' || verdict.status === 'rejected_permanent')
     return unrecorded(operation, verdict);
   const receipt = db.insert('attendanceReceipts', {
-    companyId: company._id,
+    companyId: worker.companyId,
     workerId: worker._id,
     operation,
     operationFingerprint: fingerprintOf({ ...operation, serverEntryId: undefined }),
@@ -54,7 +55,7 @@ export function receiveOperation(db: Writer, signedIn: SignedIn, operation: Atte
 
 /** One answer for each operation, also for those never received; applies nothing. */
 export function lookUpOperation(db: Reader, { worker }: SignedIn, operation: AttendanceOperation) {
-  const known = operation.workerId === worker._id ? findReceipt(db, operation) : null;
+  const known = workerSpokenFor(db, worker, operation) ? findReceipt(db, operation) : null;
   if (known) return answerOf(known, known.status);
   const errorMessage = 'This operation was not received';
   return unrecorded(operation, { status: 'retry_later', errorCode: 'receipt_not_found', errorMessage });
@@ -88,13 +89,19 @@ export function resolveReview(
   });
 }
 
-function judge(db: Writer, signedIn: SignedIn, operation: AttendanceOperation, now: number): Verdict {
+function judge(
+  db: Writer,
+  signedIn: SignedIn,
+  worker: Document<'workers'>,
+  operation: AttendanceOperation,
+  now: number,
+): Verdict {
   if (isOnRetiredPhone(db, signedIn)) {
     return review('attendance_authority_moved', 'The worker’s attendance was moved to another phone');
   }
   switch (operation.eventType) {
     case 'checkin_create':
-      return judgeCheckIn(db, signedIn.worker, operation, now);
+      return judgeCheckIn(db, worker, operation, now);
     case 'checkout_update':
       return judgeCheckOut(db, operation, now);
     case 'session_interrupted':
@@ -253,7 +260,7 @@ function detailsOf({ operationId, mobileSessionId, mobileSegmentId, payload }: A
     operationId,
     mobileSessionId,
     mobileSegmentId,
-    source: textIn(payload, 'source') ?? 'mobile',
+    source: payload.fallback_reason_code === 'kiosk_checkin' ? 'kiosk' : (textIn(payload, 'source') ?? 'mobile'),
     location: textIn(payload, 'location'),
     notes: textIn(payload, 'notes'),
   };

@@ -69,7 +69,8 @@ export class ManualCommands {
       return { accepted: false, reason: 'duty_stopped', operationId };
     }
 
-    if (isOrderedByPerson) this.configuration.clearDutyStop();
+    // The stop is that of whoever is signed in, and no colleague's arrival at the kiosk ends it.
+    if (isOrderedByPerson && command.reasonCode !== 'kiosk_checkin') this.configuration.clearDutyStop();
     this.attendance.setPresence(owner, NOTHING_NOTICED);
     const context = {
       automationLifecycleKind: this.configuration.lifecycle.kind,
