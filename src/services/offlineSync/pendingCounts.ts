@@ -7,6 +7,7 @@ import {
   SYNC_QUEUE_WARNING_RETRIES,
 } from '@/utils/syncConstants';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
+import { isInKioskCustody, listKioskBacklog } from './kioskCustody';
 import { isWaiting } from './legacyQueue/ownership';
 import { getOldestSyncQueueCreatedAt, isCriticalRow } from './legacyQueue/rows';
 import { isForeign } from './nativeRoad/rowSettlement';
@@ -101,9 +102,10 @@ async function countLegacy(engine: OfflineSyncService, workerId: string | null) 
 }
 
 async function countLedger(
-  { offlineV2Store: store }: OfflineSyncService,
+  engine: OfflineSyncService,
   { companyId, workerId }: { companyId: string | null; workerId: string | null },
 ) {
+  const store = engine.offlineV2Store;
   const gps = { points: 0, oldest: null as number | null, isUnread: false };
   if (!store || !companyId || !workerId) {
     const health = getEmptyOfflineV2OutboxHealth();
@@ -111,6 +113,7 @@ async function countLedger(
   }
   const own = await store.getOutboxCountsForWorker(companyId, workerId);
   const foreign = await store.getForeignWorkerOutboxCounts(companyId, workerId);
+  const ofKiosk = (await listKioskBacklog(engine)).reduce((sum, { count }) => sum + count, 0);
   try {
     const { pendingPoints, oldestPendingTimestamp } = await store.getGpsArchivePendingHealthForWorker(
       companyId,
@@ -121,10 +124,10 @@ async function countLedger(
     gps.isUnread = true;
   }
   return {
-    active: getOutboxActiveCount(own),
+    active: getOutboxActiveCount(own) + ofKiosk,
     deadLetters: own.deadLetter,
     needsReview: await store.getNeedsReviewEntryCountForWorker(companyId, workerId),
-    foreignActive: getOutboxActiveCount(foreign),
+    foreignActive: Math.max(0, getOutboxActiveCount(foreign) - ofKiosk),
     foreignOpenEntries: await store.getForeignWorkerOpenEntryCount(companyId, workerId),
     gps,
     health: await store.getOutboxHealthForWorker(companyId, workerId),
@@ -135,7 +138,11 @@ async function countLedger(
 async function countNative(engine: OfflineSyncService, workerId: string | null, now: number) {
   try {
     const rows = await engine.getNativeAttendanceOutboxRows(MAX_NATIVE_ROWS);
-    const ages = rows.filter((row) => !isForeign(row, workerId)).map(({ createdAt }) => now - (createdAt ?? now));
+    const ages: number[] = [];
+    for (const row of rows) {
+      if (!isForeign(row, workerId) || (await isInKioskCustody(engine, row, rows)))
+        ages.push(now - (row.createdAt ?? now));
+    }
     return { depth: ages.length, age: Math.max(0, ...ages), isUnread: false };
   } catch {
     return { depth: 1, age: 0, isUnread: true };

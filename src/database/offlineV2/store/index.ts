@@ -9,6 +9,7 @@ import * as decisionEvidence from './decisionEvidence';
 import * as gpsArchive from './gpsArchive';
 import * as history from './history';
 import * as interruptions from './interruptions';
+import * as kioskRows from './kioskRows';
 import * as openSessions from './openSessions';
 import * as outboxHealth from './outboxHealth';
 import * as outboxMoves from './outboxMoves';
@@ -33,6 +34,7 @@ export type * from './history';
 export type * from './interruptions';
 export { commitSessionInterruptionTx } from './interruptions';
 export { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
+export { KIOSK_MARKS, type KioskBacklog } from './kioskRows';
 export type * from './openSessions';
 export type * from './outboxHealth';
 export type * from './outboxMoves';
@@ -91,6 +93,8 @@ export class OfflineV2Store {
   readonly listWaitingOutboxForWorker = this.bind(outboxReads.listWaitingOutboxForWorker);
   readonly getOutboxByOperationId = this.bind(outboxReads.getOutboxByOperationId);
   readonly getCheckInOutboxForEntry = this.bind(outboxReads.getCheckInOutboxForEntry);
+  readonly listKioskBacklog = this.bind(kioskRows.listKioskBacklog);
+  readonly isKioskOperation = this.bind(kioskRows.isKioskOperation);
   readonly backfillOutboxScopeFromPayload = this.bind(outboxRepairs.backfillOutboxScopeFromPayload);
   readonly repairWorksiteRuntimeProjectIdentity = this.bind(outboxRepairs.repairWorksiteRuntimeProjectIdentity);
 

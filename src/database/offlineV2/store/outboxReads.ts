@@ -1,12 +1,22 @@
 import { runQueuedRead } from '../../atomicTransaction';
 import type { OutboxRowV2, OutboxState } from '../types';
 import type { StoreContext } from './context';
+import { IS_KIOSK_ROW } from './kioskRows';
 import { type StoredRow, toOutboxRow } from './rows';
 import { trimmedText, wholeWithin } from './values';
 
 export interface ReadyOutboxOptions {
   /** Also lists what waits for a valid session. */
   includeBlockedAuth?: boolean;
+}
+
+export interface WorkerOutboxOptions {
+  /** Only what a kiosk recorded for the worker. */
+  kioskOnly?: boolean;
+}
+
+function ofWorker(options: WorkerOutboxOptions | undefined): string {
+  return `company_id = ? AND worker_id = ?${options?.kioskOnly ? ` AND ${IS_KIOSK_ROW}` : ''}`;
 }
 
 function readyStates(options: ReadyOutboxOptions | undefined): OutboxState[] {
@@ -37,7 +47,7 @@ export async function listReadyOutboxForWorker(
   workerId: string,
   limit = 25,
   now = context.now(),
-  options?: ReadyOutboxOptions,
+  options?: ReadyOutboxOptions & WorkerOutboxOptions,
 ): Promise<OutboxRowV2[]> {
   const worker = trimmedText(workerId);
   if (!worker) return [];
@@ -46,7 +56,7 @@ export async function listReadyOutboxForWorker(
   const states = readyStates(options);
   // One query a state: each reads its index in order, and SQLite merges them only as far as the limit. Asked for all
   // states at once, it would read every finished row, or sort every waiting one.
-  const ofOneState = `SELECT * FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND state = ? AND ${IS_DUE}`;
+  const ofOneState = `SELECT * FROM outbox_v2 WHERE ${ofWorker(options)} AND state = ? AND ${IS_DUE}`;
   const rows = await database.all<StoredRow>(
     `${states.map(() => ofOneState).join(' UNION ALL ')} ORDER BY created_at, outbox_id LIMIT ?`,
     [...states.flatMap((state) => [company, worker, state, now]), wholeWithin(limit, 1, 100, 25)],
@@ -60,9 +70,10 @@ export async function listWaitingOutboxForWorker(
   companyId: string,
   workerId: string,
   now = context.now(),
+  options?: WorkerOutboxOptions,
 ): Promise<OutboxRowV2[]> {
   const database = await context.getDb();
-  const ofOneState = 'SELECT * FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND state = ';
+  const ofOneState = `SELECT * FROM outbox_v2 WHERE ${ofWorker(options)} AND state = `;
   const rows = await database.all<StoredRow>(
     `${ofOneState} 'processing' UNION ALL ${ofOneState} 'retrying' AND next_retry_at > ?
       ORDER BY created_at, outbox_id LIMIT 100`,

@@ -15,6 +15,7 @@ import {
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord } from '@/utils/plainData';
+import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
 import { RowMustWaitError } from './ackDisposition';
@@ -50,7 +51,7 @@ export async function materializeNativeAttendanceOutboxRow(
   const store = engine.offlineV2Store;
   if (!store) throw new RowMustWaitError('offline_v2_store_unavailable');
   const payload = normalizeNativeAttendancePayload(row.payload);
-  const identity = resolveRowIdentity(engine, row, payload);
+  const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
   return await COMMITS[identity.action]({ engine, store, row, payload, identity, options });
 }
 

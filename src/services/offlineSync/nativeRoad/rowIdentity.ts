@@ -29,6 +29,7 @@ export function resolveRowIdentity(
   engine: OfflineSyncService,
   row: NativeAttendanceOutboxRow,
   payload: NativeAttendancePayload,
+  isInKioskCustody: boolean,
 ): NativeRowIdentity {
   const { action, projectId, projectName } = payload;
   const sourceLabel = SOURCE_LABELS[payload.kind ?? ''];
@@ -59,7 +60,8 @@ export function resolveRowIdentity(
     throw new Error('native_outbox_session_generation_mismatch');
   }
 
-  if (signedIn.workerId && !isOwnerSignedIn) throw new RowMustWaitError('native_outbox_worker_scope_mismatch');
+  if (signedIn.workerId && !isOwnerSignedIn && !isInKioskCustody)
+    throw new RowMustWaitError('native_outbox_worker_scope_mismatch');
   if (signedIn.companyId && signedIn.companyId !== companyId) {
     throw new RowMustWaitError('native_outbox_company_scope_mismatch');
   }
@@ -68,7 +70,7 @@ export function resolveRowIdentity(
     signedIn.sessionGeneration !== undefined &&
     sessionGeneration !== null &&
     sessionGeneration !== signedIn.sessionGeneration;
-  if (isOtherGeneration && !isStampedForSignedIn) {
+  if (isOtherGeneration && !isStampedForSignedIn && !isInKioskCustody) {
     throw new RowMustWaitError('native_outbox_session_generation_mismatch');
   }
 

@@ -7,6 +7,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { type NativeAttendancePayload, normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
+import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
 import {
@@ -52,11 +53,16 @@ export async function openLedger(engine: OfflineSyncService): Promise<SqliteConn
   return engine.offlineV2Store && (await openOfflineV2Database().catch(() => null));
 }
 
+/** The passes of the start and of a repair take what they record for the signed-in worker's own attendance. */
+async function takesKioskRow({ engine, options }: Pass, row: NativeAttendanceOutboxRow): Promise<boolean> {
+  return options.attemptPhase === 'background_sync' && (await isInKioskCustody(engine, row));
+}
+
 export async function materializeRow(pass: Pass, row: NativeAttendanceOutboxRow): Promise<void> {
   const { engine, options, result } = pass;
   const { workerId, claimOwner, attemptPhase } = options;
   const { outboxId, operationId } = row;
-  if (isForeign(row, workerId)) {
+  if (isForeign(row, workerId) && !(await takesKioskRow(pass, row))) {
     const event = 'native_materialization_foreign_row_skipped';
     await logRuntimeEvent({ event, outboxId, operationId, rowWorkerId: workerOf(row), workerId, attemptPhase });
     return;

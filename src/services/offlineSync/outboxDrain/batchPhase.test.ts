@@ -51,7 +51,7 @@ async function send(kinds: Kind[]) {
   const result = { pushed: 0, errors: [], checkoutObserved: false };
   const sent = await sendInBatches(
     engine,
-    { store: store as unknown as OfflineV2Store, ...OWNER, result, unsent: new Set() },
+    { store: store as unknown as OfflineV2Store, ...OWNER, result, kioskOnly: false, unsent: new Set() },
     rows,
   );
   return { batches, sent: [...sent], claims, released, stranded, pushed: result.pushed };

@@ -1,4 +1,5 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { OfflineV2PushResult } from './receiptSend';
 
@@ -15,6 +16,8 @@ export interface Drain {
   store: OfflineV2Store;
   companyId: string;
   workerId: string;
+  /** The worker is not signed in: only what the kiosk recorded goes, under the session of its keeper. */
+  kioskOnly: boolean;
   result: OfflineV2DrainResult;
   /** Rows that later visits wait for: they did not get through, or have their turn still to come. */
   unsent: Set<OutboxRowV2>;
@@ -26,6 +29,10 @@ export function isOwnerSignedIn(
   { companyId, workerId }: { companyId: string | null; workerId: string | null },
 ): boolean {
   return engine.getAuthenticatedCompanyId() === companyId && engine.getAuthenticatedWorkerId() === workerId;
+}
+
+export function maySend(engine: OfflineSyncService, drain: Drain): boolean {
+  return drain.kioskOnly ? keepsKioskOf(engine, drain.companyId) : isOwnerSignedIn(engine, drain);
 }
 
 /** The backend has the row. */

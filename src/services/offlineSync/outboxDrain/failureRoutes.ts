@@ -103,6 +103,17 @@ function retryLater(failure: Failure, errorCode: string): FailureRoute {
   };
 }
 
+function waitForOwner(failure: Failure): FailureRoute {
+  return {
+    move: 'retry',
+    errorCode: 'owner_not_signed_in',
+    errorMessage: safe(failure.message),
+    nextRetryAt: clock.now() + OWNER_AWAY_DELAY_MS,
+    ...receiptFields(failure),
+    report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
+  };
+}
+
 /** The row claims an owner that it cannot belong to: nothing is sent in somebody else's name. */
 function scopeRule(scope: string, reasonCode: string, name: string): Rule {
   return {
@@ -130,14 +141,7 @@ const RULES: readonly Rule[] = [
   {
     // The phone changed hands while the row was on its way. That is no fault of the row, which waits for its owner.
     applies: ({ message, isOwnerAway }) => isOwnerAway && message.includes('SYNC_SCOPE:'),
-    route: (failure) => ({
-      move: 'retry',
-      errorCode: 'owner_not_signed_in',
-      errorMessage: safe(failure.message),
-      nextRetryAt: clock.now() + OWNER_AWAY_DELAY_MS,
-      ...receiptFields(failure),
-      report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
-    }),
+    route: waitForOwner,
   },
   scopeRule('worker', 'worker_scope_mismatch', 'worker-scope'),
   scopeRule('company', 'tenant_scope_mismatch', 'tenant-scope'),
@@ -230,15 +234,29 @@ const RULES: readonly Rule[] = [
   },
 ];
 
-export function routeFailure(row: OutboxRowV2, error: unknown, isOwnerAway: boolean): FailureRoute {
+function failureOf(row: OutboxRowV2, error: unknown, isOwnerAway: boolean): Failure {
   const message = extractSyncErrorMessage(error);
-  const failure: Failure = {
-    row,
-    error,
-    message,
-    code: extractStructuredSyncErrorCode(error),
-    receipt: parseReceiptSyncError(message),
-    isOwnerAway,
-  };
+  const code = extractStructuredSyncErrorCode(error);
+  return { row, error, message, code, receipt: parseReceiptSyncError(message), isOwnerAway };
+}
+
+function applyRules(failure: Failure): FailureRoute {
   return RULES.find((rule) => rule.applies(failure))!.route(failure);
+}
+
+export function routeFailure(row: OutboxRowV2, error: unknown, isOwnerAway: boolean): FailureRoute {
+  return applyRules(failureOf(row, error, isOwnerAway));
+}
+
+/**
+ * Under the session of the kiosk's keeper a row is parked only when the backend holds it for a person. Any other refusal
+ * may be one of the keeper, in words that nobody foresaw: the row waits for its own worker, or for the next try.
+ */
+export function routeKioskFailure(row: OutboxRowV2, error: unknown): FailureRoute {
+  const failure = failureOf(row, error, true);
+  const route = applyRules(failure);
+  if (route.move !== 'dead_letter') return route;
+  if (failure.receipt?.status === 'needs_review') return { ...route, needsNotice: false };
+  // What was said to the keeper is no verdict on the row.
+  return waitForOwner({ ...failure, receipt: null });
 }

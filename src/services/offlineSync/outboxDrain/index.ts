@@ -1,13 +1,15 @@
 import { clock } from '#platform/clock';
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
+import { MutationTimeoutError } from '../errors';
+import { listKioskBacklog } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { HeldRow } from '../replayOrder';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import { sendInBatches } from './batchPhase';
-import { type Drain, isOwnerSignedIn, notifyReview, type OfflineV2DrainResult, settleAccepted } from './drain';
-import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
+import { type Drain, isOwnerSignedIn, maySend, notifyReview, type OfflineV2DrainResult, settleAccepted } from './drain';
+import { getOfflineV2RetryDelayMs, routeFailure, routeKioskFailure } from './failureRoutes';
 import { followsUnsentVisit, listRowsToWaitFor, noteRetry, withOverdueRow } from './visitOrder';
 
 export { getOfflineV2RetryDelayMs };
@@ -42,32 +44,59 @@ export async function pushOfflineV2Outbox(
     return result;
   }
 
-  const drain: Drain = { store, companyId, workerId, result, unsent: new Set() };
-  let rows: OutboxRowV2[];
-  try {
-    rows = withOverdueRow(drain, await listRowsToSend(engine, drain, options.forceReplay === true));
-  } catch (error) {
-    result.errors.push(`OfflineV2 list error: ${safeMessageOf(error)}`);
-    return result;
-  }
-  const sentInBatch = await sendInBatches(engine, drain, rows);
-  const alone = rows.filter(({ outboxId }) => !sentInBatch.has(outboxId));
-  for (const item of alone) {
-    if (followsUnsentVisit(drain.unsent, item)) continue;
-    if (!isOwnerSignedIn(engine, drain) || !(await sendAlone(engine, drain, item))) break;
-  }
+  const isForced = options.forceReplay === true;
+  const drain: Drain = { store, companyId, workerId, kioskOnly: false, result, unsent: new Set() };
+  await sendRows(engine, drain, isForced);
+  await sendKioskRows(engine, drain, isForced);
   return result;
 }
 
+/** Worker by worker, so that one whom the backend refuses keeps nobody else waiting. */
+async function sendKioskRows(engine: OfflineSyncService, own: Drain, isForced: boolean): Promise<void> {
+  const { errors } = own.result;
+  // Its own, as a check-out at the kiosk is none of the signed-in worker's.
+  const result: OfflineV2DrainResult = { pushed: 0, errors, checkoutObserved: false };
+  const backlog = await listKioskBacklog(engine).catch((error) => {
+    errors.push(`OfflineV2 list error: ${safeMessageOf(error)}`);
+    return [];
+  });
+  for (const { workerId } of backlog) {
+    const drain: Drain = { ...own, workerId, kioskOnly: true, result, unsent: new Set() };
+    if (!maySend(engine, drain) || !(await sendRows(engine, drain, isForced))) break;
+  }
+  own.result.pushed += result.pushed;
+}
+
+/** False when it broke off. */
+async function sendRows(engine: OfflineSyncService, drain: Drain, isForced: boolean): Promise<boolean> {
+  let rows: OutboxRowV2[];
+  try {
+    rows = withOverdueRow(drain, await listRowsToSend(engine, drain, isForced));
+  } catch (error) {
+    drain.result.errors.push(`OfflineV2 list error: ${safeMessageOf(error)}`);
+    return false;
+  }
+  const sentInBatch = drain.kioskOnly ? new Set() : await sendInBatches(engine, drain, rows);
+  const alone = rows.filter(({ outboxId }) => !sentInBatch.has(outboxId));
+  for (const item of alone) {
+    if (followsUnsentVisit(drain.unsent, item)) continue;
+    if (!maySend(engine, drain) || !(await sendAlone(engine, drain, item))) return false;
+  }
+  return true;
+}
+
 async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced: boolean): Promise<OutboxRowV2[]> {
-  const { store, companyId, workerId, result } = drain;
+  const { store, companyId, workerId, kioskOnly, result } = drain;
   const needsReLogin = useAuthStore.getState().needsReLogin === true;
   const includeBlockedAuth = readSessionToken() !== null && (isForced || !needsReLogin);
   const listedAt = clock.now();
   await repairRows(drain);
 
   drain.unsent = new Set(await listRowsToWaitFor(drain, listedAt));
-  const ready = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, { includeBlockedAuth });
+  const ready = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, {
+    includeBlockedAuth,
+    kioskOnly,
+  });
   const held: HeldRow[] = [];
   const ordered = engine.orderOfflineV2OutboxForReplay(ready, held);
   for (const { item, reason } of held) {
@@ -131,7 +160,7 @@ async function sendAlone(engine: OfflineSyncService, drain: Drain, item: OutboxR
       await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', outboxId, operationId });
       return true;
     }
-    await settleAccepted(drain, item, await engine.pushOfflineV2Item(item));
+    await settleAccepted(drain, item, await engine.pushOfflineV2Item(item, { isKioskRow: drain.kioskOnly }));
     return true;
   } catch (error) {
     return await settleFailure(engine, drain, item, error);
@@ -152,7 +181,9 @@ async function settleFailure(
   const workerId = item.workerId.trim();
   if (workerId) engine.offlineV2AttendancePushFailedWorkerIds.add(workerId);
 
-  const route = routeFailure(item, error, !isOwnerSignedIn(engine, drain));
+  const route = drain.kioskOnly
+    ? routeKioskFailure(item, error)
+    : routeFailure(item, error, !isOwnerSignedIn(engine, drain));
   result.errors.push(route.report);
   switch (route.move) {
     case 'blocked_auth': {
@@ -171,7 +202,8 @@ async function settleFailure(
       }
       noteRetry(drain, item, route.isIngestRefusal === true);
       await store.markOutboxRetry({ outboxId, operationId, entryId, ...route });
-      return true;
+      // A silent server is not asked once more for each of a whole crew.
+      return !(drain.kioskOnly && error instanceof MutationTimeoutError);
     }
     case 'dead_letter': {
       await store.moveOutboxToDeadLetter({ outboxId, ...route });

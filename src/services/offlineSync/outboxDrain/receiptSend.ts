@@ -2,6 +2,7 @@ import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { type PlainRecord, recordsOf } from '@/utils/plainData';
+import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
@@ -16,6 +17,8 @@ export interface ReceiptSendRequest {
   companyId: string;
   /** Some of them were sent before, and may have arrived. */
   retrying: boolean;
+  /** They go under the session of the kiosk's keeper. */
+  areKioskRows?: boolean;
 }
 
 export type ReceiptReply = { results?: unknown } | null;
@@ -36,12 +39,14 @@ export function receiptsOf(reply: ReceiptReply): AttendanceReceiptResult[] {
 }
 
 /** Asked right before every call that another worker's sign-in could have overtaken. */
-function isTokenOfOwner(engine: OfflineSyncService, token: string, { operations, companyId }: ReceiptSendRequest) {
+function isTokenOfOwner(engine: OfflineSyncService, token: string, request: ReceiptSendRequest) {
+  const { operations, companyId, areKioskRows } = request;
+  const isInCustody = areKioskRows === true && keepsKioskOf(engine, companyId);
   const signedIn = engine.resolveCriticalTelemetryContext();
   return (
     readSessionToken() === token &&
     signedIn.companyId === companyId &&
-    operations.every((one) => one.workerId === signedIn.workerId && one.companyId === companyId)
+    operations.every((one) => (isInCustody || one.workerId === signedIn.workerId) && one.companyId === companyId)
   );
 }
 

@@ -1,5 +1,6 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import type { PlainRecord } from '@/utils/plainData';
+import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import {
   buildAttendanceMobileReceiptOperation,
@@ -35,13 +36,18 @@ import {
 import { findScopeProblem, identifyRow } from './scope';
 
 /** Sends one claimed row. Rejects with an error whose text says what is to become of the row. */
-export async function pushOfflineV2Item(engine: OfflineSyncService, item: OutboxRowV2): Promise<OfflineV2PushResult> {
+export async function pushOfflineV2Item(
+  engine: OfflineSyncService,
+  item: OutboxRowV2,
+  { isKioskRow = false }: { isKioskRow?: boolean } = {},
+): Promise<OfflineV2PushResult> {
   const payload = readCorrectedPayload(item);
   // Together, in one moment: the token always is that of the owner who is compared with the row.
   const sessionToken = readSessionToken();
   const signedIn = engine.resolveCriticalTelemetryContext();
   const identity = identifyRow(item, payload);
-  const problem = findScopeProblem(item, identity, signedIn);
+  const isInCustody = isKioskRow && keepsKioskOf(engine, item.companyId);
+  const problem = findScopeProblem(item, identity, isInCustody ? { ...signedIn, workerId: item.workerId } : signedIn);
   if (problem) throw new Error(problem);
 
   const { effectiveWorkerId, effectiveCompanyId } = identity;
@@ -51,13 +57,15 @@ export async function pushOfflineV2Item(engine: OfflineSyncService, item: Outbox
     sessionToken,
     effectiveWorkerId,
     effectiveCompanyId,
+    isKioskRow,
   });
   if (received) return received;
 
   if (item.eventType === 'session_interrupted' || continuesInterruption(payload)) {
     throw buildInterruptionReceiptRequiredRetry();
   }
-  if (isOfflineV2LocalAuthorityAttendance(item, payload)) throw buildNativeReceiptRequiredRetry(item);
+  // A direct call is booked on whoever is signed in.
+  if (isKioskRow || isOfflineV2LocalAuthorityAttendance(item, payload)) throw buildNativeReceiptRequiredRetry(item);
   const call: DirectCall = {
     item,
     corrected: payload,
@@ -84,12 +92,14 @@ export async function pushOfflineV2ItemViaReceipt(
     sessionToken,
     effectiveWorkerId,
     effectiveCompanyId,
+    isKioskRow,
   }: {
     item: OutboxRowV2;
     payload: PlainRecord;
     sessionToken: string | null;
     effectiveWorkerId: string;
     effectiveCompanyId: string | null;
+    isKioskRow?: boolean;
   },
 ): Promise<OfflineV2PushResult | null> {
   if (!sessionToken || !effectiveCompanyId || !isReceiptEvent(item)) return null;
@@ -106,6 +116,7 @@ export async function pushOfflineV2ItemViaReceipt(
       sessionToken,
       companyId: effectiveCompanyId,
       retrying: item.retryCount > 0,
+      areKioskRows: isKioskRow,
     });
     const [receipt, ...others] = receiptsOf(reply);
     if (!receipt || others.length > 0) throw buildMissingReceiptRetry();

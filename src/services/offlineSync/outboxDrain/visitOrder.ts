@@ -31,8 +31,11 @@ function isLostInTime({ state, updatedAt }: OutboxRowV2, now: number): boolean {
 }
 
 /** The rows that cannot be sent now, and that later visits wait for. Those that would wait in vain are made ready. */
-export async function listRowsToWaitFor({ store, companyId, workerId }: Drain, now: number): Promise<OutboxRowV2[]> {
-  const waiting = await store.listWaitingOutboxForWorker(companyId, workerId, now);
+export async function listRowsToWaitFor(
+  { store, companyId, workerId, kioskOnly }: Drain,
+  now: number,
+): Promise<OutboxRowV2[]> {
+  const waiting = await store.listWaitingOutboxForWorker(companyId, workerId, now, { kioskOnly });
   const lost = waiting.filter((row) => isLostInTime(row, clock.now()));
   for (const { outboxId, operationId, entryId } of lost) {
     const errorMessage = "The phone's clock was set back while the operation waited.";

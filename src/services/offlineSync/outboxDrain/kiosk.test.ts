@@ -1,0 +1,82 @@
+import '../testing/backendAddress';
+import { DEMONSTRATION } from '@simulator/backend/demonstration';
+import { clock } from '#platform/clock';
+import { offlineV2Store } from '@/database/offlineV2';
+import { listKioskBacklog } from '../kioskCustody';
+import { ANDREI, COMPANY, createEngine, HOUR, outboxRows, recordVisit, SITE, VASILE } from '../testing';
+import { INGEST, withDrain } from './testing';
+
+const { elena: MANAGER, ion: OFF_ROSTER } = DEMONSTRATION.workers;
+const { backend, time, signIn, visitsOnServer, recordDay, drainUntilQuiet } = withDrain();
+
+const statesOf = async (worker: string) =>
+  (await outboxRows()).filter(({ workerId }) => workerId === worker).map(({ state }) => state);
+
+test('a manager sends what the kiosk recorded, each visit as its worker’s, and no other foreign row', async () => {
+  await signIn(MANAGER);
+  const own = await recordDay(1, ANDREI);
+  const atKiosk = [...(await recordDay(2, VASILE, 'kiosk')), ...(await recordDay(1, ANDREI, 'kiosk'))];
+  const engine = createEngine();
+  expect(await engine.pushOfflineV2Outbox()).toEqual({ pushed: 6, errors: [], checkoutObserved: false });
+  expect(new Set(visitsOnServer([...own, ...atKiosk]))).toEqual(new Set(atKiosk));
+  expect(
+    backend()
+      .controls.listEntries({ workerId: MANAGER })
+      .filter(({ source }) => source === 'kiosk'),
+  ).toEqual([]);
+  expect(await statesOf(ANDREI)).toEqual(['pending', 'pending', 'done', 'done']);
+  expect(await listKioskBacklog(engine)).toEqual([]);
+});
+
+test('a site chief sends none of it', async () => {
+  await signIn(VASILE);
+  await recordDay(1, ANDREI, 'kiosk');
+  const engine = createEngine();
+  expect(await engine.pushOfflineV2Outbox()).toMatchObject({ pushed: 0, errors: [] });
+  expect(await statesOf(ANDREI)).toEqual(['pending', 'pending']);
+  expect(await listKioskBacklog(engine)).toEqual([]);
+});
+
+test('what the backend refuses of the manager waits for its worker, however often, and holds up nobody', async () => {
+  await signIn(MANAGER);
+  const refused = await recordDay(1, OFF_ROSTER, 'kiosk');
+  const accepted = await recordDay(1, ANDREI, 'kiosk');
+  const engine = createEngine();
+  await drainUntilQuiet(engine);
+  expect(visitsOnServer([...refused, ...accepted])).toEqual(accepted);
+  expect(await statesOf(OFF_ROSTER)).toEqual(['retrying', 'retrying']);
+  expect(await listKioskBacklog(engine)).toEqual([{ workerId: OFF_ROSTER, count: 2 }]);
+  expect(engine.notifyOfflineV2NeedsReview).not.toHaveBeenCalled();
+
+  await signIn(OFF_ROSTER);
+  await engine.pushOfflineV2Outbox();
+  expect(visitsOnServer(refused)).toEqual(refused);
+});
+
+test('without receipts a kiosk row is not sent by a direct call, which would book it on the manager', async () => {
+  await signIn(MANAGER);
+  const visits = await recordDay(1, ANDREI, 'kiosk');
+  const engine = createEngine();
+  const missing = new Error(`Could not find public function for '${INGEST}'`);
+  Object.assign(engine, { sendAttendanceReceiptOperations: () => Promise.reject(missing) });
+  await drainUntilQuiet(engine);
+  expect(
+    backend()
+      .controls.readJournal()
+      .filter(({ name }) => name === 'timeEntries:checkIn'),
+  ).toEqual([]);
+
+  time.passed += HOUR;
+  await drainUntilQuiet();
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('an operation that the backend holds for a person is parked, and the manager is not told that it is his', async () => {
+  await signIn(MANAGER);
+  await recordVisit({ workerId: VASILE, checkIn: clock.now() + 5 * HOUR, checkOut: null }, { source: 'kiosk' });
+  const engine = createEngine();
+  await engine.pushOfflineV2Outbox();
+  expect(backend().controls.listReviews()).toMatchObject([{ workerId: VASILE, operation: { projectId: SITE } }]);
+  expect(await offlineV2Store.getOutboxCountsForWorker(COMPANY, VASILE)).toMatchObject({ deadLetter: 1, retrying: 0 });
+  expect(engine.notifyOfflineV2NeedsReview).not.toHaveBeenCalled();
+});
