@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function KioskScreen() {
-  return <NotAvailableYet title="Pontaj la punct fix" />;
-}
+export { KioskScreen as default } from '@/screens/kiosk/KioskScreen';

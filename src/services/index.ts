@@ -11,6 +11,8 @@ export { convex, convexClient } from '@/services/foundation/convex';
 export * as reliability from '@/services/foundation/reliability';
 export { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 export { reliabilityRolloutGateService } from '@/services/foundation/reliabilityRolloutGateService';
+export { kioskService } from '@/services/kiosk/kioskService';
+export { nfcService } from '@/services/kiosk/nfcService';
 export { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 export { localRecoveryBackupService } from '@/services/recovery';
 export { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';

@@ -17,6 +17,29 @@ function counted(
 
 export const countedTexts: readonly CountedText[] = [
   counted(
+    '{{count}} prezenți',
+    { one: '{{count}} prezent', few: '{{count}} prezenți', many: '{{count}} de prezenți' },
+    { one: '{{count}} present', other: '{{count}} present' },
+  ),
+  counted(
+    '{{count}} pontaje de verificat',
+    {
+      one: '{{count}} pontaj de verificat',
+      few: '{{count}} pontaje de verificat',
+      many: '{{count}} de pontaje de verificat',
+    },
+    { one: '{{count}} attendance record to review', other: '{{count}} attendance records to review' },
+  ),
+  counted(
+    '{{count}} pontaje nesincronizate',
+    {
+      one: '{{count}} pontaj nesincronizat',
+      few: '{{count}} pontaje nesincronizate',
+      many: '{{count}} de pontaje nesincronizate',
+    },
+    { one: '{{count}} attendance record not synced', other: '{{count}} attendance records not synced' },
+  ),
+  counted(
     '{{count}} contestații salvate pe telefon așteaptă trimiterea.',
     {
       one: '{{count}} contestație salvată pe telefon așteaptă trimiterea.',

@@ -189,7 +189,7 @@ export const pontajTexts = {
   'Eroare localizare': 'Location error',
   'Nu am putut găsi automat locul de muncă după GPS. Apropie-te de zonă și încearcă din nou.':
     'We could not find your worksite by GPS. Move closer to the area and try again.',
-  'Check-in reușit!': 'Checked in!',
+  'Check-in reușit!': 'Check-in successful!',
   'Ai fost pontat la {{time}}': 'You were checked in at {{time}}',
   'Pontaj salvat cu verificare': 'Time entry saved for review',
   'Pontajul a fost înregistrat local și a fost marcat pentru verificare/confirmare manager.':

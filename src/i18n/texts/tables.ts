@@ -7,6 +7,7 @@ export { fieldProblemTexts } from './fieldProblems';
 export { fieldSubjectTexts } from './fieldSubjects';
 export { homeTexts } from './home';
 export { hoursTexts } from './hours';
+export { kioskTexts } from './kiosk';
 export { kitTexts } from './kit';
 export { leaveTexts } from './leave';
 export { locationsTexts } from './locations';

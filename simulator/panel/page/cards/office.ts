@@ -6,6 +6,7 @@ export { ConversationsCard } from './ConversationsCard';
 export { DisputesCard } from './DisputesCard';
 export { EvidenceCard } from './EvidenceCard';
 export { HoursCard } from './HoursCard';
+export { KioskCard } from './KioskCard';
 export { LeaveCard } from './LeaveCard';
 export { MachinesCard } from './MachinesCard';
 export { ProblemsCard } from './ProblemsCard';

@@ -5,6 +5,7 @@ export { HandsetCard } from './HandsetCard';
 export { LinksCard } from './LinksCard';
 export { MapPacksCard } from './MapPacksCard';
 export { MotionCard } from './MotionCard';
+export { NfcCard } from './NfcCard';
 export { PermissionsCard } from './PermissionsCard';
 export { SharedCard } from './SharedCard';
 export { StorageCard } from './StorageCard';

@@ -1,0 +1,135 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+
+const { ion, vasile, mihai, elena } = DEMONSTRATION.workers;
+const SIX_DIGITS = '905517';
+const phone = phoneInBrowser();
+
+const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
+const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
+const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });
+const result = () => phone.page.getByTestId('kiosk-result');
+const atKiosk = () => phone.office.listEntries().filter(({ source }) => source === 'kiosk');
+
+async function openKiosk() {
+  await phone.page.getByTestId('home-ready-anchor').waitFor();
+  await phone.openLink('kestrane://kiosk');
+}
+
+async function restart() {
+  await phone.kill();
+  await phone.open();
+  await openKiosk();
+}
+
+async function expectResult(words: string | RegExp) {
+  await result().getByText(words).waitFor();
+  await phone.pass(3000);
+  await result().waitFor({ state: 'detached' });
+}
+
+async function showCard(workerId: string) {
+  const { nfcCardUid } = phone.office.listKioskCredentials().find((one) => one.workerId === workerId)!;
+  await tab('Card NFC').click();
+  await button('Apasă și apropie cardul NFC').click();
+  await until(() => expect(phone.control.nfc.hold(nfcCardUid!)).toBe(true));
+}
+
+async function typePin(name: string, pin: string) {
+  await tab('Cod PIN').click();
+  await button(new RegExp(`^${name}`)).click();
+  for (const digit of pin) {
+    await button(digit).click();
+    // Longer than the pause that ends a PIN of unknown length.
+    await phone.pass(300);
+  }
+}
+
+let entriesOfManager: unknown;
+
+test('a manager makes the phone the kiosk of a site', async () => {
+  phone.office.setKioskPin({ workerId: mihai, pin: SIX_DIGITS });
+  phone.office.publishShift({
+    workerId: elena,
+    projectId: DEMONSTRATION.sites.titan,
+    weekdays: [1, 2, 3, 4, 5],
+    startTime: '08:00',
+    endTime: '17:00',
+  });
+  await phone.beginShift(elena);
+  entriesOfManager = phone.office.listEntries({ workerId: elena });
+  await openKiosk();
+  await button(/^Bloc de locuințe Aviației/).click();
+  await tab('Cod PIN').click();
+  await button('Mihai Radu').waitFor();
+});
+
+test('three workers check in offline, by card and PIN, with a kill in between', async () => {
+  phone.control.network.disconnect();
+  await text('Mod offline').waitFor();
+  await showCard(ion);
+  await expectResult('Check-in reușit!');
+  await typePin('Mihai', SIX_DIGITS);
+  await expectResult('Check-in reușit!');
+  await restart();
+  await typePin('Vasile', '3456');
+  await expectResult('Check-in reușit!');
+  await text('3 prezenți').waitFor();
+  await text('3 pontaje nesincronizate').waitFor();
+});
+
+test('they check out, and back online each has exactly his own entry and the manager none', async () => {
+  await phone.pass(6 * MINUTE);
+  await typePin('Ion', '1234');
+  await expectResult(/^Ai lucrat 0h \d+m$/);
+  await showCard(vasile);
+  await expectResult('Check-out reușit!');
+  await typePin('Mihai', SIX_DIGITS);
+  await expectResult('Check-out reușit!');
+  expect(atKiosk()).toEqual([]);
+
+  phone.control.network.connect();
+  await until(() =>
+    expect(atKiosk().map(({ operationalState }) => operationalState)).toEqual(['closed', 'closed', 'closed']),
+  );
+  expect(atKiosk().map(({ workerId, hoursWorked }) => [workerId, hoursWorked! >= 0.1])).toEqual([
+    [vasile, true],
+    [mihai, true],
+    [ion, true],
+  ]);
+  expect(phone.office.listEntries({ workerId: elena })).toEqual(entriesOfManager);
+  await text('nesincronizat').waitFor({ state: 'detached' });
+
+  const files = readdirSync(phone.folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => !path.includes('backend') && !path.endsWith('.tmp'));
+  const inTheClear = new RegExp(`\\W${SIX_DIGITS}\\W`);
+  expect(files.filter((path) => inTheClear.test(readFileSync(path, 'latin1')))).toEqual([]);
+  expect(JSON.stringify(phone.office.readJournal())).not.toMatch(inTheClear);
+});
+
+test('another tab ends the wait for a card, and five wrong PINs lock a worker out over a restart', async () => {
+  await tab('Card NFC').click();
+  await button('Apasă și apropie cardul NFC').click();
+  await until(() => expect(phone.control.nfc.state().isWaiting).toBe(true));
+  for (let tries = 0; tries < 5; tries += 1) {
+    await typePin('Ion', '9999');
+    await expectResult('PIN invalid');
+  }
+  expect(phone.control.nfc.state().isWaiting).toBe(false);
+  await restart();
+  await typePin('Ion', '1234');
+  await expectResult(/^Prea multe încercări/);
+});
+
+test('a worker whom the office takes off the site leaves the keypad', async () => {
+  await typePin('Mihai', '90');
+  const [shift] = phone.office.listShifts({ workerId: mihai });
+  phone.office.withdrawShift({ shiftId: shift!._id });
+  phone.office.withdrawShift({ shiftId: shift!._id });
+  await text('Selectați numele dvs.:').waitFor();
+  await button('Mihai Radu').waitFor({ state: 'detached' });
+});

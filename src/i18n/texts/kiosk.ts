@@ -1,0 +1,58 @@
+export const kioskTexts = {
+  'Modul chioșc se activează de către firmă — nu ai nimic de setat aici.':
+    'Kiosk mode is switched on by the company — there is nothing for you to set up here.',
+  'Se inițializează kiosk-ul...': 'Initializing kiosk...',
+  'Datele kiosk-ului nu au putut fi citite.': 'The kiosk’s data could not be read.',
+
+  'Configurare Kiosk': 'Kiosk setup',
+  'Se încarcă proiectele disponibile...': 'Loading available worksites...',
+  'Selectați un proiect pentru acest kiosk:': 'Select a worksite for this kiosk:',
+  'Kiosk-ul nu are un proiect configurat.': 'No worksite is set up for this kiosk.',
+  'Contactați administratorul pentru configurare.': 'Contact your administrator to set it up.',
+  'Proiectul nu a putut fi salvat. Reîncercați.': 'The worksite could not be saved. Try again.',
+
+  'Mod offline - acțiunile vor fi sincronizate când reveniți online':
+    'Offline mode - actions will sync when you reconnect',
+  'Mod offline — acțiunile vor fi sincronizate când reveniți online':
+    'Offline mode — actions will sync when you reconnect',
+  'În așteptare {{pending}} · Eșuate {{failed}} · Critice {{critical}}':
+    'Pending {{pending}} · Failed {{failed}} · Critical {{critical}}',
+  Verifică: 'Review',
+
+  'Card NFC': 'NFC card',
+  'Cod PIN': 'PIN code',
+  'Apasă și apropie cardul NFC': 'Tap, then hold your NFC card close',
+  'Apropie cardul de dispozitiv...': 'Hold the card near the device...',
+  'Selectați numele dvs.:': 'Select your name:',
+  Prezent: 'Present',
+  '← Înapoi la lista de muncitori': '← Back to the worker list',
+  'PIN pentru: {{name}}': 'PIN for: {{name}}',
+
+  'Check-out reușit!': 'Check-out successful!',
+  'Ai lucrat {{hours}}': 'You worked {{hours}}',
+  'Pontajul nu a putut fi confirmat. Încearcă din nou.': 'Attendance could not be confirmed. Try again.',
+  'Prea multe încercări. Reîncercați în {{seconds}} secunde.': 'Too many attempts. Try again in {{seconds}} seconds.',
+  'Muncitorul nu are PIN configurat': 'This worker has no PIN',
+  'PIN invalid': 'Invalid PIN',
+  'PIN-ul trebuie să aibă 4-6 cifre': 'PIN must contain 4–6 digits',
+  'Procesare în curs pentru acest muncitor. Vă rugăm așteptați.': "This worker's request is processing. Please wait.",
+  'Eroare la salvarea pontajului. Reîncercați.': 'Attendance could not be saved. Try again.',
+  'Eroare la salvarea sesiunii. Reîncercați.': 'The session could not be saved. Try again.',
+  'Kiosk-ul nu are un proiect configurat': 'No worksite is set up for this kiosk',
+  'Eroare la citirea cardului': 'The card could not be read',
+  'Eroare la autentificare': 'Sign-in error',
+
+  'NFC nu este disponibil pe acest dispozitiv': 'NFC is not available on this device',
+  'NFC este dezactivat. Activează-l din setări.': 'NFC is off. Turn it on in the settings.',
+  'Citirea NFC este deja în curs': 'An NFC read is already running',
+  'Card neînregistrat. Contactează administratorul.': 'This card is not registered. Contact your administrator.',
+  'Eroare la înregistrarea cardului': 'The card could not be registered',
+
+  'Prezenți acum': 'Present now',
+  'Nimeni nu este pontat': 'Nobody is checked in',
+  'Activitate recentă': 'Recent activity',
+  'Nicio activitate': 'No activity',
+  'Check-in': 'Check-in',
+  'Check-out': 'Check-out',
+  'Autentificare eșuată': 'Authentication failed',
+} as const;

@@ -1,0 +1,54 @@
+import { StyleSheet, View } from 'react-native';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { TONES } from '@/theme/ink';
+import { formatWorkerTime } from '@/utils/workerDate';
+import { kioskStyles } from './styles';
+import type { KioskView } from './useKiosk';
+
+const ACTIONS = {
+  check_in: { label: 'Check-in', tone: TONES.green },
+  check_out: { label: 'Check-out', tone: TONES.blue },
+  failed_auth: { label: 'Autentificare eșuată', tone: TONES.red },
+};
+
+export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessions' | 'activity'>) {
+  const { copy } = useMobileCopy();
+  return (
+    <>
+      <View style={[layout.card, kioskStyles.stack]}>
+        <CopyText accessibilityRole="header" style={type.heading}>
+          Prezenți acum
+        </CopyText>
+        {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat</CopyText>}
+        {sessions.map(({ workerId, workerName, checkInTime }) => (
+          <View key={workerId} style={layout.row}>
+            <FontScaleText style={[type.body, layout.grow]}>{workerName}</FontScaleText>
+            <FontScaleText style={type.small}>
+              {copy('de la {{time}}', { time: formatWorkerTime(checkInTime) })}
+            </FontScaleText>
+          </View>
+        ))}
+      </View>
+      <View style={[layout.card, kioskStyles.stack]}>
+        <CopyText accessibilityRole="header" style={type.heading}>
+          Activitate recentă
+        </CopyText>
+        {activity.length === 0 && <CopyText style={type.muted}>Nicio activitate</CopyText>}
+        {activity.map(({ timestamp, workerId, workerName, action }) => (
+          <View key={`${timestamp}:${workerId}:${action}`} style={layout.row}>
+            <View style={[styles.dot, { backgroundColor: ACTIONS[action].tone.base }]} />
+            <View style={layout.grow}>
+              <FontScaleText style={type.body}>{workerName}</FontScaleText>
+              <CopyText style={type.small}>{ACTIONS[action].label}</CopyText>
+            </View>
+            <FontScaleText style={type.small}>{formatWorkerTime(timestamp)}</FontScaleText>
+          </View>
+        ))}
+      </View>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({ dot: { width: 10, height: 10, borderRadius: 5 } });

@@ -1,0 +1,57 @@
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Button } from '@/components/Button';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { InternalScreenNotice } from '@/components/InternalScreenNotice';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
+import { GN_ACCENTS } from '@/theme/ink';
+import { isInternalRole } from '@/utils/internalRoles';
+import { KioskSetUp } from './KioskSetUp';
+import { Terminal } from './Terminal';
+import { useKiosk } from './useKiosk';
+
+export function KioskScreen() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const role = useAuthStore((session) => session.user?.role);
+  const companyId = useAuthStore((session) => session.user?.companyId);
+  if (!isInternalRole(role)) {
+    return (
+      <InternalScreenNotice message={copy('Modul chioșc se activează de către firmă — nu ai nimic de setat aici.')} />
+    );
+  }
+  return (
+    <View style={[layout.page, { paddingTop: top, paddingBottom: bottom }]}>
+      <ErrorBoundary key={companyId}>
+        <KioskContent />
+      </ErrorBoundary>
+    </View>
+  );
+}
+
+function KioskContent() {
+  const { copy } = useMobileCopy();
+  const { phase, view, refresh, chooseProject, tryAgain } = useKiosk();
+  if (phase === 'ready') return <Terminal view={view} refresh={refresh} />;
+  if (phase === 'setUp') return <KioskSetUp onChoose={chooseProject} />;
+  return (
+    <View style={[layout.centre, styles.waiting]}>
+      {phase === 'loading' ? (
+        <>
+          <ActivityIndicator size="large" color={GN_ACCENTS.lime} />
+          <CopyText style={[type.muted, type.centred]}>Se inițializează kiosk-ul...</CopyText>
+        </>
+      ) : (
+        <>
+          <CopyText style={[type.body, type.centred]}>Datele kiosk-ului nu au putut fi citite.</CopyText>
+          <Button label={copy('Reîncearcă')} onPress={tryAgain} />
+        </>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ waiting: { gap: 16, padding: 32 } });

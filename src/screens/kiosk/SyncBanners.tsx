@@ -1,0 +1,62 @@
+import { StyleSheet, View } from 'react-native';
+import { Button } from '@/components/Button';
+import { Icon } from '@/components/Icon';
+import { openScreen } from '@/components/openScreen';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useSyncStatus } from '@/hooks/useSyncStatus';
+import { useMobileCopy } from '@/i18n';
+import { RADII, TONES } from '@/theme/ink';
+import { syncBacklogOf } from './rules';
+
+export function SyncBanners() {
+  const { copy } = useMobileCopy();
+  const sync = useSyncStatus();
+  const { review, total, ...counts } = syncBacklogOf(sync);
+  return (
+    <>
+      {!sync.isOnline && (
+        <View
+          accessible
+          accessibilityRole="alert"
+          accessibilityLabel={copy('Mod offline - acțiunile vor fi sincronizate când reveniți online')}
+          style={[layout.row, styles.banner]}
+        >
+          <Icon name="cloud-offline-outline" size={22} color={TONES.amber.base} />
+          <CopyText style={[type.warning, layout.grow]}>
+            Mod offline — acțiunile vor fi sincronizate când reveniți online
+          </CopyText>
+        </View>
+      )}
+      {total > 0 && (
+        <View accessibilityRole="alert" style={[layout.row, styles.banner, styles.backlog]}>
+          <View style={layout.grow}>
+            <FontScaleText style={type.strong}>
+              {review > 0
+                ? copy('{{count}} pontaje de verificat', { count: review })
+                : copy('{{count}} pontaje nesincronizate', { count: total })}
+            </FontScaleText>
+            <FontScaleText style={type.small}>
+              {copy('În așteptare {{pending}} · Eșuate {{failed}} · Critice {{critical}}', counts)}
+            </FontScaleText>
+          </View>
+          {review > 0 ? (
+            <Button
+              size="sm"
+              variant="secondary"
+              label={copy('Verifică')}
+              onPress={() => openScreen('/attendance-review')}
+            />
+          ) : (
+            <Button size="sm" variant="secondary" label={copy('Reîncearcă')} onPress={sync.forceSync} />
+          )}
+        </View>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  banner: { paddingHorizontal: 14, paddingVertical: 10, borderRadius: RADII.badge, backgroundColor: TONES.amber.tint },
+  backlog: { backgroundColor: TONES.red.tint },
+});

@@ -1,0 +1,105 @@
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Icon } from '@/components/Icon';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
+import { useMobileCopy } from '@/i18n';
+import type { KioskAuthMethod } from '@/services/kiosk/types';
+import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { formatRomaniaDay } from '@/utils/workerDate';
+import { CardPanel } from './CardPanel';
+import { InformationPanel } from './InformationPanel';
+import { PinPad, WorkerChoice } from './PinPanel';
+import { ResultOverlay } from './ResultOverlay';
+import { SyncBanners } from './SyncBanners';
+import { IS_WIDE, kioskStyles } from './styles';
+import type { KioskView } from './useKiosk';
+import { useTerminal } from './useTerminal';
+
+const MODES = [
+  { mode: 'nfc', label: 'Card NFC' },
+  { mode: 'pin', label: 'Cod PIN' },
+] as const;
+
+export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
+  const { mode, worker, entry, isProcessing, result, choose, pressKey, readCard, switchMode } = useTerminal(
+    view,
+    refresh,
+  );
+  return (
+    <>
+      {/* A worker far down a long list finds the keypad without scrolling back. */}
+      <ScrollView key={worker?.id} contentContainerStyle={styles.content}>
+        <Header presentCount={view.sessions.length} hasNfc={view.status.nfcAvailable} />
+        {/* They make way for the keypad, which must be seen whole. */}
+        {!worker && <SyncBanners />}
+        <View style={styles.panels}>
+          <View style={[layout.card, kioskStyles.stack, styles.authentication]}>
+            <ModeTabs current={mode} onChoose={switchMode} />
+            {mode === 'nfc' && <CardPanel isReading={isProcessing} onPress={readCard} />}
+            {mode === 'pin' && !worker && <WorkerChoice workers={view.workers} onChoose={choose} />}
+            {worker && <PinPad name={worker.name} digits={entry.length} onKey={pressKey} onBack={() => choose(null)} />}
+          </View>
+          <View style={[kioskStyles.stack, styles.information]}>
+            {worker && <SyncBanners />}
+            <InformationPanel sessions={view.sessions} activity={view.activity} />
+          </View>
+        </View>
+      </ScrollView>
+      {result && <ResultOverlay result={result} />}
+    </>
+  );
+}
+
+function Header({ presentCount, hasNfc }: { presentCount: number; hasNfc: boolean }) {
+  const { copy } = useMobileCopy();
+  const today = formatRomaniaDay(toRomaniaDateKey(useMinuteClock()));
+  const tone = hasNfc ? TONES.green : TONES.neutral;
+  return (
+    <View style={layout.row}>
+      <View style={layout.grow}>
+        <CopyText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+          Pontaj
+        </CopyText>
+        <FontScaleText style={[type.small, styles.date]}>{today}</FontScaleText>
+      </View>
+      <View style={[kioskStyles.badge, { backgroundColor: tone.tint }]}>
+        <Icon name={hasNfc ? 'radio' : 'close-circle-outline'} size={18} color={tone.base} />
+        <FontScaleText style={type.strong}>{copy('{{count}} prezenți', { count: presentCount })}</FontScaleText>
+      </View>
+    </View>
+  );
+}
+
+function ModeTabs({ current, onChoose }: { current: KioskAuthMethod; onChoose: (mode: KioskAuthMethod) => void }) {
+  return (
+    <View accessibilityRole="tablist" style={styles.tabs}>
+      {MODES.map(({ mode, label }) => (
+        <Pressable
+          key={mode}
+          accessibilityRole="tab"
+          aria-selected={mode === current}
+          onPress={() => onChoose(mode)}
+          style={[layout.target, styles.tab, mode === current && styles.currentTab]}
+        >
+          <CopyText style={[type.strong, type.centred, kioskStyles.large, mode === current && styles.currentLabel]}>
+            {label}
+          </CopyText>
+        </Pressable>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { gap: 12, padding: IS_WIDE ? 24 : 16 },
+  date: { textTransform: 'capitalize' },
+  panels: { flexDirection: IS_WIDE ? 'row' : 'column', alignItems: IS_WIDE ? 'flex-start' : 'stretch', gap: 12 },
+  authentication: IS_WIDE ? { flex: 2 } : { padding: 14, gap: 6 },
+  information: IS_WIDE ? { flex: 1 } : {},
+  tabs: { flexDirection: 'row', borderRadius: RADII.pill, backgroundColor: INK_SURFACES.surfaceRaised },
+  tab: { flex: 1, borderRadius: RADII.pill },
+  currentTab: { backgroundColor: GN_ACCENTS.lime },
+  currentLabel: { color: GN_ACCENTS.onLime },
+});

@@ -1,0 +1,32 @@
+import { entryAfter, formatHoursWorked, isSubmittable, kioskErrorText, syncBacklogOf } from './rules';
+
+test.each([
+  [7.5, '7h 30m'],
+  [7.995, '8h 0m'],
+  [0.004, '0h 0m'],
+])('%d hours read %s', (hours, text) => expect(formatHoursWorked(hours)).toBe(text));
+
+test.each([
+  [{ pendingCount: 2, failedCount: 1 }, 3],
+  [{ pendingCount: 3, criticalPendingCount: 3 }, 3],
+  [{ criticalPendingCount: 1, offlineV2DeadLetterCount: 1 }, 2],
+])('of %j, %d are not synchronised', (status, total) => expect(syncBacklogOf(status).total).toBe(total));
+
+const GENERAL = 'Pontajul nu a putut fi confirmat. Încearcă din nou.';
+
+test.each([
+  [undefined, GENERAL],
+  ['java.io.IOException 12', GENERAL],
+  ['PIN invalid', 'PIN invalid'],
+  ['Prea multe încercări. Reîncercați în 300 secunde.', 'Prea multe încercări. Reîncercați în 300 secunde.'],
+])('the error %s is told as "%s"', (error, text) => expect(kioskErrorText(error)).toBe(text));
+
+test('the keypad waits for as many digits as the PIN has, and for four to six of an unknown one', () => {
+  expect([isSubmittable('1234', 6), isSubmittable('123456', 6)]).toEqual([false, true]);
+  expect([isSubmittable('123'), isSubmittable('1234')]).toEqual([false, true]);
+  expect([entryAfter('1234', '5', 4), entryAfter('1234', '5'), entryAfter('123456', '7')]).toEqual([
+    '1234',
+    '12345',
+    '123456',
+  ]);
+});

@@ -1,0 +1,66 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { copy } from '@/i18n';
+import { toastService } from '@/services/feedback/toastService';
+import { kioskService } from '@/services/kiosk/kioskService';
+import type { KioskRosterWorker } from '@/services/kiosk/types';
+import { useAuthStore } from '@/store/authStore';
+import { rosterSignature } from './rules';
+
+const SHOWN_ACTIVITY = 10;
+
+const readKiosk = () => ({
+  status: kioskService.getStatus(),
+  sessions: kioskService.getActiveSessions(),
+  activity: kioskService.getActivityLog(SHOWN_ACTIVITY),
+  workers: kioskService.getWorkerList(),
+});
+
+export type KioskView = ReturnType<typeof readKiosk>;
+
+/** Opens the kiosk, and holds what it knows. */
+export function useKiosk() {
+  const [phase, setPhase] = useState<'loading' | 'unreadable' | 'setUp' | 'ready'>('loading');
+  const [view, setView] = useState(readKiosk);
+  const refresh = useCallback(() => setView(readKiosk()), []);
+
+  useEffect(() => kioskService.subscribe(refresh), [refresh]);
+  useEffect(() => {
+    if (phase !== 'loading') return;
+    void kioskService.initialize().then((isRead) => {
+      if (isRead) setPhase(kioskService.isConfigured() ? 'ready' : 'setUp');
+      else setPhase('unreadable');
+      refresh();
+    });
+  }, [phase, refresh]);
+
+  const chooseProject = ({ _id, name }: { _id: string; name: string }) =>
+    kioskService.setProject(_id, name).then(
+      () => setPhase('ready'),
+      () => toastService.error(copy('Proiectul nu a putut fi salvat. Reîncercați.')),
+    );
+  return { phase, view, refresh, chooseProject, tryAgain: () => setPhase('loading') };
+}
+
+/** Keeps the kiosk's PINs and cards in step with the backend. Answers the roster, once there is one. */
+export function useKioskRoster(projectId: string | undefined, selectedId: string | undefined, onApplied: () => void) {
+  const sessionToken = useAuthStore((session) => session.sessionToken);
+  const { answer: roster } = useLiveQuery<KioskRosterWorker[]>(
+    'workers:listKioskRosterForSession',
+    sessionToken && projectId ? { sessionToken, projectId } : null,
+  );
+  // Noted when it is handed over, not when it is done: a change that is taken back meanwhile must still follow it.
+  const handedOver = useRef<string | null>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a roster that failed is tried again when a worker is chosen
+  useEffect(() => {
+    if (!roster || !projectId) return;
+    const signature = rosterSignature(projectId, roster);
+    if (signature === handedOver.current) return;
+    handedOver.current = signature;
+    kioskService.syncWorkersFromServer(roster).then(onApplied, () => {
+      if (handedOver.current === signature) handedOver.current = null;
+    });
+  }, [roster, projectId, selectedId, onApplied]);
+  return roster;
+}

@@ -1,0 +1,121 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { clock } from '#platform/clock';
+import { haptics } from '#platform/haptics';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
+import { kioskService } from '@/services/kiosk/kioskService';
+import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
+import { entryAfter, isErasing, isSubmittable, type PinKey } from './rules';
+import { type KioskView, useKioskRoster } from './useKiosk';
+
+const PAUSE_MS = 200;
+const RESULT_SHOWN_MS = 3000;
+const VIBRATIONS = { success: [0, 100], failure: [0, 100, 100, 100] };
+
+export interface ChosenWorker {
+  id: string;
+  name: string;
+}
+
+/** What happens between a worker's stepping up to the kiosk and its answer. */
+export function useTerminal({ status, workers }: KioskView, refresh: () => void) {
+  const [mode, setMode] = useState<KioskAuthMethod>('nfc');
+  const [worker, setWorker] = useState<ChosenWorker | null>(null);
+  const [entry, setEntry] = useState('');
+  const [isProcessing, setProcessing] = useState(false);
+  const [result, setResult] = useState<KioskAuthResult | null>(null);
+  // Keys and timers come faster than drawings.
+  const live = useRef({
+    entry: '',
+    isProcessing: false,
+    lastSubmitted: null as string | null,
+    submission: null as ReturnType<typeof clock.setTimeout> | null,
+  }).current;
+
+  const enter = useCallback(
+    (next: string) => {
+      clock.clearTimeout(live.submission);
+      live.entry = next;
+      setEntry(next);
+    },
+    [live],
+  );
+  const choose = useCallback(
+    (next: ChosenWorker | null) => {
+      live.lastSubmitted = null;
+      enter('');
+      setWorker(next);
+    },
+    [live, enter],
+  );
+
+  const roster = useKioskRoster(status.config?.projectId, worker?.id, refresh);
+  useEffect(() => {
+    if (worker && roster && !roster.some(({ id }) => id === worker.id)) choose(null);
+  }, [worker, roster, choose]);
+
+  useEffect(() => {
+    if (!result) return;
+    haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
+    const timer = clock.setTimeout(() => {
+      setResult(null);
+      if (result.success) choose(null);
+    }, RESULT_SHOWN_MS);
+    return () => clock.clearTimeout(timer);
+  }, [result, choose]);
+
+  const isFocused = useIsScreenFocused();
+  useEffect(() => {
+    if (!isFocused) return;
+    return () => {
+      clock.clearTimeout(live.submission);
+      void kioskService.stopReading();
+    };
+  }, [isFocused, live]);
+
+  async function authenticate(run: () => Promise<KioskAuthResult>, errorOfThrow: string) {
+    live.isProcessing = true;
+    setProcessing(true);
+    setResult(null);
+    const answer: KioskAuthResult = await run().catch(() => failure(errorOfThrow));
+    if (!answer.cancelled) setResult(answer);
+    live.isProcessing = false;
+    setProcessing(false);
+    refresh();
+    return answer;
+  }
+
+  async function submit(workerId: string, pin: string) {
+    if (live.isProcessing || pin === live.lastSubmitted) return;
+    const { error } = await authenticate(
+      () => kioskService.authenticateWithPin(workerId, pin),
+      KIOSK_ERRORS.authentication,
+    );
+    // The same wrong digits are not counted twice. After any other failure they are what the worker is asked to try again.
+    live.lastSubmitted = error === KIOSK_ERRORS.wrongPin ? pin : null;
+    enter('');
+  }
+
+  function pressKey(key: PinKey) {
+    if (!worker) return;
+    const pinLength = workers.find(({ id }) => id === worker.id)?.pinLength;
+    const next = entryAfter(live.entry, key, pinLength);
+    if (isErasing(key)) live.lastSubmitted = null;
+    if (next === live.entry) return;
+    enter(next);
+    if (isErasing(key) || !isSubmittable(next, pinLength)) return;
+    live.submission = clock.setTimeout(() => void submit(worker.id, next), PAUSE_MS);
+  }
+
+  function readCard() {
+    if (!live.isProcessing) void authenticate(() => kioskService.authenticateWithNfc(), KIOSK_ERRORS.cardRead);
+  }
+
+  function switchMode(next: KioskAuthMethod) {
+    void kioskService.stopReading();
+    choose(null);
+    setMode(next);
+  }
+
+  return { mode, worker, entry, isProcessing, result, choose, pressKey, readCard, switchMode };
+}

@@ -1,0 +1,198 @@
+import { pbkdf2Sync } from 'node:crypto';
+import { HOUR, MINUTE, SITE_A, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
+import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
+import { crypto } from '#platform/crypto';
+import { keyValue } from '#platform/keyValue';
+import { onBoard, signIn } from '@/services/attendanceCore/testing';
+import { listKioskBacklog } from '@/services/offlineSync/kioskCustody';
+import { createEngine, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import { useAuthStore } from '@/store/authStore';
+import { KIOSK_ERRORS, lockedOutError } from './errors';
+import { KioskService } from './kioskService';
+import { NFCService } from './nfcService';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
+  },
+}));
+
+const current = withNativeAttendance();
+const DAN = { id: 'dan', name: 'Dan', pin: '0471', nfcCardUid: '04AABBCC' };
+const EVA = { id: 'eva', name: 'Eva', pin: '905512' };
+
+function signInAs(role: string, companyId = WORKER.companyId) {
+  signIn({ ...WORKER, companyId });
+  useAuthStore.setState(({ user }) => ({ user: { ...user!, role } }));
+}
+
+/** As after a start of the application. */
+async function start() {
+  const kiosk = new KioskService(new NFCService());
+  await kiosk.initialize();
+  return kiosk;
+}
+
+async function setUp() {
+  signInAs('manager');
+  const kiosk = await start();
+  await kiosk.setProject(SITE_A.id, SITE_A.name);
+  await kiosk.syncWorkersFromServer([DAN, EVA]);
+  return kiosk;
+}
+
+async function showCard(kiosk: KioskService, uid: string) {
+  const answer = kiosk.authenticateWithNfc();
+  await until(() => expect(phone.nfc.hold(uid)).toBe(true));
+  return answer;
+}
+
+const pass = (ms: number) => current.phone.passUntil(current.phone.now + ms);
+const present = (kiosk: KioskService) => kiosk.getActiveSessions().map(({ workerId }) => workerId);
+
+afterEach(() => phone.storage.setFaults([]));
+
+test('a visit by card and PIN, over a restart, reaches the ledger as its worker’s', async () => {
+  const came = current.phone.now;
+  expect(await showCard(await setUp(), DAN.nfcCardUid)).toMatchObject({ success: true, isCheckOut: false });
+  pass(7.5 * HOUR);
+  const kiosk = await start();
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 7.5 });
+  expect(kiosk.getActivityLog()).toMatchObject([{ details: '7.50 ore lucrate' }, { action: 'check_in' }]);
+
+  const engine = createEngine();
+  signInAs('muncitor');
+  expect(await engine.pushAttendanceCoreOutbox()).toMatchObject({ pushed: 0 });
+  signInAs('manager', 'firma-2');
+  expect(await engine.pushAttendanceCoreOutbox()).toMatchObject({ pushed: 0 });
+  signInAs('manager');
+  expect(await engine.pushAttendanceCoreOutbox()).toMatchObject({ pushed: 2, errors: [] });
+  expect(await visitsInLedger()).toMatchObject([{ workerId: 'dan', checkIn: came, checkOut: came + 7.5 * HOUR }]);
+  expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'dan', count: 2 }]);
+});
+
+test('a visit that the core has cut off is recorded as interrupted, and its worker can check in again', async () => {
+  const kiosk = await setUp();
+  await kiosk.authenticateWithPin('eva', EVA.pin);
+  pass(30 * HOUR);
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toEqual({ success: false, error: KIOSK_ERRORS.handOff });
+  expect(present(await start())).toEqual([]);
+
+  const engine = createEngine();
+  await engine.pushAttendanceCoreOutbox();
+  expect(await visitsInLedger()).toMatchObject([{ workerId: 'eva', state: 'interrupted' }]);
+  expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'eva', count: 2 }]);
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({ success: true, isCheckOut: false });
+});
+
+test('a start checks out whoever has been there too long; any other refusal keeps the session', async () => {
+  const kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(2 * HOUR);
+  await kiosk.authenticateWithPin('eva', EVA.pin);
+  pass(7 * HOUR);
+  onBoard.replaced = { submitManualFallback: async () => ({ accepted: false, reason: 'restore_hold' }) };
+  expect(present(await start())).toEqual(['dan', 'eva']);
+  onBoard.replaced = {};
+  expect(present(await start())).toEqual(['eva']);
+});
+
+test('five wrong PINs lock, over a restart, and the next five for twice as long', async () => {
+  let kiosk = await setUp();
+  for (const lockMs of [5 * MINUTE, 10 * MINUTE]) {
+    for (let tries = 0; tries < 5; tries += 1) {
+      expect((await kiosk.authenticateWithPin('dan', '9999')).error).toBe(KIOSK_ERRORS.wrongPin);
+    }
+    kiosk = await start();
+    expect((await kiosk.authenticateWithPin('dan', DAN.pin)).error).toBe(lockedOutError(lockMs / 1000));
+    pass(lockMs);
+  }
+  expect((await kiosk.authenticateWithPin('dan', DAN.pin)).success).toBe(true);
+  expect(await keyValue.getItem('@kiosk_pin_lockouts')).toBe('[]');
+});
+
+test('a PIN is stored as its salted hash and its length', async () => {
+  const kiosk = await setUp();
+  const [, [, record]] = JSON.parse((await keyValue.getItem('@kiosk_worker_pins'))!);
+  const salt = `${record.salt}quillmarstone_depot_mixr_v19990817_5e8b2c0d7f1a9346`;
+  expect(record).toMatchObject({ pin: pbkdf2Sync(EVA.pin, salt, 10_000, 32, 'sha256').toString('hex'), length: 6 });
+  for (const pin of ['123', '1234567', '12a4', '12 34', '1234\n']) {
+    expect((await kiosk.registerPin('ilie', 'Ilie', pin)).error).toBe(KIOSK_ERRORS.pinForm);
+  }
+});
+
+test('a slow roster does not bring back a PIN that a newer one withdrew', async () => {
+  const kiosk = await setUp();
+  const hash = crypto.pbkdf2Sha256;
+  jest.spyOn(crypto, 'pbkdf2Sha256').mockImplementation(async (input) => (await hash(input)) && hash(input));
+  await Promise.all([kiosk.syncWorkersFromServer([DAN, EVA]), kiosk.syncWorkersFromServer([])]);
+  expect((await start()).getWorkerList()).toEqual([]);
+});
+
+test('another company finds nothing, books nothing, and begins empty', async () => {
+  const first = await setUp();
+  await first.authenticateWithPin('dan', DAN.pin);
+  signInAs('manager', 'firma-2');
+  const known = (kiosk: KioskService) => [...kiosk.getWorkerList(), ...present(kiosk), ...kiosk.getActivityLog()];
+  expect([first.isConfigured(), known(first)]).toEqual([false, []]);
+  expect((await first.authenticateWithPin('eva', EVA.pin)).error).toBe(KIOSK_ERRORS.noProject);
+
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: 'nfc_card', effect: 'fail' }]);
+  await expect(first.setProject('p-z', 'Hala Z')).rejects.toThrow();
+  phone.storage.setFaults([]);
+  expect((await start()).isConfigured()).toBe(false);
+  await first.setProject('p-z', 'Hala Z');
+  const second = await start();
+  expect([second.isConfigured(), known(first), known(second)]).toEqual([true, [], []]);
+});
+
+test.each([
+  '@kiosk_config',
+  '@kiosk_worker_pins',
+  '@kiosk_active_sessions',
+  '@kiosk_pin_lockouts',
+  '@nfc_card_mappings',
+])('while %s cannot be read, nothing is decided or written', async (matching) => {
+  await (await setUp()).authenticateWithPin('dan', DAN.pin);
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'read', matching, effect: 'fail' }]);
+  const kiosk = await start();
+  expect(await kiosk.initialize()).toBe(false);
+  expect((await kiosk.authenticateWithPin('dan', DAN.pin)).success).toBe(false);
+  await expect(kiosk.syncWorkersFromServer([])).rejects.toThrow();
+  await expect(kiosk.setProject('p-b', 'Bloc B')).rejects.toThrow();
+
+  phone.storage.setFaults([]);
+  expect(await showCard(kiosk, DAN.nfcCardUid)).toMatchObject({ success: true, isCheckOut: true });
+});
+
+test('a session that cannot be stored is no success, and the second try books no second visit', async () => {
+  const kiosk = await setUp();
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: 'sessions', times: 2, effect: 'full' }]);
+  expect((await kiosk.authenticateWithPin('dan', DAN.pin)).error).toBe(KIOSK_ERRORS.sessionStore);
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ success: true, isCheckOut: false });
+  expect(await current.phone.module.listUnresolvedAttendanceOutbox(100, 'dan')).toHaveLength(1);
+});
+
+test('a cancelled read leaves no trace and takes no later card; an unknown card is logged', async () => {
+  const kiosk = await setUp();
+  for (const isWaiting of [false, true]) {
+    const answer = kiosk.authenticateWithNfc();
+    if (isWaiting) await until(() => expect(phone.nfc.state().isWaiting).toBe(true));
+    await kiosk.stopReading();
+    expect(await answer).toMatchObject({ cancelled: true });
+    expect(phone.nfc.hold(DAN.nfcCardUid)).toBe(false);
+  }
+  const { error } = await showCard(kiosk, '04000000');
+  expect(error).toBe('Card neînregistrat. Contactează administratorul.');
+  expect(kiosk.getActivityLog()).toMatchObject([{ workerId: 'unknown', action: 'failed_auth', details: error }]);
+});
+
+test('a colleague at the kiosk does not end the manager’s duty stop', async () => {
+  const kiosk = await setUp();
+  const { module } = current.phone;
+  await module.configure({ ...workerConfiguration([]), privacyDutyStop: { invalid: true } }, [SITE_A]);
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  const command = { action: 'checkin', projectId: SITE_A.id, reasonCode: 'auto_checkin' } as const;
+  expect(await module.submitManualFallback(command)).toMatchObject({ reason: 'duty_stopped' });
+});

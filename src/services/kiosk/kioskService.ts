@@ -1,0 +1,271 @@
+import { clock } from '#platform/clock';
+import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { createChain, singleFlight } from '@/utils/async';
+import { failure, KIOSK_ERRORS, lockedOutError } from './errors';
+import { KioskStore } from './kioskStore';
+import { type NFCService, nfcService, READ_CANCELLED } from './nfcService';
+import { afterWrongPin, attemptKeyOf, createPinRecord, isPinForm, matchesPin } from './pins';
+import { StatusListeners } from './statusListeners';
+import type {
+  KioskActivityEntry,
+  KioskAuthMethod,
+  KioskAuthResult,
+  KioskConfig,
+  KioskRosterWorker,
+  KioskSession,
+  KioskStatus,
+  KioskWorker,
+  KioskWorkerPin,
+} from './types';
+import { checkIn, checkOut, checkOutOverdue, DEFAULT_AUTO_LOGOUT_MINUTES } from './visits';
+
+type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
+
+const signedInCompanyId = () => readSignedInWorker()?.companyId ?? '';
+
+/** Makes one phone the attendance terminal of a site: whoever it recognises is checked in, or out when present. */
+export class KioskService {
+  private readonly store = new KioskStore();
+  private readonly listeners = new StatusListeners('Kiosk', () => this.getStatus());
+  private readonly withSessionLock = createChain();
+  /** Whatever rewrites the PINs takes its turn here, so that an older roster never finishes last. */
+  private readonly inRosterTurn = createChain();
+  private readonly processing = new Set<string>();
+  private isInitialized = false;
+  private readsStopped = 0;
+
+  constructor(private readonly cards: NFCService = nfcService) {}
+
+  readonly subscribe = this.listeners.subscribe;
+
+  /** False while something stored cannot be read. Everything that decides or writes asks again first. */
+  readonly initialize = singleFlight(async (): Promise<boolean> => {
+    if (this.isInitialized) return true;
+    try {
+      await this.cards.initialize();
+      if (!(await this.cards.loadCards())) return false;
+      await this.withSessionLock(async () => {
+        await this.store.load();
+        if (!this.isOfAnotherCompany()) await checkOutOverdue(this.store);
+      });
+    } catch {
+      return false;
+    }
+    this.isInitialized = true;
+    this.listeners.notify();
+    return true;
+  });
+
+  async authenticateWithNfc(): Promise<KioskAuthResult> {
+    const { readsStopped } = this;
+    const obstacle = await this.findObstacle();
+    if (readsStopped !== this.readsStopped) return READ_CANCELLED;
+    if (obstacle) return failure(obstacle);
+
+    const card = await this.cards.readAndIdentify();
+    if (card.success) return this.processCheckInOut(card.worker.id, card.worker.name, 'nfc');
+    if (card.cancelled) return card;
+    const stranger = { workerId: 'unknown', workerName: 'Unknown' };
+    await this.store.logActivity({ ...stranger, action: 'failed_auth', authMethod: 'nfc', details: card.error });
+    return failure(card.error);
+  }
+
+  /** Ends the wait for a card, also one that has not begun yet. */
+  stopReading(): Promise<void> {
+    this.readsStopped += 1;
+    return this.cards.stopReading();
+  }
+
+  async authenticateWithPin(workerId: string, pin: string): Promise<KioskAuthResult> {
+    const obstacle = await this.findObstacle();
+    if (obstacle) return failure(obstacle);
+    const { attempts, pins } = this.store;
+    const key = attemptKeyOf(workerId);
+    const lockedMs = (attempts.value.get(key)?.lockedUntil ?? 0) - clock.now();
+    if (lockedMs > 0) return failure(lockedOutError(Math.ceil(lockedMs / 1000)));
+    const record = pins.value.get(workerId);
+    if (!record) return failure(KIOSK_ERRORS.noPin);
+
+    const { workerName } = record;
+    if (await matchesPin(record, pin)) {
+      attempts.value.delete(key);
+      await attempts.save();
+      return this.processCheckInOut(workerId, workerName, 'pin');
+    }
+    attempts.value.set(key, afterWrongPin(attempts.value.get(key), clock.now()));
+    await attempts.save();
+    const details = KIOSK_ERRORS.wrongPin;
+    await this.store.logActivity({ workerId, workerName, action: 'failed_auth', authMethod: 'pin', details });
+    return failure(details);
+  }
+
+  async processCheckInOut(workerId: string, workerName: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
+    if (this.processing.has(workerId)) return failure(KIOSK_ERRORS.inProgress);
+    this.processing.add(workerId);
+    try {
+      if (!(await this.initialize())) return failure(KIOSK_ERRORS.authentication);
+      return await this.withSessionLock(async () => {
+        if (this.isOfAnotherCompany()) return failure(KIOSK_ERRORS.noProject);
+        const visitor = { workerId, workerName, authMethod };
+        const session = this.store.sessions.value.get(workerId);
+        const result = await (session ? checkOut(this.store, visitor, session) : checkIn(this.store, visitor));
+        if (this.store.sessions.value.get(workerId) !== session) this.listeners.notify();
+        return result;
+      });
+    } finally {
+      this.processing.delete(workerId);
+    }
+  }
+
+  async registerNfcCard(workerId: string, workerName: string): Promise<Outcome> {
+    const obstacle = await this.findObstacle();
+    if (obstacle) return failure(obstacle);
+    const card = await this.cards.startReading();
+    if (!card.success) return failure(card.error);
+    const isRegistered = await this.cards.registerCard(card.uid, workerId, workerName);
+    return isRegistered ? { success: true } : failure('Eroare la înregistrarea cardului');
+  }
+
+  async registerPin(workerId: string, workerName: string, pin: string): Promise<Outcome> {
+    if (!isPinForm(pin)) return failure(KIOSK_ERRORS.pinForm);
+    return this.inRosterTurn(async () => {
+      const obstacle = await this.findObstacle();
+      if (obstacle) return failure(obstacle);
+      const record = await createPinRecord(workerId, workerName, pin);
+      this.store.pins.value.set(workerId, record);
+      await this.store.pins.save();
+      return { success: true };
+    });
+  }
+
+  removePin(workerId: string): Promise<void> {
+    return this.changeRoster(async () => {
+      if (this.store.pins.value.delete(workerId)) await this.store.pins.save();
+    });
+  }
+
+  /** The roster replaces the PINs and the server's cards. Rejects when it could not be applied. */
+  syncWorkersFromServer(roster: readonly KioskRosterWorker[]): Promise<void> {
+    return this.changeRoster(async () => {
+      await this.cards.syncFromServer(
+        roster.flatMap(({ id, name, nfcCardUid: uid }) => (uid ? [{ uid, workerId: id, workerName: name }] : [])),
+      );
+      const pins = new Map<string, KioskWorkerPin>();
+      for (const { id, name, pin } of roster) if (pin) pins.set(id, await createPinRecord(id, name, pin));
+      this.store.pins.value = pins;
+      await this.store.pins.save();
+    });
+  }
+
+  /** Rejects when what is stored cannot be read, or another company's kiosk cannot be taken off the phone. */
+  async configure(given: KioskConfig): Promise<void> {
+    const next = { ...given, companyId: given.companyId || signedInCompanyId() };
+    if (!(await this.initialize())) throw new Error('kiosk_storage_unreadable');
+    await this.inRosterTurn(() => this.withSessionLock(() => this.replaceConfig(next)));
+    this.listeners.notify();
+  }
+
+  async setProject(projectId: string, projectName: string): Promise<void> {
+    const companyId = signedInCompanyId();
+    if (!(await this.initialize())) throw new Error('kiosk_storage_unreadable');
+    await this.configure({ ...(this.ownStore()?.config.value ?? defaultConfig()), companyId, projectId, projectName });
+  }
+
+  getWorkerList(): KioskWorker[] {
+    const pins = this.ownStore()?.pins.value;
+    if (!pins) return [];
+    const rowOf = ({ workerId: id, workerName: name }: { workerId: string; workerName: string }) => ({
+      id,
+      name,
+      role: 'muncitor' as const,
+      hasPin: pins.has(id),
+      pinLength: pins.get(id)?.length,
+      isCheckedIn: this.isWorkerCheckedIn(id),
+    });
+    const cards = this.cards.getAllCards();
+    const withoutCard = [...pins.values()].filter((pin) => !cards.some((card) => card.workerId === pin.workerId));
+    return [
+      ...cards.map((card) => ({ ...rowOf(card), hasNfcCard: true, lastActivity: card.lastUsedAt })),
+      ...withoutCard.map((pin) => ({ ...rowOf(pin), hasNfcCard: false })),
+    ];
+  }
+
+  getActiveSessions(): KioskSession[] {
+    return [...(this.ownStore()?.sessions.value.values() ?? [])];
+  }
+
+  /** The newest first. */
+  getActivityLog(limit = 50): KioskActivityEntry[] {
+    return [...(this.ownStore()?.log.value ?? [])].reverse().slice(0, limit);
+  }
+
+  isWorkerCheckedIn(workerId: string): boolean {
+    return this.ownStore()?.sessions.value.has(workerId) ?? false;
+  }
+
+  getStatus(): KioskStatus {
+    const config = this.ownStore()?.config.value ?? undefined;
+    return {
+      isInitialized: this.isInitialized,
+      isConfigured: config !== undefined,
+      nfcAvailable: this.cards.isAvailable(),
+      activeSessionsCount: this.getActiveSessions().length,
+      config,
+    };
+  }
+
+  isConfigured(): boolean {
+    return Boolean(this.ownStore()?.config.value?.projectId);
+  }
+
+  private isOfAnotherCompany(): boolean {
+    const config = this.store.config.value;
+    return config !== null && config.companyId !== signedInCompanyId();
+  }
+
+  private ownStore(): KioskStore | null {
+    return this.isInitialized && !this.isOfAnotherCompany() ? this.store : null;
+  }
+
+  /** Why nothing that is stored may be used now, if so. */
+  private async findObstacle(): Promise<string | null> {
+    if (!(await this.initialize())) return KIOSK_ERRORS.authentication;
+    return this.isOfAnotherCompany() ? KIOSK_ERRORS.noProject : null;
+  }
+
+  /** A change that waited for its turn is made only for the company that asked for it. */
+  private changeRoster(change: () => Promise<void>): Promise<void> {
+    const companyId = signedInCompanyId();
+    return this.inRosterTurn(async () => {
+      if ((await this.findObstacle()) || companyId !== signedInCompanyId()) throw new Error('kiosk_unavailable');
+      await change();
+    });
+  }
+
+  private async replaceConfig(next: KioskConfig): Promise<void> {
+    const { config } = this.store;
+    const before = config.value;
+    const changesHands = before !== null && before.companyId !== next.companyId;
+    // The tables go first: at no moment is one company's name stored over another's people.
+    if (changesHands) {
+      await this.store.emptyTables();
+      await this.cards.forgetCards();
+    }
+    config.value = next;
+    if ((await config.save()) || !changesHands) return;
+    config.value = before;
+    throw new Error('kiosk_config_not_stored');
+  }
+}
+
+function defaultConfig(): Omit<KioskConfig, 'companyId' | 'projectId' | 'projectName'> {
+  return {
+    deviceId: `kiosk-${clock.now()}`,
+    deviceName: 'Kiosk',
+    requirePhoto: false,
+    allowPinFallback: true,
+    autoLogoutMinutes: DEFAULT_AUTO_LOGOUT_MINUTES,
+  };
+}
+
+export const kioskService = new KioskService();

@@ -1,0 +1,49 @@
+import { clock } from '#platform/clock';
+import { isRecord, recordsOf } from '@/utils/plainData';
+import { isForgiven } from './pins';
+import { StoredValue, storedTable } from './storedValue';
+import type { KioskActivityEntry, KioskConfig, KioskPinAttempts, KioskSession, KioskWorkerPin } from './types';
+
+const LONGEST_LOG = 500;
+const LONGEST_LOG_WHEN_FULL = 200;
+
+/** What the kiosk keeps over a restart. */
+export class KioskStore {
+  readonly config = new StoredValue('@kiosk_config', (stored) =>
+    isRecord(stored) ? (stored as unknown as KioskConfig) : null,
+  );
+  readonly pins = storedTable<KioskWorkerPin>('@kiosk_worker_pins');
+  readonly sessions = storedTable<KioskSession>('@kiosk_active_sessions');
+  readonly attempts = storedTable<KioskPinAttempts>('@kiosk_pin_lockouts');
+  readonly log = new StoredValue(
+    '@kiosk_activity_log',
+    (stored) => recordsOf(stored) as unknown as KioskActivityEntry[],
+  );
+
+  private readonly tables = [this.pins, this.sessions, this.attempts, this.log];
+
+  /** Rejects when a key cannot be read; the next call reads what is still missing. */
+  async load(): Promise<void> {
+    await Promise.all([this.config, ...this.tables].map((stored) => stored.load()));
+    for (const [key, attempts] of this.attempts.value) {
+      if (isForgiven(attempts, clock.now())) this.attempts.value.delete(key);
+    }
+  }
+
+  async emptyTables(): Promise<void> {
+    for (const table of this.tables) await table.clear();
+  }
+
+  /** Answers whether the first or a second try stored them. */
+  async saveSessions(): Promise<boolean> {
+    return (await this.sessions.save()) || this.sessions.save();
+  }
+
+  async logActivity(entry: Omit<KioskActivityEntry, 'timestamp'>): Promise<void> {
+    const { log } = this;
+    log.value = [...log.value, { timestamp: clock.now(), ...entry }].slice(-LONGEST_LOG);
+    if (await log.save()) return;
+    log.value = log.value.slice(-LONGEST_LOG_WHEN_FULL);
+    await log.save();
+  }
+}

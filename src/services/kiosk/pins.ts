@@ -1,0 +1,56 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
+import { resolvePublicEnvValue } from '@/config/buildSettings';
+import type { KioskPinAttempts, KioskWorkerPin } from './types';
+
+export const SHORTEST_PIN = 4;
+export const LONGEST_PIN = 6;
+
+const DEFAULT_PEPPER = 'quillmarstone_depot_mixr_v19990817_5e8b2c0d7f1a9346';
+const ITERATIONS = 10_000;
+const TRIES = 5;
+const FIRST_LOCK_MS = 300_000;
+const LONGEST_LOCK_FACTOR = 64;
+const LOCK_REMEMBERED_MS = 86_400_000;
+
+export const isPinForm = (pin: string) =>
+  /^[0-9]+$/.test(pin) && pin.length >= SHORTEST_PIN && pin.length <= LONGEST_PIN;
+
+export const generateSalt = () => bytesToHex(crypto.randomBytes(16));
+
+export async function hashPin(pin: string, salt = ''): Promise<string> {
+  const pepper = resolvePublicEnvValue('KIOSK_PIN_PEPPER') ?? DEFAULT_PEPPER;
+  return bytesToHex(
+    await crypto.pbkdf2Sha256({ password: pin, salt: salt + pepper, iterations: ITERATIONS, length: 32 }),
+  );
+}
+
+export async function createPinRecord(workerId: string, workerName: string, pin: string): Promise<KioskWorkerPin> {
+  const salt = generateSalt();
+  const length = isPinForm(pin) ? pin.length : undefined;
+  return { workerId, workerName, pin: await hashPin(pin, salt), salt, length, createdAt: clock.now() };
+}
+
+/** Takes as long for a hash that differs at its start as for one that differs at its end. */
+export async function matchesPin(record: KioskWorkerPin, pin: string): Promise<boolean> {
+  const hash = await hashPin(pin, record.salt);
+  let difference = hash.length ^ record.pin.length;
+  for (let at = 0; at < hash.length; at += 1) difference |= hash.charCodeAt(at) ^ record.pin.charCodeAt(at);
+  return difference === 0;
+}
+
+export const attemptKeyOf = (workerId: string) => `worker_pin_attempts_${workerId}`;
+
+/** Each lock lasts twice as long as the one before it. */
+export function afterWrongPin(before: KioskPinAttempts | undefined, now: number): KioskPinAttempts {
+  const { count, lockedUntil, lockoutCount } = before ?? { count: 0, lockedUntil: 0, lockoutCount: 0 };
+  if (count + 1 < TRIES) return { count: count + 1, lockedUntil, lockoutCount };
+  const lockMs = FIRST_LOCK_MS * Math.min(2 ** lockoutCount, LONGEST_LOCK_FACTOR);
+  return { count: 0, lockedUntil: now + lockMs, lockoutCount: lockoutCount + 1 };
+}
+
+export function isForgiven({ count, lockedUntil, lockoutCount }: KioskPinAttempts, now: number): boolean {
+  const hasEnded = lockedUntil > 0 && lockedUntil < now;
+  return hasEnded && count === 0 && (lockoutCount === 0 || now - lockedUntil > LOCK_REMEMBERED_MS);
+}

@@ -1,0 +1,89 @@
+export type KioskAuthMethod = 'nfc' | 'pin';
+
+export interface KioskConfig {
+  deviceId: string;
+  deviceName: string;
+  /** Whose the kiosk is, with all that it has stored. */
+  companyId: string;
+  projectId: string;
+  projectName: string;
+  requirePhoto: boolean;
+  allowPinFallback: boolean;
+  autoLogoutMinutes: number;
+}
+
+export interface KioskWorkerPin {
+  workerId: string;
+  workerName: string;
+  /** The hash, never the PIN itself. */
+  pin: string;
+  salt?: string;
+  /** How many digits the keypad waits for. */
+  length?: number;
+  createdAt: number;
+}
+
+export interface KioskSession {
+  workerId: string;
+  workerName: string;
+  checkInTime: number;
+  localEntryId: string;
+  projectId: string;
+  projectName: string;
+  authMethod: KioskAuthMethod;
+}
+
+export interface KioskActivityEntry {
+  timestamp: number;
+  workerId: string;
+  workerName: string;
+  action: 'check_in' | 'check_out' | 'failed_auth';
+  authMethod: KioskAuthMethod;
+  details?: string;
+}
+
+export interface KioskPinAttempts {
+  /** Wrong PINs since the last lock or success. */
+  count: number;
+  /** 0 when never locked. */
+  lockedUntil: number;
+  lockoutCount: number;
+}
+
+export interface KioskStatus {
+  isInitialized: boolean;
+  /** There is a configuration, with or without a project. */
+  isConfigured: boolean;
+  nfcAvailable: boolean;
+  activeSessionsCount: number;
+  config?: KioskConfig;
+}
+
+export interface KioskAuthResult {
+  success: boolean;
+  worker?: { id: string; name: string };
+  isCheckOut?: boolean;
+  hoursWorked?: number;
+  error?: string;
+  /** The wait for a card was ended: there is nothing to tell. */
+  cancelled?: true;
+}
+
+export interface KioskWorker {
+  id: string;
+  name: string;
+  role: 'muncitor';
+  hasNfcCard: boolean;
+  hasPin: boolean;
+  pinLength?: number;
+  isCheckedIn: boolean;
+  lastActivity?: number;
+}
+
+export interface KioskRosterWorker {
+  id: string;
+  name: string;
+  /** In the clear, as the backend sends it. */
+  pin?: string | null;
+  nfcCardUid?: string | null;
+}
