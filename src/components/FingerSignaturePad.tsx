@@ -1,7 +1,6 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef } from 'react';
 import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import Svg, { Path } from 'react-native-svg';
-import { useLatest } from '@/hooks/useLatest';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES } from '@/theme/ink';
@@ -10,43 +9,32 @@ import {
   SIGNATURE_HEIGHT,
   SIGNATURE_WIDTH,
   type SignatureStroke,
-  signatureHasInk,
   signaturePath,
-  signatureSvg,
 } from '@/utils/fingerSignature';
 import { Button } from './Button';
 import { FontScaleText } from './text';
 
 interface FingerSignaturePadProps {
-  /** Hears the signature as an SVG document, or null while there is none. */
-  onChange: (svg: string | null) => void;
+  strokes: readonly SignatureStroke[];
+  /** Takes a change instead of its result: fingers are faster than drawings of the screen. */
+  onDraw: (change: (strokes: readonly SignatureStroke[]) => readonly SignatureStroke[]) => void;
+  onClear: () => void;
   /** Hears whether a finger is on the pad, so that the page around it can hold still. */
-  onDrawingChange?: (isDrawing: boolean) => void;
+  onDrawingChange: (isDrawing: boolean) => void;
   testID?: string;
 }
 
 const within = (value: number, most: number) => Math.min(Math.max(value, 0), most);
 
-export function FingerSignaturePad({ onChange, onDrawingChange, testID }: FingerSignaturePadProps) {
+export function FingerSignaturePad({ strokes, onDraw, onClear, onDrawingChange, testID }: FingerSignaturePadProps) {
   const { copy } = useMobileCopy();
-  const listeners = useLatest({ onChange, onDrawingChange });
   const size = useRef({ width: 1, height: 1 });
-  // Fingers are faster than drawings of the screen.
-  const strokes = useRef<readonly SignatureStroke[]>([]);
-  const [shown, setShown] = useState(strokes.current);
 
-  useEffect(() => listeners.current.onChange(null), [listeners]);
-
-  const publish = (next: readonly SignatureStroke[]) => {
-    strokes.current = next;
-    setShown(next);
-    listeners.current.onChange(signatureHasInk(next) ? signatureSvg(next) : null);
-  };
   const pointOf = ({ nativeEvent: { locationX, locationY } }: GestureResponderEvent) => ({
     x: within((locationX * SIGNATURE_WIDTH) / size.current.width, SIGNATURE_WIDTH),
     y: within((locationY * SIGNATURE_HEIGHT) / size.current.height, SIGNATURE_HEIGHT),
   });
-  const endStroke = () => listeners.current.onDrawingChange?.(false);
+  const endStroke = () => onDrawingChange(false);
 
   return (
     <View style={styles.pad}>
@@ -56,7 +44,7 @@ export function FingerSignaturePad({ onChange, onDrawingChange, testID }: Finger
           variant="ghost"
           size="sm"
           label={copy('Șterge')}
-          onPress={() => publish([])}
+          onPress={onClear}
           testID={testID && `${testID}-clear`}
         />
       </View>
@@ -70,12 +58,13 @@ export function FingerSignaturePad({ onChange, onDrawingChange, testID }: Finger
         onMoveShouldSetResponder={() => true}
         onResponderTerminationRequest={() => false}
         onResponderGrant={(event) => {
-          listeners.current.onDrawingChange?.(true);
-          publish([...strokes.current, [pointOf(event)]]);
+          const point = pointOf(event);
+          onDrawingChange(true);
+          onDraw((drawn) => [...drawn, [point]]);
         }}
         onResponderMove={(event) => {
-          const last = strokes.current.at(-1);
-          if (last) publish([...strokes.current.slice(0, -1), [...last, pointOf(event)]]);
+          const point = pointOf(event);
+          onDraw((drawn) => drawn.map((stroke, place) => (place === drawn.length - 1 ? [...stroke, point] : stroke)));
         }}
         onResponderRelease={endStroke}
         onResponderTerminate={endStroke}
@@ -83,8 +72,8 @@ export function FingerSignaturePad({ onChange, onDrawingChange, testID }: Finger
         testID={testID}
       >
         {/* A line of one point has no length, and would not be drawn. */}
-        <Lines paths={shown.map((stroke) => signaturePath(stroke.length === 1 ? [...stroke, ...stroke] : stroke))} />
-        {shown.length === 0 && (
+        <Lines paths={strokes.map((stroke) => signaturePath(stroke.length === 1 ? [...stroke, ...stroke] : stroke))} />
+        {strokes.length === 0 && (
           <View pointerEvents="none" style={styles.hint}>
             <FontScaleText maxFontSizeMultiplier={1.6} style={styles.hintText}>
               {copy('Semnătura ta')}

@@ -14,7 +14,8 @@ const LEAST_POINTS = 8;
 const LEAST_EXTENT = 60;
 const LONGEST_DOCUMENT = 2_000_000;
 
-const isLine = (stroke: SignatureStroke) => stroke.length >= 2;
+/** A tap stays on the pad, but is never sent. */
+export const isLine = (stroke: SignatureStroke) => stroke.length >= 2;
 
 export function signaturePath(stroke: SignatureStroke): string {
   return stroke.map(({ x, y }, place) => `${place === 0 ? 'M' : 'L'} ${x.toFixed(1)} ${y.toFixed(1)}`).join(' ');

@@ -9,6 +9,7 @@ import { FingerSignaturePad } from '@/components/FingerSignaturePad';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
+import { useStateOf } from '@/hooks/useStateOf';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
 import { useMobileCopy } from '@/i18n';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
@@ -20,6 +21,7 @@ import {
 } from '@/services/workerSession/workerNoticeClient';
 import { useAuthStore, type WorkerNoticeChoice } from '@/store/authStore';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { type SignatureStroke, signatureHasInk, signatureSvg } from '@/utils/fingerSignature';
 import { formatDay } from './noticeTexts';
 import { WorkerNoticeSections } from './WorkerNoticeSections';
 
@@ -44,17 +46,18 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
   const [choice, setChoice] = useState<WorkerNoticeChoice | null>(null);
   const [hasPhoneConsent, setPhoneConsent] = useState(false);
   const [comment, setComment] = useState('');
-  const [signature, setSignature] = useState<string | null>(null);
+  const [strokes, setStrokes] = useStateOf<readonly SignatureStroke[]>(`${notice.noticeId} ${notice.textSha256}`, []);
+  const isSigned = signatureHasInk(strokes);
   const [isDrawing, setDrawing] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const isRunning = useRef(false);
 
   const usesPhone = choice === 'personal_phone' || choice === 'work_phone';
-  const maySend = hasReadToEnd && choice && (!usesPhone || hasPhoneConsent) && signature && !isBusy;
+  const maySend = hasReadToEnd && choice && (!usesPhone || hasPhoneConsent) && isSigned && !isBusy;
 
   const nextStep = () => {
     if (!hasReadToEnd) return copy('Butonul se activează după ce citești până la capăt.');
-    if (!signature) return copy('Semnează în chenar, apoi apasă „Am primit”.');
+    if (!isSigned) return copy('Semnează în chenar, apoi apasă „Am primit”.');
     if (!choice) return copy('Alege mai sus cum folosești aplicația.');
     return usesPhone && !hasPhoneConsent
       ? copy('Bifează mai sus acordul pentru locul telefonului sau alege că nu folosești aplicația.')
@@ -86,7 +89,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
         choice,
         phoneAccessConsent: usesPhone && hasPhoneConsent,
         ...(comment.trim() && { comment: comment.trim() }),
-        signatureSvg: signature,
+        signatureSvg: signatureSvg(strokes),
       });
       if (!isCurrent() || (usesPhone && !(await startTracking()))) return;
       haptics.notification('success');
@@ -177,8 +180,9 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
         </View>
 
         <FingerSignaturePad
-          key={`${notice.noticeId} ${notice.textSha256}`}
-          onChange={setSignature}
+          strokes={strokes}
+          onDraw={setStrokes}
+          onClear={() => setStrokes([])}
           onDrawingChange={setDrawing}
           testID="firm-notice-signature"
         />
