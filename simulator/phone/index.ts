@@ -12,6 +12,7 @@ import { createBattery } from './battery';
 import { createCamera } from './camera';
 import { createCoreOnBoard } from './coreOnBoard';
 import { deviceFacts } from './deviceFacts';
+import { createDocumentPdf } from './documentPdf';
 import { createHandsets } from './handsets';
 import { Kept } from './kept';
 import { createMapPacks } from './mapPacks';
@@ -23,6 +24,7 @@ import { createPermissions } from './permissions';
 import { createPosition } from './position';
 import { createRecords } from './records';
 import { createRoom } from './room';
+import { createSavedFiles } from './savedFiles';
 import { createSettingsPages } from './settingsPages';
 import { createShareSheet } from './shareSheet';
 import { openStorage } from './storage';
@@ -54,6 +56,8 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const battery = createBattery(keep, host);
   const room = createRoom(keep, folder);
   const shareSheet = createShareSheet();
+  const savedFiles = createSavedFiles(keep, folder);
+  const documentPdf = createDocumentPdf(keep, folder, host);
   const screenReader = keep('screenReader', false);
   const motion = createMotion(keep, time, permissions, host);
   const position = createPosition(keep, time, permissions, host, motion);
@@ -104,6 +108,8 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     nfc: nfc.service,
     storage: room.service,
     share: shareSheet.service,
+    savedFiles: savedFiles.service,
+    documentPdf: documentPdf.service,
     screenReader: { isOn: async () => screenReader.value },
     location: position.service,
     notifications: notifications.service,
@@ -141,6 +147,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
       const served = process.isElsewhere ? core.serve() : null;
       const state: PhoneState = {
         time: time.state,
+        hasPdfModule: documentPdf.control.isInstalled(),
         appState: application.state,
         network: network.value,
         motion: motion.state(),
@@ -165,6 +172,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
           permissions.closeQuestions();
           position.endWatches();
           nfc.applicationEnded();
+          documentPdf.applicationEnded();
           core.applicationEnded();
           served?.release();
           await storage.end();
@@ -199,6 +207,8 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
       battery: battery.control,
       nfc: nfc.control,
       share: shareSheet.control,
+      savedFiles: savedFiles.control,
+      documentPdf: documentPdf.control,
       screenReader: {
         isOn: () => screenReader.value,
         set(isOn: boolean) {

@@ -3,6 +3,7 @@ import type { PrivacySensingPermission } from '../attendanceCore/attendanceCore.
 import type { CameraPort } from '../camera/camera.types';
 import type { CrashEvent } from '../crashReporting/crashReporting.types';
 import type { DevicePort } from '../device/device.types';
+import type { DocumentPdfModule } from '../documentPdf/documentPdf.types';
 import type { FileStore } from '../files/files.types';
 import type { HapticNotice, Impact } from '../haptics/haptics.types';
 import type { KeyValueStore } from '../keyValue/keyValue.types';
@@ -19,6 +20,7 @@ import type {
 } from '../notifications/notifications.types';
 import type { PermissionsPort } from '../permissions/permissions.types';
 import type { PhoneSettingsPort } from '../phoneSettings/phoneSettings.types';
+import type { SavedFilesPort } from '../savedFiles/savedFiles.types';
 import type { SecureStore } from '../secureStore/secureStore.types';
 import type { SharePort } from '../share/share.types';
 import type { SqlChange, SqliteOpenOptions, SqlValue } from '../sqlite/sqlite.types';
@@ -65,6 +67,8 @@ export interface PhoneServices {
   battery: { read(): Promise<BatteryReading> };
   nfc: NfcReader;
   share: SharePort;
+  savedFiles: SavedFilesPort;
+  documentPdf: DocumentPdfModule;
   screenReader: { isOn(): Promise<boolean> };
   location: Omit<LocationPort, 'watch'> & {
     watch(options: Parameters<LocationPort['watch']>[0]): Promise<number>;
@@ -118,6 +122,7 @@ export interface PhoneState {
     operations: string[];
     anchor: ServerTimeAnchor | null;
   } | null;
+  hasPdfModule: boolean;
   appState: AppStateName;
   network: NetworkState;
   motion: Movement & { missingSensors: MotionSensor[]; mayCountSteps: boolean };

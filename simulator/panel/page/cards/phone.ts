@@ -6,6 +6,7 @@ export { LinksCard } from './LinksCard';
 export { MapPacksCard } from './MapPacksCard';
 export { MotionCard } from './MotionCard';
 export { NfcCard } from './NfcCard';
+export { PdfCard } from './PdfCard';
 export { PermissionsCard } from './PermissionsCard';
 export { SharedCard } from './SharedCard';
 export { StorageCard } from './StorageCard';

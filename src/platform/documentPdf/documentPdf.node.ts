@@ -1,0 +1,6 @@
+import { phoneLink } from '../node/phoneLink';
+import { simulatedDocumentPdf } from '../simulated/documentPdf';
+
+export type * from './documentPdf.types';
+
+export const documentPdf = simulatedDocumentPdf(phoneLink);
