@@ -75,7 +75,7 @@ export class BackendHttpServer {
 
     const body = bytes && recordIn(bytes);
     if (body === null) return send(response, { status: 400, body: { error: 'unreadable_body' } });
-    if (url.pathname.startsWith(CONTROL_PATH)) return send(response, this.control(request, url, body));
+    if (url.pathname.startsWith(CONTROL_PATH)) return send(response, await this.control(request, url, body));
     this.act(request, response, url, body, () => {
       if (!Object.hasOwn(actions, name)) return { status: 404, body: { error: 'no_such_action' } };
       const address = `http://${headers.host}`;
@@ -103,7 +103,7 @@ export class BackendHttpServer {
   }
 
   /** The panel's operations, under their names in `Controls`. */
-  private control(request: IncomingMessage, url: URL, body: Record<string, unknown>): HttpAnswer {
+  private async control(request: IncomingMessage, url: URL, body: Record<string, unknown>): Promise<HttpAnswer> {
     const name = url.pathname.slice(CONTROL_PATH.length);
     const { controls } = this.parts;
     // A foreign page cannot send this content type without asking first, and is then refused.
@@ -112,7 +112,7 @@ export class BackendHttpServer {
     if (!Object.hasOwn(controls, name)) return { status: 404, body: { error: 'no_such_control' } };
     try {
       const operation = controls[name as keyof Controls] as (argument: unknown) => unknown;
-      return { body: { value: operation(body) ?? null } };
+      return { body: { value: (await operation(body)) ?? null } };
     } catch (error) {
       return { status: 400, body: { error: error instanceof Error ? error.message : String(error) } };
     }

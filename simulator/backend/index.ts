@@ -53,10 +53,10 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
   const { folder, port = 0, clock, pageOrigins = [], deliverPush = () => undefined } = options;
   const now = () => clock.now();
   const store = new Store(folder, now);
-  store.transact((db) => seedDemonstration(db, now()));
-
   const objects = new Objects(join(folder, 'objects'));
   const storage = createStorage(objects, now, (): string => options.publicAddress ?? server.address);
+  store.transact((db) => seedDemonstration(db, now(), storage));
+
   const journal = new Journal(now);
   const faults = new Faults((target) => sync.refreshFunction(target));
   const calls = new Calls({ ...builtInFunctions, ...options.functions }, store, storage, journal, now);

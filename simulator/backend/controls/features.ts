@@ -6,6 +6,7 @@ export { conversationControls } from './conversations';
 export { equipmentControls } from './equipment';
 export { evidenceControls } from './evidence';
 export { kioskControls } from './kiosk';
+export { formControls } from './forms';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';
 export { recoveryControls } from './recovery';

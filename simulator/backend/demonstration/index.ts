@@ -1,5 +1,6 @@
 import { fingerprintOf } from '../rules/fingerprint';
 import type { NoticeSection, Tables } from '../schema';
+import type { Storage } from '../storage';
 import type { Writer } from '../store';
 import * as features from './features';
 import { DEMONSTRATION } from './ids';
@@ -141,7 +142,7 @@ const noticeSections: NoticeSection[] = [
 ];
 
 /** Gives an empty backend one firm to work with. */
-export function seedDemonstration(db: Writer, now: number): void {
+export function seedDemonstration(db: Writer, now: number, storage: Storage): void {
   if (db.first('companies')) return;
   const companyId = company;
   db.insert('companies', { name: 'Casa Temeinică SRL', usesWorkerNotice: true, versionGate: null }, company);
@@ -159,5 +160,5 @@ export function seedDemonstration(db: Writer, now: number): void {
     inForceFrom: now - 30 * DAY,
   });
   // In no certain order: each feature leans only on what stands above.
-  for (const seed of Object.values(features)) seed(db, now);
+  for (const seed of Object.values(features)) seed(db, now, storage);
 }

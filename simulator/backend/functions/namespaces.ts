@@ -15,6 +15,8 @@ export * as dailyLogs from './dailyLogs';
 export * as disputes from './disputes';
 export * as equipmentSiteMachineSession from './equipmentSiteMachineSession';
 export * as equipmentSiteSession from './equipmentSiteSession';
+export * as forms from './forms';
+export * as formsPdf from './formsPdf';
 export * as issues from './issues';
 export * as leaveEntitlements from './leaveEntitlements';
 export * as locationArchive from './locationArchive';

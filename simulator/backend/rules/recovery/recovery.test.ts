@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { barrierRecord, buildPack, type RecoveryPackV1 } from '@/services/recovery/formats';
 import { DEMONSTRATION, seedDemonstration } from '../../demonstration';
+import { createStorage } from '../../storage';
+import { Objects } from '../../storage/objects';
 import { Store } from '../../store';
 import { receiveOperation } from '../receipts';
 import { requireSession, startSession } from '../sessions';
@@ -15,8 +17,14 @@ const owner = { companyId: DEMONSTRATION.company, workerId: DEMONSTRATION.worker
 const projectId = DEMONSTRATION.sites.titan;
 const stream = { ...owner, projectId, installKeyId: 'key', source: 'native', epoch: 'e' } as const;
 
-const store = new Store(join(newTemporaryPhoneFolder(), 'backend'), () => NOW);
-store.transact((db) => seedDemonstration(db, NOW));
+const folder = join(newTemporaryPhoneFolder(), 'backend');
+const store = new Store(folder, () => NOW);
+const storage = createStorage(
+  new Objects(join(folder, 'objects')),
+  () => NOW,
+  () => '',
+);
+store.transact((db) => seedDemonstration(db, NOW, storage));
 const install = store.transact((db) =>
   db.insert('recoveryInstalls', { ...owner, keyId: 'key', publicKeySpki: '', deviceId: 'old', isRetired: true }),
 );

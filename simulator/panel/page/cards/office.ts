@@ -4,6 +4,7 @@ export { AgentOutboxesCard } from './AgentOutboxesCard';
 export { AttendanceRulesCard } from './AttendanceRulesCard';
 export { ConversationsCard } from './ConversationsCard';
 export { DisputesCard } from './DisputesCard';
+export { DocumentsCard } from './DocumentsCard';
 export { EvidenceCard } from './EvidenceCard';
 export { HoursCard } from './HoursCard';
 export { KioskCard } from './KioskCard';
