@@ -1,5 +1,6 @@
 import { removePlainMedia } from './conversationEffects';
 import { DeepLinkIntake } from './deepLinks';
+import { removePlainPdf } from './documentEffects';
 import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
@@ -38,6 +39,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     createNotificationChannels,
     openMobileAgentStorage,
     removePlainMedia,
+    removePlainPdf,
     presentNotices,
     dismissStaleCheckouts,
     wakeByPush,

@@ -8,6 +8,7 @@ export type { MobileAgentSession } from '../runtime/transport';
 export { getRelease1Session } from '../session';
 export { type MobileAgentWire, productionWire } from '../wire/wire';
 export * from './conversations';
+export * from './documents';
 export * from './fieldWork';
 export * from './host';
 export * from './media';
