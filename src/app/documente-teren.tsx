@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function DocumenteTerenScreen() {
-  return <NotAvailableYet title="Documente de teren" />;
-}
+export { DocumenteTerenScreen as default } from '@/screens/documents/DocumenteTerenScreen';

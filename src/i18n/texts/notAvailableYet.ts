@@ -13,7 +13,6 @@ export const notAvailableYetTexts = {
   'Stare automatizare': 'Automation status',
   Automatizare: 'Automation',
   Cantități: 'Quantities',
-  'Documente de teren': 'Field documents',
   Invitație: 'Invitation',
   'Pontaj la punct fix': 'Attendance kiosk',
   Materiale: 'Materials',

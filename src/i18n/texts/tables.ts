@@ -1,6 +1,7 @@
 export { attendanceTexts } from './attendance';
 export { conversationTexts } from './conversations';
 export { disputeTexts } from './disputes';
+export { documentTexts } from './documents';
 export { engagementTexts } from './engagement';
 export { fieldListTexts } from './fieldList';
 export { fieldProblemTexts } from './fieldProblems';

@@ -1,0 +1,39 @@
+import { ActivityIndicator } from 'react-native';
+import { Button } from '@/components/Button';
+import { WorkerListEmpty } from '@/components/list/WorkerList';
+import { type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import type { WorkerDocumentSignIntent } from '@/services/mobileAgent/bridge';
+import { GN_ACCENTS } from '@/theme/ink';
+import { AlertLine, Column } from '../pieces';
+import type { Signing } from './useSigning';
+
+export function WaitingView({ intent, signing }: { intent: WorkerDocumentSignIntent; signing: Signing }) {
+  const { copy } = useMobileCopy();
+  const { error, isBusy, retryPending } = signing;
+  return (
+    <Column>
+      <WorkerListEmpty
+        icon="cloud-upload-outline"
+        title={copy('Semnătura este salvată pe telefon')}
+        body={`${intent.formNumber} · ${intent.templateName}`}
+      />
+      <FontScaleText style={type.body}>
+        {copy(
+          'Așteaptă confirmarea serverului. Retrimiterea folosește exact aceeași semnătură și nu creează una nouă.',
+        )}
+      </FontScaleText>
+      {!!error && <AlertLine text={copy(error)} />}
+      <Button
+        size="lg"
+        label={copy('Verifică și retrimite confirmarea')}
+        aria-busy={isBusy}
+        isDisabled={isBusy}
+        onPress={retryPending}
+      >
+        {isBusy && <ActivityIndicator color={GN_ACCENTS.onLime} />}
+      </Button>
+    </Column>
+  );
+}

@@ -1,0 +1,99 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Button } from '@/components/Button';
+import { Icon, type IconName } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
+
+export function useColumnStyle() {
+  const { bottom } = useSafeAreaInsets();
+  return [styles.column, { paddingBottom: bottom + 24 }];
+}
+
+export function Column({ children, isHeld = false }: { children: ReactNode; isHeld?: boolean }) {
+  return (
+    <ScrollView scrollEnabled={!isHeld} contentContainerStyle={useColumnStyle()}>
+      {children}
+    </ScrollView>
+  );
+}
+
+export const Progress = () => <ActivityIndicator color={GN_ACCENTS.lime} size="large" style={styles.progress} />;
+
+/** A line that the screen reader says at once; its text is looked up already. */
+export function AlertLine({ text, tone = 'amber' }: { text: string; tone?: 'amber' | 'green' }) {
+  return (
+    <View style={[styles.alert, { backgroundColor: TONES[tone].tint }]}>
+      <FontScaleText accessibilityRole="alert" style={[type.warning, { color: TONES[tone].onTint }]}>
+        {text}
+      </FontScaleText>
+    </View>
+  );
+}
+
+export function Failure({ text, onRetry }: { text: string; onRetry: () => void }) {
+  const { copy } = useMobileCopy();
+  return (
+    <>
+      <AlertLine text={copy(text)} />
+      <Button variant="secondary" label={copy('Încearcă din nou')} onPress={onRetry} />
+    </>
+  );
+}
+
+export function IconLine(props: { icon: IconName; color?: string; text: string }) {
+  const { icon, color = INK_SURFACES.textMuted, text } = props;
+  return (
+    <View style={layout.row}>
+      <Icon name={icon} size={20} color={color} />
+      <FontScaleText accessibilityLiveRegion="polite" style={[type.small, layout.grow]}>
+        {text}
+      </FontScaleText>
+    </View>
+  );
+}
+
+export function DocumentCard(props: { document: { templateName: string; formNumber: string }; moment: string }) {
+  return (
+    <View style={[layout.card, styles.card]}>
+      <FontScaleText style={type.kicker}>{props.document.formNumber}</FontScaleText>
+      <FontScaleText accessibilityRole="header" style={type.heading}>
+        {props.document.templateName}
+      </FontScaleText>
+      <FontScaleText style={type.small}>{props.moment}</FontScaleText>
+    </View>
+  );
+}
+
+export function Tab({ label, isSelected, onPress }: { label: string; isSelected: boolean; onPress: () => void }) {
+  return (
+    <Pressable
+      accessibilityRole="tab"
+      aria-selected={isSelected}
+      onPress={onPress}
+      style={({ pressed }) => [layout.target, styles.tab, isSelected && styles.selectedTab, pressed && layout.pressed]}
+    >
+      <FontScaleText style={[type.strong, type.centred, !isSelected && styles.idleLabel]}>{label}</FontScaleText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { gap: 16, padding: 16 },
+  progress: { marginTop: 24 },
+  alert: { padding: 14, borderRadius: RADII.badge },
+  card: { gap: 4 },
+  tab: {
+    flexGrow: 1,
+    flexShrink: 1,
+    paddingHorizontal: 16,
+    borderRadius: RADII.badge,
+    borderWidth: 1,
+    borderColor: INK_SURFACES.surfaceHair,
+  },
+  selectedTab: { borderColor: GN_ACCENTS.lime, backgroundColor: INK_SURFACES.surfaceRaised },
+  idleLabel: { color: INK_SURFACES.textMuted },
+});

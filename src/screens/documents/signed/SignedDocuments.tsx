@@ -1,0 +1,100 @@
+import { FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { Button } from '@/components/Button';
+import { Icon } from '@/components/Icon';
+import { WorkerListEmpty } from '@/components/list/WorkerList';
+import { layout, type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { formatMoment } from '../documentRules';
+import { Column, Failure, Progress, useColumnStyle } from '../pieces';
+import { SignedCopy } from './SignedCopy';
+import { type SignedDocumentsState, useSignedDocuments } from './useSignedDocuments';
+
+export function SignedDocuments() {
+  const { copy } = useMobileCopy();
+  const signed = useSignedDocuments();
+  const { openId, isBusy, error, document } = signed;
+  if (!openId) return <SignedList signed={signed} />;
+  return (
+    <Column>
+      <Button variant="outline" label={copy('Înapoi la documentele semnate')} onPress={signed.back} />
+      {isBusy && <Progress />}
+      {!!error && <Failure text={error} onRetry={() => signed.open(openId)} />}
+      {document && <SignedCopy key={document.receiptId} document={document} isOffline={signed.isCopyOffline} />}
+    </Column>
+  );
+}
+
+function SignedList({ signed }: { signed: SignedDocumentsState }) {
+  const { copy, locale } = useMobileCopy();
+  const { items, isBusy, error, isListOffline, offlineTitle } = signed;
+  return (
+    <FlatList
+      contentContainerStyle={useColumnStyle()}
+      data={items}
+      keyExtractor={({ signIntentId }) => signIntentId}
+      ListHeaderComponent={
+        <FontScaleText style={type.muted}>
+          {copy(
+            isListOffline
+              ? 'Ultimul PDF semnat salvat pe acest telefon. Pentru istoricul complet, reconectează internetul.'
+              : 'Confirmările tale, păstrate pe server. Alege una pentru a citi documentul.',
+          )}
+        </FontScaleText>
+      }
+      renderItem={({ item: { signIntentId, signedAt } }) => (
+        <Pressable
+          accessibilityRole="button"
+          disabled={isBusy}
+          onPress={() => signed.open(signIntentId)}
+          style={({ pressed }) => [layout.card, layout.row, pressed && layout.pressed]}
+        >
+          <View style={layout.grow}>
+            <FontScaleText style={type.strong}>{offlineTitle ?? copy('Document semnat')}</FontScaleText>
+            <FontScaleText style={type.small}>
+              {signedAt === null ? copy('Data nu este disponibilă') : formatMoment(signedAt, locale)}
+            </FontScaleText>
+            <FontScaleText style={[type.small, styles.open]}>{copy('Deschide copia')}</FontScaleText>
+          </View>
+          <Icon name="chevron-forward" size={20} color={INK_SURFACES.textMuted} />
+        </Pressable>
+      )}
+      ListEmptyComponent={isBusy || error ? null : <NoneSigned isOffline={isListOffline} />}
+      ListFooterComponent={<ListEnd signed={signed} />}
+      ListFooterComponentStyle={styles.end}
+    />
+  );
+}
+
+function NoneSigned({ isOffline }: { isOffline: boolean }) {
+  const { copy } = useMobileCopy();
+  return isOffline ? (
+    <WorkerListEmpty
+      icon="cloud-offline-outline"
+      title={copy('Nu ai un PDF semnat salvat pe acest telefon.')}
+      body={copy('Deschide un PDF din Semnate cu internet pentru a păstra o copie aici.')}
+    />
+  ) : (
+    <WorkerListEmpty
+      icon="document-text-outline"
+      title={copy('Încă nu ai documente semnate')}
+      body={copy('După confirmarea serverului, documentele tale vor apărea aici.')}
+    />
+  );
+}
+
+function ListEnd({ signed: { isBusy, error, isListOffline, isDone, cursor, load } }: { signed: SignedDocumentsState }) {
+  const { copy } = useMobileCopy();
+  if (isBusy) return <Progress />;
+  if (error) return <Failure text={error} onRetry={() => load(cursor)} />;
+  if (isListOffline) return <Button variant="secondary" label={copy('Actualizează')} onPress={() => load(null)} />;
+  return isDone ? null : (
+    <Button variant="secondary" label={copy('Mai multe documente')} onPress={() => load(cursor)} />
+  );
+}
+
+const styles = StyleSheet.create({
+  open: { marginTop: 4, color: GN_ACCENTS.steel },
+  end: { gap: 16 },
+});

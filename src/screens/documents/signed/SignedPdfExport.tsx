@@ -1,0 +1,69 @@
+import { useRef, useState } from 'react';
+import { ActivityIndicator } from 'react-native';
+import { Button } from '@/components/Button';
+import { Icon } from '@/components/Icon';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useMobileCopy } from '@/i18n';
+import {
+  openSavedSignedPdf,
+  saveWorkerSignedDocumentPdf,
+  type WorkerSignedDocumentCopy,
+} from '@/services/mobileAgent/bridge';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { documentPdfErrorMessage } from '../failureWording';
+import { AlertLine, IconLine } from '../pieces';
+
+const NO_VIEWER = 'PDF-ul este salvat. Deschide-l din folderul ales cu o aplicație pentru PDF.';
+
+function useSignedPdfExport(document: WorkerSignedDocumentCopy) {
+  const { language } = useMobileCopy();
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const [savedUri, setSavedUri] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const isRunning = useRef(false);
+
+  async function run(): Promise<void> {
+    if (!isCurrent() || isRunning.current) return;
+    isRunning.current = true;
+    setBusy(true);
+    setError(null);
+    try {
+      if (savedUri) return await openSavedSignedPdf(savedUri);
+      const result = await saveWorkerSignedDocumentPdf({ ...document, locale: language, isCurrent });
+      if (result.status === 'saved' && isCurrent()) setSavedUri(result.uri);
+    } catch (failure) {
+      if (isCurrent()) setError(savedUri ? NO_VIEWER : documentPdfErrorMessage(failure));
+    } finally {
+      isRunning.current = false;
+      if (isCurrent()) setBusy(false);
+    }
+  }
+  return { isSaved: savedUri !== null, error, isBusy, run };
+}
+
+/** Saves the signed copy where the worker chooses, and from then on opens it. */
+export function SignedPdfExport({ document }: { document: WorkerSignedDocumentCopy }) {
+  const { copy } = useMobileCopy();
+  const { isSaved, error, isBusy, run } = useSignedPdfExport(document);
+  const idleLabel = isSaved ? copy('Deschide PDF-ul') : copy('Salvează copia PDF');
+  return (
+    <>
+      <Button label={isBusy ? copy('Pregătim copia…') : idleLabel} aria-busy={isBusy} isDisabled={isBusy} onPress={run}>
+        {isBusy ? (
+          <ActivityIndicator color={GN_ACCENTS.onLime} />
+        ) : (
+          <Icon name={isSaved ? 'document-outline' : 'download-outline'} size={20} color={GN_ACCENTS.onLime} />
+        )}
+      </Button>
+      {isSaved && (
+        <IconLine
+          icon="checkmark-circle-outline"
+          color={TONES.green.base}
+          text={copy('PDF salvat în folderul ales.')}
+        />
+      )}
+      {!!error && <AlertLine text={copy(error)} />}
+    </>
+  );
+}
