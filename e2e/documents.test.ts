@@ -7,6 +7,9 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 const { ion } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
 
+// The first test starts the application three times.
+jest.setTimeout(180_000);
+
 const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
 const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });
 const see = (text: string) => phone.page.getByText(text).first().waitFor();
@@ -43,7 +46,12 @@ async function drawAndTick(): Promise<void> {
 test('a PDF is read to its end, signed offline, sent after a restart, and saved with its signature', async () => {
   await phone.page.setViewportSize({ width: 360, height: 640 });
   await phone.beginShift(ion);
+  phone.control.documentPdf.setInstalled(false);
   await openDocuments();
+  await see('Ai nevoie de versiunea nouă a aplicației pentru acest PDF');
+  expect(await pad().count()).toBe(0);
+  phone.control.documentPdf.setInstalled(true);
+  await button('Încearcă din nou').click();
   await see('Pagini deschise: 1 din 3');
   phone.control.network.disconnect();
   await button('Reîncarcă').click();

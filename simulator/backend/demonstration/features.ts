@@ -1,7 +1,7 @@
 export { seedConversations } from './conversations';
 export { seedEquipment } from './equipment';
-export { seedKiosk } from './kiosk';
 export { seedForms } from './forms';
+export { seedKiosk } from './kiosk';
 export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';

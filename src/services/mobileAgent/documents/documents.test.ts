@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { DEMONSTRATION } from '@simulator/backend';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
-import { PDFDocument } from 'pdf-lib';
+import { decodePDFRawStream, type PDFArray, PDFDocument, type PDFRawStream } from 'pdf-lib';
 import { files } from '#platform/files';
 import { savedFiles } from '#platform/savedFiles';
 import { mobileAgentV1Store } from '@/database/mobileAgentV1';
@@ -241,8 +241,6 @@ describe('the PDF on the phone', () => {
 });
 
 describe('the signed copy', () => {
-  const pagesOfSaved = async (name: string) => (await PDFDocument.load(phone.savedFiles.bytesOf(name))).getPageCount();
-
   test('a PDF of more than one chunk travels both ways, and gains a page', async () => {
     const source = await PDFDocument.create();
     source.addPage();
@@ -254,13 +252,15 @@ describe('the signed copy', () => {
     expect(await bridge.saveWorkerSignedDocumentPdf({ ...copy, locale: 'ro' })).toMatchObject({ status: 'saved' });
     const name = `${copy.formNumber}-semnat.pdf`;
     expect(phone.savedFiles.bytesOf(name).length).toBeGreaterThan(4 * MIB);
-    expect(await pagesOfSaved(name)).toBe(2);
+    expect((await PDFDocument.load(phone.savedFiles.bytesOf(name))).getPageCount()).toBe(2);
   });
 
-  test('that of a form comes in one answer', async () => {
+  test('that of a form comes in one answer, and shows the signature', async () => {
     const copy = await readAndSign(await receive('form'));
     await bridge.saveWorkerSignedDocumentPdf({ ...copy, locale: 'en' });
-    expect(await pagesOfSaved(`${copy.formNumber}-semnat.pdf`)).toBe(1);
+    const pdf = await PDFDocument.load(phone.savedFiles.bytesOf(`${copy.formNumber}-semnat.pdf`));
+    const drawing = (pdf.getPage(0).node.Contents() as PDFArray).lookup(0) as PDFRawStream;
+    expect(Buffer.from(decodePDFRawStream(drawing).decode()).toString()).toContain('0 100 m\n400 100 l');
   });
 
   test('nothing stays behind of one that is wrong, unwanted or cancelled', async () => {
