@@ -74,14 +74,17 @@ test('three workers check in offline, by card and PIN, with a kill in between', 
   await typePin('Mihai', SIX_DIGITS);
   await expectResult('Check-in reușit!');
   await restart();
+  // The banners move the list when they come.
+  await text('Mod offline').waitFor();
+  await text('2 pontaje nesincronizate').waitFor();
   await typePin('Vasile', '3456');
   await expectResult('Check-in reușit!');
   await text('3 prezenți').waitFor();
   await text('3 pontaje nesincronizate').waitFor();
 });
 
-test('they check out, and back online each has exactly his own entry and the manager none', async () => {
-  await phone.pass(6 * MINUTE);
+test('they check out, still offline', async () => {
+  await phone.pass(MINUTE);
   await typePin('Ion', '1234');
   await expectResult(/^Ai lucrat 0h \d+m$/);
   await showCard(vasile);
@@ -89,12 +92,14 @@ test('they check out, and back online each has exactly his own entry and the man
   await typePin('Mihai', SIX_DIGITS);
   await expectResult('Check-out reușit!');
   expect(atKiosk()).toEqual([]);
+});
 
+test('back online each has exactly his own entry, the manager has none, and no PIN lies in the clear', async () => {
   phone.control.network.connect();
   await until(() =>
     expect(atKiosk().map(({ operationalState }) => operationalState)).toEqual(['closed', 'closed', 'closed']),
   );
-  expect(atKiosk().map(({ workerId, hoursWorked }) => [workerId, hoursWorked! >= 0.1])).toEqual([
+  expect(atKiosk().map(({ workerId, hoursWorked }) => [workerId, hoursWorked! >= 0.02])).toEqual([
     [vasile, true],
     [mihai, true],
     [ion, true],

@@ -4,6 +4,7 @@ import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useIsOnline } from '@/hooks/useIsOnline';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
 import { RADII, TONES } from '@/theme/ink';
@@ -12,10 +13,12 @@ import { syncBacklogOf } from './rules';
 export function SyncBanners() {
   const { copy } = useMobileCopy();
   const sync = useSyncStatus();
+  // An engine that has not started yet takes every phone for offline.
+  const isOffline = !useIsOnline() && !sync.isOnline;
   const { review, total, ...counts } = syncBacklogOf(sync);
   return (
     <>
-      {!sync.isOnline && (
+      {isOffline && (
         <View
           accessible
           accessibilityRole="alert"
