@@ -47,6 +47,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
       ref={end.ref}
       {...end.listProps}
       maintainVisibleContentPosition={ANCHOR}
+      style={layout.grow}
       contentContainerStyle={chatLayout.messages}
     >
       <View collapsable={false}>{view?.hasMore && !isReadRefused(view) && <OlderMessages {...props} />}</View>

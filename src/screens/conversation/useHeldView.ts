@@ -55,7 +55,7 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
         const page = conversationHistoryRequest(now.view);
         const threadId = now.view?.threadId;
         if (now.runningLoad || now.isOffline || !threadId || !page) return;
-        end.isFollowed = false;
+        end.holdPlace();
         setLoadingOlder(true);
         const complaint = 'Mesajele mai vechi nu au putut fi încărcate. Încearcă din nou.';
         void load({ ...(isOffice ? { view: 'office' } : { threadId }), ...page }, true, complaint);
