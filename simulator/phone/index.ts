@@ -5,6 +5,7 @@ import { folderAddress } from '@/platform/node/fileStore';
 import { StorageFaults } from '@/platform/node/storageFaults';
 import type { PhoneState } from '@/platform/simulated/protocol';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
+import { createActivityCore } from './activityCore';
 import { createApplication } from './application';
 import { ApplicationHost, type ApplicationProcess, type ApplicationSession } from './applicationHost';
 import { listBackupFiles } from './backupFiles';
@@ -60,6 +61,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
   const documentPdf = createDocumentPdf(keep, folder, host);
   const screenReader = keep('screenReader', false);
   const motion = createMotion(keep, time, permissions, host);
+  const activityCore = createActivityCore(keep, folder, time, host);
   const position = createPosition(keep, time, permissions, host, motion);
   const notifications = createNotifications(keep, time, permissions, host, application);
   const settingsPages = createSettingsPages(permissions, time, application.cover);
@@ -115,6 +117,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     notifications: notifications.service,
     phoneSettings: settingsPages.service,
     records: records.service,
+    activityRecognitionCore: activityCore.service,
     mapPacks: mapPacks.service,
     network: { fetch: async () => network.value },
     updates: {
@@ -160,6 +163,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
         startupTrail: storage.previousRuns,
         storageFaults: plannedFaults,
         attendanceCore: served?.state ?? null,
+        hasActivityRecognitionCore: activityCore.isInstalled(),
       };
       const session = host.attach(process, {
         services: { ...services, ...storage.services, attendanceCore: served?.service ?? {} },
@@ -230,6 +234,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
       settings: settingsPages.control,
       application: application.control,
       attendanceCore: core.control,
+      activityCore: activityCore.control,
       mapPacks: mapPacks.control,
       records: { ...records.control, openedLinks: application.openedLinks },
       network: {

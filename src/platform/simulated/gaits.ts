@@ -21,7 +21,7 @@ const ON_FOOT = { hasSteps: true, climb: 0 };
 export const GAITS = {
   still: { ...ON_THE_SPOT, hertz: 0, shake: xyz(0, 0, 0), turn: xyz(0, 0, 0) },
   walking: { ...ON_FOOT, hertz: 1.9, shake: xyz(0.15, 0.3, 0.38), turn: xyz(0.15, 0.6, 0.15), speed: 1.4 },
-  running: { ...ON_FOOT, hertz: 2.8, shake: xyz(0.4, 0.9, 1), turn: xyz(0.3, 1.2, 0.3), speed: 3.3 },
+  running: { ...ON_FOOT, hertz: 2.8, shake: xyz(0.4, 0.9, 1.4), turn: xyz(0.3, 1.2, 0.3), speed: 3.3 },
   stairsUp: { ...ON_FOOT, hertz: 1.5, shake: xyz(0.1, 0.2, 0.6), turn: xyz(0.2, 0.8, 0.2), speed: 0.4, climb: 0.25 },
   stairsDown: {
     ...ON_FOOT,

@@ -1,3 +1,4 @@
+import type { ActivityRecognitionNativeModule } from '../activityRecognitionCore/activityRecognitionCore.types';
 import type { AppStateName } from '../appState/appState.types';
 import type { PrivacySensingPermission } from '../attendanceCore/attendanceCore.types';
 import type { CameraPort } from '../camera/camera.types';
@@ -96,6 +97,7 @@ export interface PhoneServices {
   startupTrail: { append(line: string): Promise<void>; beginRun(): Promise<void> };
   /** The members of the native attendance core that this phone has. */
   attendanceCore: Record<string, (...args: unknown[]) => Promise<unknown>>;
+  activityRecognitionCore: Required<ActivityRecognitionNativeModule>;
   records: {
     crash(event: CrashEvent): Promise<void>;
     haptic(entry: HapticEntry): Promise<void>;
@@ -123,6 +125,7 @@ export interface PhoneState {
     anchor: ServerTimeAnchor | null;
   } | null;
   hasPdfModule: boolean;
+  hasActivityRecognitionCore: boolean;
   appState: AppStateName;
   network: NetworkState;
   motion: Movement & { missingSensors: MotionSensor[]; mayCountSteps: boolean };

@@ -1,0 +1,2 @@
+export type * from './modelRunner.types';
+export { withoutModels as modelRunner } from './withoutModels';
