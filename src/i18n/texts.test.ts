@@ -32,6 +32,7 @@ const ALWAYS_ROMANIAN = [
   'i18n/',
   'components/pontaj/dutyPrompt.ts',
   'screens/session/noticeTexts.ts',
+  'services/activity/',
   'services/notifications/attendanceDutyReminders/',
   'services/autoTracking/batteryOptimizationService/oemInstructions.ts',
   'services/fieldWork/materials/amountWords.ts',

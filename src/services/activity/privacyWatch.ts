@@ -1,0 +1,28 @@
+import { clock, type TimerHandle } from '#platform/clock';
+import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
+
+/** Looks at once, at every change of the privacy rules, and when the permitted time runs out. */
+export class PrivacyWatch {
+  private timer: TimerHandle | null = null;
+  private unsubscribe: (() => void) | null = null;
+
+  /** The look answers until when sensing is permitted, or null. It may stop the watch. */
+  start(look: () => number | null): void {
+    this.stop();
+    const refresh = () => {
+      if (this.unsubscribe !== unsubscribe) return;
+      clock.clearTimeout(this.timer);
+      const cutoffAt = look();
+      if (cutoffAt !== null) this.timer = clock.setTimeout(refresh, Math.max(0, cutoffAt - getAttendancePrivacyNow()));
+    };
+    const unsubscribe = subscribeAttendanceSensingPrivacy(refresh);
+    this.unsubscribe = unsubscribe;
+    refresh();
+  }
+
+  stop(): void {
+    clock.clearTimeout(this.timer);
+    this.unsubscribe?.();
+    this.unsubscribe = null;
+  }
+}
