@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function CalibrationScreen() {
-  return <NotAvailableYet title="Calibrare" />;
-}
+export { CalibrationScreen as default } from '@/screens/calibration/CalibrationScreen';

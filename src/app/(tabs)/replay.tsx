@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function ReplayScreen() {
-  return <NotAvailableYet title="Redare activitate" />;
-}
+export { ReplayScreen as default } from '@/screens/replay/ReplayScreen';

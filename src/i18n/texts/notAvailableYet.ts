@@ -3,13 +3,11 @@ export const notAvailableYetTexts = {
   'Încă nu este disponibil în această versiune.': 'Not available in this version yet.',
 
   Autentificare: 'Sign in',
-  Calibrare: 'Calibration',
   'Jurnal zilnic': 'Daily log',
   Diagnostic: 'Diagnostics',
   Acasă: 'Home',
   Pontaj: 'Attendance',
   'Locații de lucru': 'Work sites',
-  'Redare activitate': 'Activity replay',
   'Stare automatizare': 'Automation status',
   Automatizare: 'Automation',
   Cantități: 'Quantities',

@@ -1,3 +1,4 @@
+export { activityTexts } from './activity';
 export { attendanceTexts } from './attendance';
 export { conversationTexts } from './conversations';
 export { disputeTexts } from './disputes';

@@ -1,0 +1,66 @@
+import { ScrollView } from 'react-native';
+import { InternalScreenNotice } from '@/components/InternalScreenNotice';
+import { type } from '@/components/pageStyles';
+import { SectionLabel } from '@/components/SectionLabel';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
+import { isInternalRole } from '@/utils/internalRoles';
+import { ToolPage, ToolTitle } from '../tabs/ToolPage';
+import { CollectionStats } from './CollectionStats';
+import { MODES, PLACEMENTS } from './calibrationRules';
+import { ActivityGrid, Chips } from './choices';
+import { RecordingControl } from './RecordingControl';
+import { useCalibration } from './useCalibration';
+
+export function CalibrationScreen() {
+  const { copy } = useMobileCopy();
+  const { role, workerId, companyId } = useAuthStore((state) => state.user) ?? {};
+  if (!isInternalRole(role)) {
+    return (
+      <InternalScreenNotice
+        message={copy('Calibrarea e o unealtă pentru echipa tehnică — nu ai nimic de făcut aici.')}
+      />
+    );
+  }
+  return <CalibrationScreenContent key={`${companyId}:${workerId}`} companyId={companyId} workerId={workerId} />;
+}
+
+function CalibrationScreenContent({ workerId, companyId }: { workerId?: string; companyId?: string }) {
+  const { copy } = useMobileCopy();
+  const calibration = useCalibration(workerId, companyId);
+  const { isAuthorised, isRecording, mode, placement, activity, stats } = calibration;
+  const subtitle = isAuthorised
+    ? copy('Colectare date pentru antrenare model')
+    : copy(
+        'Antrenarea modelului necesită o autorizare separată. Pontajul și recunoașterea activității în program rămân disponibile.',
+      );
+  return (
+    <ToolPage testID="calibration-screen">
+      <ToolTitle subtitle={subtitle} title={copy('Calibrare ML')} />
+      <Chips chosen={mode} fills isDisabled={isRecording} labels={MODES} onChoose={calibration.setMode} />
+      <SectionLabel title={copy('Poziție telefon')} />
+      <ScrollView horizontal showsHorizontalScrollIndicator={false}>
+        <Chips chosen={placement} isDisabled={isRecording} labels={PLACEMENTS} onChoose={calibration.setPlacement} />
+      </ScrollView>
+      {mode === 'record' ? (
+        <>
+          <SectionLabel title={copy('Selectați activitatea')} />
+          <ActivityGrid chosen={activity} isDisabled={isRecording} onPress={calibration.setActivity} />
+          <RecordingControl calibration={calibration} />
+        </>
+      ) : (
+        <>
+          <SectionLabel title={copy('Corectare predicție ML')} />
+          <FontScaleText style={type.small}>
+            {copy(
+              'Dacă modelul ML clasifică greșit activitatea curentă, apăsați pe activitatea corectă pentru a salva o corecție. Aceste corecții sunt cele mai valoroase date de antrenare.',
+            )}
+          </FontScaleText>
+          <ActivityGrid isDisabled={!isAuthorised} onPress={calibration.handleCorrection} />
+        </>
+      )}
+      {stats && <CollectionStats onClear={calibration.handleClearSynced} stats={stats} />}
+    </ToolPage>
+  );
+}

@@ -1,0 +1,63 @@
+import { RefreshControl, View } from 'react-native';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
+import { InternalScreenNotice } from '@/components/InternalScreenNotice';
+import { layout } from '@/components/pageStyles';
+import { useMobileCopy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
+import { isInternalRole } from '@/utils/internalRoles';
+import { ToolPage, ToolTitle } from '../tabs/ToolPage';
+import { Appearing } from './Appearing';
+import { DayCard } from './DayCard';
+import { DayDetail } from './DayDetail';
+import { useReplayDays } from './useReplayDays';
+
+export function ReplayScreen() {
+  const { copy } = useMobileCopy();
+  const { role, workerId = '', companyId } = useAuthStore((state) => state.user) ?? {};
+  if (!isInternalRole(role)) {
+    return (
+      <InternalScreenNotice message={copy('Înregistrările de activitate sunt o unealtă pentru echipa tehnică.')} />
+    );
+  }
+  return (
+    <ErrorBoundary key={`${companyId}:${workerId}`}>
+      <ReplayScreenContent workerId={workerId} />
+    </ErrorBoundary>
+  );
+}
+
+function ReplayScreenContent({ workerId }: { workerId: string }) {
+  const { copy } = useMobileCopy();
+  const { days, selected, select, isRefreshing, refresh } = useReplayDays(workerId);
+  if (!days) {
+    return (
+      <View style={[layout.page, layout.centre]}>
+        <BusyNotice text={copy('Se încarcă înregistrările...')} />
+      </View>
+    );
+  }
+  return (
+    <ToolPage refreshControl={<RefreshControl onRefresh={refresh} refreshing={isRefreshing} />} testID="replay-screen">
+      <Appearing delay={100} from="above">
+        <ToolTitle subtitle={copy('Înregistrări activitate')} title={copy('REPLAY')} />
+      </Appearing>
+      {selected ? (
+        <DayDetail day={selected} onBack={() => select(null)} />
+      ) : (
+        days.map((day, index) => <DayCard key={day.date} index={index} item={day} onPress={() => select(day)} />)
+      )}
+      {!selected && days.length === 0 && (
+        <Appearing delay={200} style={layout.card}>
+          <CentredNotice
+            body={copy(
+              'Înregistrările vor apărea aici după ce faci check-in la un proiect și activezi urmărirea activității.',
+            )}
+            icon="calendar-outline"
+            title={copy('Nu există înregistrări')}
+          />
+        </Appearing>
+      )}
+    </ToolPage>
+  );
+}

@@ -1,0 +1,29 @@
+import { useCallback, useEffect, useState } from 'react';
+import { clock } from '#platform/clock';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { RAW_RETENTION_MS } from '@/utils/rawRetention';
+import { groupIntoDays, type ReplayDay } from './replayRules';
+
+async function readDays(workerId: string): Promise<ReplayDay[]> {
+  if (!workerId) return [];
+  await offlineDb.initialize();
+  const now = clock.now();
+  return groupIntoDays(await offlineDb.getLocationSamplesByDateRange(now - RAW_RETENTION_MS, now, workerId));
+}
+
+/** Of one worker: the screen is mounted anew for the next, and a late answer finds nobody. */
+export function useReplayDays(workerId: string) {
+  const [days, setDays] = useState<ReplayDay[] | null>(null);
+  const [selected, select] = useState<ReplayDay | null>(null);
+  const [isRefreshing, setRefreshing] = useState(false);
+  const load = useCallback(() => readDays(workerId).then(setDays, () => setDays((held) => held ?? [])), [workerId]);
+  useEffect(() => void load(), [load]);
+
+  async function refresh() {
+    setRefreshing(true);
+    await load();
+    setRefreshing(false);
+  }
+
+  return { days, selected, select, isRefreshing, refresh };
+}

@@ -1,0 +1,42 @@
+import { type ReactElement, type ReactNode, useContext } from 'react';
+import { type RefreshControlProps, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import { getWorkerTabBarHeight, TopBannerOffsetContext } from './tabMetrics';
+
+interface ToolPageProps {
+  testID: string;
+  refreshControl?: ReactElement<RefreshControlProps>;
+  children: ReactNode;
+}
+
+/** A hidden tab's column, which scrolls between the banners and the tab bar. */
+export function ToolPage({ testID, refreshControl, children }: ToolPageProps) {
+  const { top, bottom } = useSafeAreaInsets();
+  const paddingTop = top + useContext(TopBannerOffsetContext);
+  const paddingBottom = getWorkerTabBarHeight(useWindowDimensions().fontScale, bottom) + 24;
+  return (
+    <View style={[layout.page, { paddingTop }]} testID={testID}>
+      <ScrollView contentContainerStyle={[styles.column, { paddingBottom }]} refreshControl={refreshControl}>
+        {children}
+      </ScrollView>
+    </View>
+  );
+}
+
+export function ToolTitle({ title, subtitle }: { title: string; subtitle: string }) {
+  return (
+    <View style={styles.title}>
+      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+        {title}
+      </FontScaleText>
+      <FontScaleText style={type.small}>{subtitle}</FontScaleText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { gap: 12, paddingHorizontal: 20, paddingTop: 16 },
+  title: { gap: 4, marginBottom: 4 },
+});
