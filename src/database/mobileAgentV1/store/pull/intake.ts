@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import type { MobileAgentScope, MobileAgentWorker } from '../../types';
+import type { MobileAgentScope } from '../../types';
 
 /** What every entry of one page is stored with. */
 export interface PageIntake {
@@ -11,7 +11,3 @@ export interface PageIntake {
 }
 
 export type IntakeOutcome = 'inserted' | 'duplicate';
-
-export function isSameWorker(one: MobileAgentWorker, other: MobileAgentWorker): boolean {
-  return one.companyId === other.companyId && one.workerId === other.workerId;
-}

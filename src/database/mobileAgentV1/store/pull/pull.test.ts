@@ -121,6 +121,17 @@ test('a new sign-in takes over what has not run, and leaves alone what has', asy
   expect(receipts.map(({ receiptId }) => receiptId)).toEqual(ids.map((id) => `command_received:${id}:2`));
 });
 
+test('a new sign-in takes over a command that was running, and may run it once its lease is over', async () => {
+  const { store } = await openTestStore();
+  await store.persistPulledPage(page({ commands: [command('a')] }));
+  await store.claimNextCommand(lease);
+  await store.persistPulledPage(page({ scope: ME_AGAIN, commands: [command('a', {}, ME_AGAIN)] }));
+
+  const claimAt = (now: number) => store.claimNextCommand({ scope: ME_AGAIN, owner: 'next process', now });
+  expect(await claimAt(NOW + 59_999)).toBeNull();
+  expect(await claimAt(NOW + 60_000)).toMatchObject({ commandId: 'a', sessionGeneration: 2 });
+});
+
 test('commands whose payload was blanked do not stop the pages of a new sign-in', async () => {
   const { store, db } = await openTestStore();
   await store.persistPulledPage(page({ commands: [command('done'), command('deferred')] }));

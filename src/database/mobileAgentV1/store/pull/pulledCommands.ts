@@ -1,3 +1,4 @@
+import { isSameWorker } from '../../owners';
 import { mayBeBlanked } from '../../retention';
 import { type Columns, hasValues, insertRow } from '../../sql';
 import { isOneOf, MOBILE_AGENT_V1_COMMAND_TYPES } from '../../typeLists';
@@ -16,7 +17,7 @@ import {
 import { NO_ERROR, NO_LEASE } from '../leases';
 import { insertReceipt } from '../receipts';
 import { workerColumns } from '../rows';
-import { type IntakeOutcome, isSameWorker, type PageIntake } from './intake';
+import type { IntakeOutcome, PageIntake } from './intake';
 
 const MAX_PAYLOAD_CHARS = 262_144;
 const DEFAULT_ATTEMPTS = 5;
@@ -115,6 +116,7 @@ async function insertCommand(page: PageIntake, command: PulledCommand, cancellat
 async function takeOverRepeat(page: PageIntake, stored: MobileAgentCommand, command: PulledCommand): Promise<void> {
   if (stored.sessionGeneration !== command.sessionGeneration) {
     if (WAITING_STATES.includes(stored.state)) await rebind(page, stored, command);
+    else if (stored.state === 'processing') await rebindLeased(page, stored, command);
   } else if (['pending', 'processing', 'retry_waiting'].includes(stored.state)) {
     const window = {
       not_before: command.notBefore ?? stored.notBefore,
@@ -125,10 +127,27 @@ async function takeOverRepeat(page: PageIntake, stored: MobileAgentCommand, comm
 }
 
 async function rebind(page: PageIntake, stored: MobileAgentCommand, command: PulledCommand): Promise<void> {
+  const cleared = { ...NO_LEASE, ...NO_ERROR, next_attempt_at: null, cancelled_at: null, completed_at: null };
+  await moveToGeneration(page, stored, command, { ...waitingColumns(page, command), ...cleared });
+}
+
+/**
+ * Its process may have been killed, and the server sends it once to a sign-in: left behind, it would never run. Its
+ * holder may as well be at work, so the lease stands.
+ */
+function rebindLeased(page: PageIntake, stored: MobileAgentCommand, command: PulledCommand): Promise<void> {
+  return moveToGeneration(page, stored, command, { ...waitingColumns(page, command), state: 'processing' });
+}
+
+async function moveToGeneration(
+  page: PageIntake,
+  stored: MobileAgentCommand,
+  command: PulledCommand,
+  changes: Columns,
+): Promise<void> {
   const { db, receivedAt: now } = page;
   const { commandId } = command;
-  const cleared = { ...NO_LEASE, ...NO_ERROR, next_attempt_at: null, cancelled_at: null, completed_at: null };
-  await updateCommand(db, commandId, { ...waitingColumns(page, command), ...cleared }, now);
+  await updateCommand(db, commandId, changes, now);
   const metadata = {
     fromSessionGeneration: stored.sessionGeneration,
     toSessionGeneration: command.sessionGeneration,

@@ -1,11 +1,12 @@
 import { trimmedOrNull } from '@/utils/plainData';
+import { isSameWorker } from '../../owners';
 import { findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { MobileAgentCommandCancellation } from '../../types';
 import { applyCancellationToCommand, CANCELLATIONS_TABLE } from '../cancellations';
 import { assertNonEmpty, assertThat, isTimestamp } from '../checks';
 import { findCommand } from '../commandRows';
 import { workerColumns } from '../rows';
-import { type IntakeOutcome, isSameWorker, type PageIntake } from './intake';
+import type { IntakeOutcome, PageIntake } from './intake';
 
 const MAX_REASON_CHARS = 500;
 
