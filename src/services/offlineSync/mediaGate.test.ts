@@ -13,6 +13,7 @@ const OFFLINE: NetworkState = { isConnected: false, isInternetReachable: false, 
 
 /** What waits on the phone, place by place. */
 let waiting: { native: unknown[]; processing: number; ready: object[]; legacy: Partial<SyncQueueItem>[] };
+let retrying: { retryCount: number }[];
 let engine: OfflineSyncService;
 const sync = jest.fn();
 
@@ -21,6 +22,7 @@ beforeEach(() => {
   signIn(OWNER);
   useAuthStore.setState({ needsReLogin: false, upgradeRequired: false });
   waiting = { native: [], processing: 0, ready: [], legacy: [] };
+  retrying = [];
   jest
     .spyOn(attendanceCoreModule, 'listPendingAttendanceOutbox')
     .mockImplementation(async () => waiting.native as never);
@@ -31,6 +33,7 @@ beforeEach(() => {
   const store = {
     getOutboxCountsForWorker: async () => ({ processing: waiting.processing }),
     listReadyOutboxForWorker: async () => waiting.ready,
+    listWaitingOutboxForWorker: async () => retrying,
   };
   Object.defineProperty(engine, 'offlineV2Store', { get: () => store });
   sync.mockReset().mockResolvedValue(undefined);
@@ -65,6 +68,7 @@ test.each<[string, () => unknown]>([
   ['during a sync', () => engine.takeSyncLock()],
   ['while the worker checks in', () => engine.timeEntryMutex.acquire()],
   ['while native attendance is recorded', () => Object.assign(engine, { nativeAttendanceMaterializationPending: 1 })],
+  ['while attendance waits for its next try', () => retrying.push({ retryCount: 9 })],
   ['before the worker has signed in again', () => useAuthStore.setState({ needsReLogin: true })],
   ['after another sign-in', () => useAuthStore.setState({ sessionGeneration: 4 })],
   ['without a network', () => jest.mocked(network.fetch).mockResolvedValue(OFFLINE)],
@@ -75,4 +79,9 @@ test.each<[string, () => unknown]>([
   prepare();
   expect(await engine.prepareForMediaUpload(OWNER)).toBe(false);
   expect(sync).not.toHaveBeenCalled();
+});
+
+test('attendance that the server goes on refusing does not hold a photo back for ever', async () => {
+  retrying.push({ retryCount: 10 });
+  expect(await engine.prepareForMediaUpload(OWNER)).toBe(true);
 });

@@ -5,6 +5,7 @@ import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
 import { isOnline, readNetworkState } from './network';
 import type { OfflineSyncService } from './offlineSyncService';
+import { MAX_RETRIES } from './outboxDrain/failureRoutes';
 import { offlineSyncPartner } from './partners';
 
 export interface MediaOwner {
@@ -27,7 +28,7 @@ export async function prepareForMediaUpload(engine: OfflineSyncService, scope: M
       await engine.sync();
       if (!canSend(engine, scope) || (await engine.hasAttendanceWorkBeforeMedia(scope))) return false;
     }
-    return canSend(engine, scope);
+    return !(await waitsForRetry(engine, scope)) && canSend(engine, scope);
   } catch {
     return false;
   }
@@ -76,6 +77,15 @@ async function hasLedgerWork(engine: OfflineSyncService, { companyId, workerId }
   const ready = await store.listReadyOutboxForWorker(companyId, workerId, 1, undefined, { includeBlockedAuth: true });
   if (!Array.isArray(ready)) throw new Error('offline_v2_read_invalid');
   return ready.length > 0;
+}
+
+/**
+ * No pass is run for such a row: it would send nothing, and its end would ask here again. One that has become a matter
+ * for people may wait for ever, and must not keep the worker from telling the office.
+ */
+async function waitsForRetry(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
+  const waiting = (await engine.offlineV2Store?.listWaitingOutboxForWorker(companyId, workerId)) ?? [];
+  return waiting.some(({ retryCount }) => retryCount < MAX_RETRIES);
 }
 
 async function hasLegacyWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
