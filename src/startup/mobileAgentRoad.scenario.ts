@@ -1,6 +1,7 @@
 import './entry';
 import { backgroundTasks } from '#platform/backgroundTasks';
 import { files } from '#platform/files';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { QueuedDailyLogs } from '@/services/fieldWork/workerDailyLogs/queued';
 import {
   ensureMobileAgentRelease1Configured,
@@ -9,7 +10,9 @@ import {
   recordMobileAgentRelease1WorkerVoiceNote,
 } from '@/services/mobileAgent/bridge';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { waitForStoredSession } from '@/store/storedSession';
 
 // What the worker does on the screens.
 
@@ -38,6 +41,25 @@ backgroundTasks.register('Speak', async ({ words }) => {
     threadId: 'office:primary',
   });
 });
+
+backgroundTasks.register('CheckIn', async ({ projectId }) => {
+  const { workerId } = (await getRelease1Session())!;
+  await startEngine();
+  await pontajModeService.initialize(workerId);
+  await timeTrackingService.checkIn(String(projectId), 'Șantier', workerId);
+});
+
+backgroundTasks.register('CheckOut', async () => {
+  await startEngine();
+  await timeTrackingService.checkOut();
+});
+
+async function startEngine(): Promise<void> {
+  await waitForStoredSession();
+  await offlineSyncService.initialize();
+  await timeTrackingService.initialize();
+  await offlineSyncService.waitForRunningPass();
+}
 
 /** As with the application open: the process lives on after the pass that the engine's start begins. */
 backgroundTasks.register('StayOpen', async () => {

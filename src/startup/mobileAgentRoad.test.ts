@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
 import { STORAGE_PATHS } from '@simulator/backend/storage';
 import { readAgentOutboxes } from '@simulator/panel/agentOutboxes';
+import { readLedger } from '@simulator/panel/ledger';
 import type { PhoneControl } from '@simulator/phone';
 import { createPhoneServer, type PhoneServer } from '@simulator/phone/server';
 import { until } from '@simulator/testing/until';
@@ -11,6 +12,7 @@ import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { BACKEND_PORT } from '@/services/offlineSync/testing/backendAddress';
 
 const MINUTE = 60_000;
+const INGEST = 'attendanceMobileIngest:ingestBatch';
 const { ion: workerId } = DEMONSTRATION.workers;
 
 let folder: string;
@@ -28,6 +30,9 @@ beforeEach(async () => {
   });
   phone = server.phone.control;
   backend = await createBackend({ folder: join(folder, 'backend'), clock: phone.time, port: BACKEND_PORT });
+  backend.change((db) => {
+    for (const { _id } of db.all('messages')) db.remove('messages', _id);
+  });
   phone.permissions.set('notifications', 'granted');
   await inOneProcess('SignIn', { link: backend.controls.createSignInLink({ workerId }) });
 });
@@ -43,7 +48,26 @@ async function inOneProcess(task: string, data: Record<string, unknown> = {}): P
 }
 
 const push = () => inOneProcess('ATTENDANCE_WAKE_BACKGROUND_TASK', { data: { type: 'mobile_command_available' } });
+const inBackground = () => inOneProcess('AttendanceCoreSyncTask');
 const atOffice = () => backend.controls.readAgent({ workerId });
+const ledger = () => readLedger(join(folder, 'phone'));
+const recordingsAtOffice = () =>
+  atOffice().messages.map(({ attachment }) => backend.storage.read(attachment!.objectKey)?.bytes.toString());
+
+const filesHolding = (words: string) =>
+  readdirSync(join(folder, 'phone'), { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => readFileSync(path).includes(words));
+
+function checkIn(): Promise<void> {
+  const { _id: projectId, location } = backend.controls
+    .listProjects()
+    .find(({ _id }) => _id === DEMONSTRATION.sites.aviatiei)!;
+  phone.permissions.set('locationForeground', 'granted');
+  phone.position.place({ latitude: location.lat, longitude: location.lng });
+  return inOneProcess('CheckIn', { projectId });
+}
 
 async function dyingAt(fault: Omit<StorageFault, 'effect'>, run: () => Promise<unknown>): Promise<void> {
   phone.storage.setFaults([{ ...fault, effect: 'die' }]);
@@ -70,12 +94,13 @@ test('what was written offline arrives once and with its own time, from a backgr
   phone.attendanceCore.setInstalled(false);
   await phone.time.advance(24 * 60 * MINUTE);
   phone.attendanceCore.setInstalled(true);
-  await inOneProcess('AttendanceCoreSyncTask');
+  await inBackground();
   phone.network.connect();
-  await dyingAt({ store: 'databases', operation: 'write', matching: 'UPDATE worker_reply_outbox_v1', after: 3 }, () =>
-    inOneProcess('AttendanceCoreSyncTask'),
+  await dyingAt(
+    { store: 'databases', operation: 'write', matching: 'UPDATE worker_reply_outbox_v1', after: 3 },
+    inBackground,
   );
-  await inOneProcess('AttendanceCoreSyncTask');
+  await inBackground();
 
   const { messages } = atOffice();
   const logs = backend.change((db) => db.all('dailyLogs', (log) => log.workDescription === 'Cofraj'));
@@ -91,14 +116,11 @@ test('a voice note waits sealed, and arrives once and whole, wherever the proces
   const words = 'these are the sounds of a recording';
   phone.network.disconnect();
   await inOneProcess('Speak', { words });
-  const stored = readdirSync(join(folder, 'phone'), { withFileTypes: true, recursive: true }).filter((entry) =>
-    entry.isFile(),
-  );
-  expect(stored.filter(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(words))).toEqual([]);
+  expect(filesHolding(words)).toEqual([]);
   phone.network.connect();
 
   const open = () => phone.application.wake('StayOpen', {});
-  await dyingAt({ store: 'files', operation: 'read', matching: '.encrypted' }, open);
+  await dyingAt({ store: 'files', operation: 'read', matching: 'mobile-agent-media-v1' }, open);
 
   backend.controls.addFault({ target: STORAGE_PATHS.put, times: 1, fault: { do: 'drop', lost: 'request' } });
   open().catch(() => undefined);
@@ -113,8 +135,49 @@ test('a voice note waits sealed, and arrives once and whole, wherever the proces
   await until(async () =>
     expect(await readAgentOutboxes(join(folder, 'phone'))).toMatchObject([{ state: 'done', count: 1 }]),
   );
-  const arrived = atOffice().messages.map(({ attachment }) =>
-    backend.storage.read(attachment!.objectKey)?.bytes.toString(),
-  );
-  expect(arrived).toEqual([words]);
+  expect(recordingsAtOffice()).toEqual([words]);
+});
+
+test.each<[string, Omit<StorageFault, 'effect'>]>([
+  ['before it is sealed', { store: 'files', operation: 'write', matching: 'mobile-agent-media-v1' }],
+  ['between seal and row', { store: 'databases', operation: 'write', matching: 'INTO media_manifest_outbox_v1' }],
+  ['before its plain file is removed', { store: 'files', operation: 'write', matching: 'recording.m4a', after: 1 }],
+])('a voice note whose process dies %s is sealed by the next one, and arrives once', async (_, fault) => {
+  const words = 'these are the sounds of a recording';
+  phone.network.disconnect();
+  await dyingAt(fault, () => inOneProcess('Speak', { words }));
+  await push();
+  expect(filesHolding(words)).toEqual([]);
+  phone.network.connect();
+  await inBackground();
+  expect(recordingsAtOffice()).toEqual([words]);
+});
+
+test('a voice note does not leave before the check-out, also while that waits for its next try', async () => {
+  await checkIn();
+  await inBackground();
+  phone.network.disconnect();
+  await phone.time.advance(2 * MINUTE);
+  await inOneProcess('CheckOut');
+  await inOneProcess('Speak', { words: 'Am plecat' });
+  backend.controls.addFault({ target: INGEST, fault: { do: 'fail' } });
+  phone.network.connect();
+  await inBackground();
+  expect((await ledger()).outbox.map(({ state }) => state).sort()).toEqual(['done', 'retrying']);
+  expect(atOffice().messages).toEqual([]);
+
+  backend.controls.liftFault();
+  await phone.time.advance(5 * MINUTE);
+  await inBackground();
+  expect((await ledger()).outbox).toMatchObject([{ state: 'done' }, { state: 'done' }]);
+  expect(recordingsAtOffice()).toEqual(['Am plecat']);
+});
+
+test('with little storage left a voice note is refused, and attendance is recorded and sent', async () => {
+  phone.storage.setFreeBytes(5_000_000);
+  await expect(inOneProcess('Speak', { words: 'Am venit' })).rejects.toThrow('media_storage_reserve_protected');
+  await checkIn();
+  await inBackground();
+  expect((await ledger()).outbox).toMatchObject([{ event_type: 'checkin_create', state: 'done' }]);
+  expect(atOffice().messages).toEqual([]);
 });

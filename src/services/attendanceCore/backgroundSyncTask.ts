@@ -16,6 +16,7 @@ export const ATTENDANCE_CORE_SYNC_HEADLESS_TASK = 'AttendanceCoreSyncTask';
 
 const MAX_NATIVE_ROWS = 25;
 const AGENT_WAKE_LIMIT_MS = 10_000;
+const MEDIA_LIMIT_MS = 20_000;
 
 type PendingWork = Partial<Pick<SyncStatus, 'criticalPendingCount' | 'retryableCriticalPendingCount'>>;
 
@@ -49,6 +50,7 @@ export async function runAttendanceCoreSyncHeadlessTask(input?: { workId?: unkno
     const obstacle = await deliver(engine);
     if (obstacle) await report(workId, obstacle);
     else await reportPendingWork(workId, engine);
+    await letMediaFollow().catch(() => undefined);
   } catch (error) {
     const message = redactSecretsInString(errorText(error));
     await report(workId, { message }).catch(() => undefined);
@@ -69,6 +71,11 @@ async function startSyncEngine(): Promise<SyncEngine> {
 /** The wake goes on beside the run when it is slow: an upload on a weak link must not hold back hours. */
 async function reconcileMobileAgentFromPeriodicWake(): Promise<void> {
   await answerWithin(attendanceCorePartner('handleMobileAgentRelease1Wake')(), AGENT_WAKE_LIMIT_MS);
+}
+
+/** The end of a sync begins the uploads, and the end of this task may be the end of the process. */
+async function letMediaFollow(): Promise<void> {
+  await answerWithin(attendanceCorePartner('finishMobileAgentRelease1Media')(), MEDIA_LIMIT_MS);
 }
 
 /** Null when nothing stood in the way; whether everything was delivered, only the pending work tells. */

@@ -6,6 +6,7 @@ interface AttendanceCorePartners {
   /** Only an iPhone ever asks for it. */
   loadIOSLocalRecovery(): Promise<typeof import('./iosLocalRecovery')>;
   handleMobileAgentRelease1Wake(): Promise<unknown>;
+  finishMobileAgentRelease1Media(): Promise<void>;
 }
 
 const partners: Partial<AttendanceCorePartners> = {};

@@ -2,6 +2,7 @@ import { registerAttendanceCorePartners } from '@/services/attendanceCore/partne
 import { registerFieldActionQueue } from '@/services/fieldWork/workerDailyLogs/partners';
 import {
   drainMobileAgentRelease1Media,
+  finishMobileAgentRelease1Media,
   handleMobileAgentRelease1Wake,
   listMobileAgentRelease1FieldActions,
   recordMobileAgentRelease1FieldAction,
@@ -14,7 +15,7 @@ import { registerOfflineSyncPartners } from '@/services/offlineSync/partners';
 export function connectMobileAgent(): void {
   registerMobileAgentWake(handleMobileAgentRelease1Wake);
   registerAgentOpenedRecorder(recordMobileAgentRelease1NotificationOpened);
-  registerAttendanceCorePartners({ handleMobileAgentRelease1Wake });
+  registerAttendanceCorePartners({ handleMobileAgentRelease1Wake, finishMobileAgentRelease1Media });
   registerOfflineSyncPartners({ drainMobileAgentRelease1Media });
   registerFieldActionQueue({
     listMobileAgentRelease1FieldActions,

@@ -5,6 +5,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { logStartupError, logStartupStage, markStartupReady } from '@/services/foundation/startupCrashLogger';
+import { release1MediaOutbox } from '@/services/mobileAgent/bridge';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
   dismissLegacyMaxShiftCheckoutNotifications,
@@ -99,6 +100,7 @@ export const openMobileAgentStorage: StartupEffect = {
         await mobileAgentV1Store.getHealth();
       const counts = { pendingCommands, deadLetterCommands, pendingReceipts, deadLetterReceipts };
       logStartupStage('mobile_agent_encrypted_storage_ready', { dbSchemaVersion, ...counts });
+      await release1MediaOutbox().finishBegunCaptures();
     };
     open().catch((error) => logStartupError('mobile_agent_encrypted_storage_failed', error));
     return undefined;

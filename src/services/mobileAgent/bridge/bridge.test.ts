@@ -213,17 +213,6 @@ test('what I leave on the phone is not sent or shown for the next worker, and go
   await expect(ask()).rejects.toThrow('media_not_found');
 });
 
-test('a photo waits for the attendance that is still to be sent', async () => {
-  const gate = jest.mocked(offlineSyncService.prepareForMediaUpload).mockResolvedValue(false);
-  await bridge.recordMobileAgentRelease1WorkerConversationPhoto(await photo());
-  await wake();
-  expect(gate).toHaveBeenCalledWith(await session());
-  expect(atOffice().messages).toEqual([]);
-  gate.mockResolvedValue(true);
-  await wake();
-  expect(atOffice().messages).toMatchObject([{ mediaKind: 'photo', status: 'delivered' }]);
-});
-
 test('a photo proof survives a storage that refuses it, and one that only says it has it', async () => {
   const { messageId: replyToMessageId } = office().sendAgentMessage({
     workerId: ion,

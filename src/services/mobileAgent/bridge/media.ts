@@ -8,8 +8,9 @@ import {
 } from '../conversationMessages';
 import { EVIDENCE_WITHIN_MS } from '../conversations/proofEvidence';
 import { timedId } from '../ids';
+import type { MediaCaptureRequest } from '../media/begunCaptures';
 import { photoMimeType, voiceMimeType } from '../media/mimeTypes';
-import { type MediaCaptureRequest, MobileAgentMediaOutbox } from '../media/outbox';
+import { MobileAgentMediaOutbox, waitForRunningDrain } from '../media/outbox';
 import { getRelease1Session } from '../session';
 import { createMobileAgentMediaRemote } from '../wire/mediaRemote';
 import type { MobileAgentWire } from '../wire/wire';
@@ -64,6 +65,12 @@ export const release1MediaOutbox = (wire?: MobileAgentWire) =>
 export async function drainMobileAgentRelease1Media(): Promise<void> {
   const session = await getRelease1Session();
   if (session) await release1MediaOutbox().drain(session);
+}
+
+/** Also waits for a drain that somebody else has begun. */
+export async function finishMobileAgentRelease1Media(): Promise<void> {
+  await drainMobileAgentRelease1Media();
+  await waitForRunningDrain();
 }
 
 type Item = Omit<MediaCaptureRequest, 'scope' | 'mediaId' | 'threadId' | 'occurredAt'>;

@@ -1,8 +1,9 @@
 import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import type { MediaManifest, MediaReceipt } from '@/database/mobileAgentV1';
-import { openTestStore } from '@/database/mobileAgentV1/testing';
+import { COLLEAGUE, openTestStore } from '@/database/mobileAgentV1/testing';
 import { damage, emptyVault, SESSION, sealedFiles, withStoppedClock } from '../testing';
+import { listBegunCaptures, noteCaptureBegun } from './begunCaptures';
 import { type MediaRemote, MobileAgentMediaOutbox } from './outbox';
 
 const MIB = 1024 * 1024;
@@ -45,6 +46,8 @@ async function setUp(
   } as const;
   return {
     outbox,
+    store,
+    item,
     upload,
     rows: () => store.listMediaManifests(SESSION),
     async capture(mediaId = 'voice', length = 3) {
@@ -78,9 +81,33 @@ test.each([
   ['media size exceeds the safety limit', 261 * MIB + 32, 5 * MIB + 1],
   ['media source is empty', Number.NaN, 0],
 ])('"%s" leaves the source and nothing else', async (message, free, length) => {
-  const { capture, rows } = await setUp({}, { availableDiskSpace: () => free });
+  const { outbox, capture, rows } = await setUp({}, { availableDiskSpace: () => free });
   await expect(capture('voice', length)).rejects.toThrow(message);
+  await outbox.finishBegunCaptures();
   expect([await files.exists(sourceUri), await rows(), await sealedFiles()]).toEqual([true, [], []]);
+});
+
+test('a capture that was begun is finished for its own worker, whoever is signed in, once it can be', async () => {
+  const { outbox, store, item, upload, rows } = await setUp();
+  await files.writeBytes(sourceUri, new Uint8Array([1]));
+  await noteCaptureBegun(store, { ...item, mediaId: 'voice', sourceUri });
+  expect(JSON.stringify(await listBegunCaptures(store))).not.toContain('sessionToken');
+
+  phone.storage.setFaults([{ store: 'files', operation: 'write', matching: '.encrypted', effect: 'full' }]);
+  await outbox.finishBegunCaptures();
+  expect([await rows(), await files.exists(sourceUri)]).toEqual([[], true]);
+  phone.storage.setFaults([]);
+  await outbox.drain({ ...SESSION, ...COLLEAGUE });
+  expect([await rows(), await files.exists(sourceUri)]).toMatchObject([[{ state: 'pending' }], false]);
+  expect([await listBegunCaptures(store), upload.mock.calls]).toEqual([[], []]);
+});
+
+test('a begun capture that can never be stored leaves no plain file', async () => {
+  const { outbox, store, item, rows } = await setUp();
+  await files.writeBytes(sourceUri, new Uint8Array(5 * MIB + 1));
+  await noteCaptureBegun(store, { ...item, mediaId: 'voice', sourceUri });
+  await outbox.finishBegunCaptures();
+  expect([await rows(), await files.exists(sourceUri), await listBegunCaptures(store)]).toEqual([[], false, []]);
 });
 
 test('a drain takes four turns, and none that the gate refuses', async () => {

@@ -5,17 +5,17 @@ import {
   type MediaReceipt,
   type MobileAgentV1Store,
   mobileAgentV1Store,
-  type NewMediaManifest,
 } from '@/database/mobileAgentV1';
 import { createChain } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import { mediaRetryDelayMs } from '../retryDelays';
 import { countOf } from '../runtime/batches';
 import type { MobileAgentSession } from '../runtime/transport';
+import { listBegunCaptures, type MediaCaptureRequest, noteCaptureBegun, noteCaptureEnded } from './begunCaptures';
 import { classifyDeliveryFailure, type DeliveryStage } from './deliveryFailure';
 import { type FreeSpace, hasRoomFor, MAX_MEDIA_BYTES } from './limits';
 import { discard, openRow, sealedFields } from './sealedRows';
-import { MobileAgentMediaVault } from './vault';
+import { EMPTY_SOURCE, MobileAgentMediaVault } from './vault';
 
 interface UploadAddress {
   uploadUrl: string;
@@ -29,14 +29,6 @@ export interface MediaRemote {
   begin(manifest: MediaManifest): Promise<MediaUploadGrant>;
   upload(upload: UploadAddress & { bytes: Uint8Array }): Promise<void>;
   finalize(uploaded: { manifest: MediaManifest; messageId: string }): Promise<{ receipt: MediaReceipt }>;
-}
-
-export interface MediaCaptureRequest
-  extends Pick<
-    NewMediaManifest,
-    'scope' | 'mediaId' | 'threadId' | 'replyToMessageId' | 'mediaKind' | 'mimeType' | 'metadata' | 'occurredAt'
-  > {
-  sourceUri: string;
 }
 
 export interface MediaDrainSummary {
@@ -58,11 +50,14 @@ interface MediaOutboxOptions {
 
 const TURNS_PER_DRAIN = 4;
 const MAX_ERROR_LENGTH = 1000;
+const TOO_LARGE = 'media size exceeds the safety limit';
 const STORAGE_REFUSAL = /^media_r2_upload_failed:\d{3}(:[A-Za-z]{1,64})?$/;
 
 // Of the process: all outboxes claim under one name, so nothing else keeps their drains apart.
 const inCaptureOrder = createChain();
-let isDraining = false;
+let runningDrain: Promise<void> | null = null;
+
+export const waitForRunningDrain = async () => runningDrain ?? undefined;
 
 /** Makes a voice note or photo safe on the phone first, and delivers it when it can. */
 export class MobileAgentMediaOutbox {
@@ -78,34 +73,62 @@ export class MobileAgentMediaOutbox {
 
   /** The source is removed only once the row is stored; after a failure it is still there. */
   capture(request: MediaCaptureRequest) {
-    return inCaptureOrder(() => this.captureDurably(request));
+    const { store } = this;
+    const { availableDiskSpace = () => files.availableBytes() } = this.options;
+    return inCaptureOrder(async () => {
+      if (!(await hasRoomFor(MAX_MEDIA_BYTES[request.mediaKind], availableDiskSpace))) {
+        throw new Error('media_storage_reserve_protected');
+      }
+      await noteCaptureBegun(store, request);
+      return this.captureDurably(request).finally(() => noteCaptureEnded(store, request).catch(() => undefined));
+    });
+  }
+
+  /** Stores what a killed process was capturing, each item for its own worker, so that no plain file stays. */
+  finishBegunCaptures(): Promise<void> {
+    return inCaptureOrder(async () => {
+      for (const request of await listBegunCaptures(this.store)) {
+        // It stays noted, for the next time.
+        await this.finishCapture(request).catch(() => undefined);
+      }
+    });
   }
 
   /** Does nothing while another drain runs. */
   async drain(scope: MobileAgentSession): Promise<MediaDrainSummary> {
     const summary = { claimed: 0, delivered: 0, retrying: 0, deadLetter: 0 };
-    if (isDraining) return summary;
-    isDraining = true;
-    try {
-      while (summary.claimed < TURNS_PER_DRAIN && (await this.mayUpload(scope).catch(() => false))) {
-        const [manifest] = await this.store.claimMediaManifests({ scope, owner: this.owner, limit: 1 });
-        if (!manifest) break;
-        summary.claimed += 1;
-        summary[await this.deliver(scope, manifest)] += 1;
-      }
-      return summary;
-    } finally {
-      isDraining = false;
+    if (runningDrain) return summary;
+    runningDrain = this.takeTurns(scope, summary).finally(() => {
+      runningDrain = null;
+    });
+    await runningDrain;
+    return summary;
+  }
+
+  private async takeTurns(scope: MobileAgentSession, summary: MediaDrainSummary): Promise<void> {
+    await this.finishBegunCaptures().catch(() => undefined);
+    while (summary.claimed < TURNS_PER_DRAIN && (await this.mayUpload(scope).catch(() => false))) {
+      const [manifest] = await this.store.claimMediaManifests({ scope, owner: this.owner, limit: 1 });
+      if (!manifest) break;
+      summary.claimed += 1;
+      summary[await this.deliver(scope, manifest)] += 1;
     }
+  }
+
+  private async finishCapture(request: MediaCaptureRequest): Promise<void> {
+    if (await files.exists(request.sourceUri)) {
+      await this.captureDurably(request).catch((error) => {
+        if (![TOO_LARGE, EMPTY_SOURCE].includes(errorText(error))) throw error;
+        return this.vault.remove(request.sourceUri);
+      });
+    }
+    await noteCaptureEnded(this.store, request);
   }
 
   private async captureDurably({ sourceUri, ...item }: MediaCaptureRequest) {
     const { store, vault } = this;
     const { scope, mediaId, mimeType } = item;
     const limit = MAX_MEDIA_BYTES[item.mediaKind];
-    if (!(await hasRoomFor(limit, this.options.availableDiskSpace ?? (() => files.availableBytes())))) {
-      throw new Error('media_storage_reserve_protected');
-    }
     const sealed = await vault.seal({
       mediaId,
       companyId: scope.companyId,
@@ -115,7 +138,7 @@ export class MobileAgentMediaOutbox {
     });
     let isInRow = false;
     try {
-      if (sealed.plaintextByteLength > limit) throw new Error('media size exceeds the safety limit');
+      if (sealed.plaintextByteLength > limit) throw new Error(TOO_LARGE);
       const { manifest, created } = await store.enqueueMediaManifest({
         ...item,
         ...sealedFields(sealed),

@@ -30,6 +30,8 @@ export const INTEGRITY_FAILURES = {
   plaintext: 'media plaintext integrity failed',
 };
 
+export const EMPTY_SOURCE = 'media source is empty';
+
 export const SHA256_HEX = /^[0-9a-f]{64}$/;
 
 const KEY_NAME = 'kestrane.mobile_agent_media_key.v1';
@@ -61,7 +63,7 @@ export class MobileAgentMediaVault {
   constructor(private readonly port: MediaVaultDependencies = vaultOfThisPhone) {}
 
   async hashBytes(bytes: Uint8Array): Promise<string> {
-    if (bytes.length === 0) throw new Error('media source is empty');
+    if (bytes.length === 0) throw new Error(EMPTY_SOURCE);
     return this.digest(bytes, 'media plaintext hash is invalid');
   }
 
