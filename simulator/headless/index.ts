@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { openSync } from 'node:fs';
 import { join } from 'node:path';
+import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { bundleForNode } from './bundle';
 
 export interface HeadlessStart {
@@ -40,7 +41,13 @@ export async function startHeadless({
   );
   const log = openSync(join(folder, 'application.log'), 'a');
   return spawn(process.execPath, [program], {
-    env: { ...process.env, ...settings, ORVANTA_PHONE_DIR: folder, ORVANTA_PHONE_URL: address ?? '' },
+    env: {
+      ...process.env,
+      TZ: ROMANIA_TIME_ZONE,
+      ...settings,
+      ORVANTA_PHONE_DIR: folder,
+      ORVANTA_PHONE_URL: address ?? '',
+    },
     stdio: ['ignore', log, log],
   });
 }

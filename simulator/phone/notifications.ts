@@ -7,6 +7,7 @@ import type {
   ShownNotification,
 } from '@/platform/notifications/notifications.types';
 import type { PhoneServices } from '@/platform/simulated/protocol';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
 import type { ApplicationHost } from './applicationHost';
 import type { Keep } from './parts';
 import type { Permissions } from './permissions';
@@ -42,11 +43,11 @@ function nextDueAt(trigger: NotificationTrigger, after: number): number {
   if (trigger.type === 'now') return after;
   if (trigger.type === 'date') return trigger.at;
   if (trigger.type === 'interval') return after + trigger.seconds * 1_000;
-  const due = new Date(after);
-  due.setHours(trigger.hour, trigger.minute, 0, 0);
-  due.setDate(due.getDate() + ((trigger.weekday - 1 - due.getDay() + 7) % 7));
-  if (due.getTime() <= after) due.setDate(due.getDate() + 7);
-  return due.getTime();
+  // The simulated phone is set to Romania's time.
+  const { dateKey, weekday } = toRomaniaWallTime(after);
+  const dueIn = (days: number) => romaniaWallTimeToInstant(addDaysToKey(dateKey, days), trigger.hour, trigger.minute);
+  const days = (trigger.weekday - 1 - weekday + 7) % 7;
+  return dueIn(days) > after ? dueIn(days) : dueIn(days + 7);
 }
 
 const repeats = (trigger: NotificationTrigger) =>

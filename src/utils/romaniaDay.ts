@@ -71,7 +71,7 @@ function offsetAt(instant: number, timeZone: string): number {
 }
 
 /** What a clock on the wall shows, written as if it were UTC. */
-function wallClockAsUtc(instant: number, timeZone: string): number {
+export function wallClockAsUtc(instant: number, timeZone: string): number {
   return instant + offsetAt(instant, timeZone);
 }
 
@@ -122,7 +122,7 @@ export function toRomaniaWallTime(instant: number): WallTime {
   };
 }
 
-function instantOfWallClock(wanted: number, timeZone: string): number {
+export function instantOfWallClock(wanted: number, timeZone: string): number {
   const byEarlierOffset = wanted - offsetAt(wanted - DAY_MS, timeZone);
   const byLaterOffset = wanted - offsetAt(wanted + DAY_MS, timeZone);
   const showsWanted = (instant: number) => wallClockAsUtc(instant, timeZone) === wanted;

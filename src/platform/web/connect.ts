@@ -1,4 +1,5 @@
 import { linkToPhone } from './phoneLink';
+import { setPageToRomaniaTime } from './timeZone';
 
 /** Offers to open the application again. */
 const CLOSED_PAGE = '/closed.html';
@@ -8,6 +9,7 @@ const CLOSED_PAGE = '/closed.html';
  * The page is the application's process: when the phone ends it, the page goes away with all that runs in it.
  */
 export async function connectToPhone(address: string): Promise<void> {
+  setPageToRomaniaTime(globalThis);
   const socket = new WebSocket(address);
   socket.addEventListener('close', () => location.replace(CLOSED_PAGE));
   const { services } = await linkToPhone(socket);
