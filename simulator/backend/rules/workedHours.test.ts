@@ -77,6 +77,21 @@ test('a month tells of the worker’s own days what the office has made of them'
   });
 });
 
+test('a day that awaits the office has no approved figure, and the profile’s month is payroll’s to the minute', async () => {
+  for (const day of ['2026-03-09', '2026-03-10', '2026-03-11']) work(day, 8, 8.01);
+  backend.controls.judgeEntry({ entryId: work('2026-03-12', 8, 8), verdict: 'rejected' });
+  const { payroll, dashboardStats } = await client.query(anyApi.mobileSessionBootstrap.getMobileSessionBootstrapV2, {
+    sessionToken,
+    recentEntryLimit: 1,
+    projectLimit: 1,
+  });
+  const [awaiting, rejected] = ['2026-03-11', '2026-03-12'].map((wanted) =>
+    payroll.days.find(({ dayKey }: { dayKey: string }) => dayKey === wanted),
+  );
+  expect([awaiting.workedMinutes, awaiting.payableMinutes, rejected.payableMinutes]).toEqual([481, undefined, 0]);
+  expect(dashboardStats.monthHours * 60).toBeCloseTo(payroll.month.workedMinutes);
+});
+
 test.each([
   ['a stranger', { sessionToken: 'made-up' }],
   ['a month that is none', { monthKey: '2026-13' }],

@@ -22,6 +22,7 @@ type Receipt = Document<'attendanceReceipts'>;
 
 const FULL_DAY_MINUTES = 8 * 60;
 const PAYABLE: Entry['payrollStatus'][] = ['approved', 'locked_paid'];
+const UNSEEN: Entry['payrollStatus'][] = ['none', 'eligible'];
 
 /** Hours of finished visits; the phone itself adds the one that is running. */
 export function dashboardStats(db: Reader, workerId: string, now: number) {
@@ -35,7 +36,8 @@ export function dashboardStats(db: Reader, workerId: string, now: number) {
   const today = toRomaniaDateKey(now);
   const ofMonth = entries.filter((entry) => entry.hoursWorked && monthOfDay(dayOf(entry)) === monthOfDay(today));
   return {
-    monthHours: hoursOf(ofMonth),
+    // Payroll counts each day to the minute; the same month must not read a minute apart on two screens.
+    monthHours: totalsOf(payrollDaysOf(db, workerId, dayKeysOfMonth(monthOfDay(today)))).workedMinutes / 60,
     daysWorkedThisMonth: new Set(ofMonth.map(dayOf)).size,
     streak: streakUntil(today, new Set(entries.map(dayOf))),
     todayHours: weekDailyHours.find(({ date }) => date === today)?.hours ?? 0,
@@ -100,11 +102,14 @@ function dayOfOperation(db: Reader, { operation, serverEntryId, acceptedAt }: Re
 
 function payrollDay(dayKey: string, status: string, entries: Entry[], leave?: Document<'absences'>) {
   const workedMinutes = minutesOf(entries);
+  const payable = entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus));
+  const awaitsOffice = entries.length > 0 && entries.every(({ payrollStatus }) => UNSEEN.includes(payrollStatus));
   return {
     dayKey,
     status,
     workedMinutes,
-    payableMinutes: minutesOf(entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus))),
+    // No figure until the office has looked at the day: 0 would say that it approved nothing.
+    ...(awaitsOffice ? {} : { payableMinutes: minutesOf(payable) }),
     overtimeMinutes: Math.max(0, workedMinutes - FULL_DAY_MINUTES),
     nightMinutes: Math.round(entries.reduce((sum, entry) => sum + nightMsOf(entry), 0) / 60_000),
     leaveType: leave?.type ?? null,
@@ -125,14 +130,14 @@ function nightMsOf({ checkIn, checkOut = checkIn }: Entry): number {
 
 function totalsOf(days: PayrollDay[]) {
   const sum = (field: `${'worked' | 'payable' | 'overtime' | 'night'}Minutes`) =>
-    days.reduce((total, day) => total + day[field], 0);
+    days.reduce((total, day) => total + (day[field] ?? 0), 0);
   return {
     workedMinutes: sum('workedMinutes'),
     payableMinutes: sum('payableMinutes'),
     overtimeMinutes: sum('overtimeMinutes'),
     nightMinutes: sum('nightMinutes'),
     daysWorked: days.filter((day) => day.workedMinutes > 0).length,
-    paidDays: days.filter((day) => day.payableMinutes > 0).length,
+    paidDays: days.filter((day) => (day.payableMinutes ?? 0) > 0).length,
   };
 }
 
