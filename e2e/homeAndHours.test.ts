@@ -1,4 +1,5 @@
 import { closeEntry, openEntry } from '@simulator/backend/rules/entries';
+import { timeOf } from '@simulator/panel/page/format';
 import { until } from '@simulator/testing/until';
 import { monthOfDay, shiftMonth } from '@/utils/calendarMonth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
@@ -38,6 +39,11 @@ async function work(hours: number, meanwhile: () => Promise<unknown>): Promise<v
   await meanwhile();
   phone.leave();
   await phone.pass(15 * MINUTE);
+  // The skipped hours leave their samples all at once, and the pass that stores them holds the departure up to its limit.
+  await until(async () => {
+    await phone.pass(MINUTE);
+    expect((await phone.ledger()).entries.filter((visit) => visit.check_out_ts === null)).toEqual([]);
+  });
 }
 
 test('a shift is followed on the home screen and in the list, and its approval arrives everywhere by itself', async () => {
@@ -49,6 +55,8 @@ test('a shift is followed on the home screen and in the list, and its approval a
   const todaysRows = part('hours-row').filter({ hasText: 'AZI' });
   await work(2, async () => {
     await heroSays(/^2h \d+m$/);
+    const { checkIn } = await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+    await heroSays(`din ${timeOf(checkIn)}`);
     await part('home-hero').click();
     await part('shift-timer')
       .getByText(/^2h \d+m/)
@@ -69,14 +77,16 @@ test('a shift is followed on the home screen and in the list, and its approval a
   await part('salary-card').getByText(approvedHours(), { exact: true }).waitFor();
   await press('Calendarul lunii — toate zilele colorate');
   await part(`day-${today()}-approved`).waitFor();
-  await labelled(`Luna · aprobate: ${approvedHours()}`).waitFor();
+  // The demonstration's unapproved day may lie in this month or the last.
+  await labelled(new RegExp(`^Luna · aprobate( parțial)?: ${approvedHours()}$`)).waitFor();
   phone.office.judgeEntry({ entryId, verdict: 'blocked_review' });
   await part(`day-${today()}-pending_review`).waitFor();
   phone.office.judgeEntry({ entryId, verdict: 'approved' });
 
   await part(`day-${today()}-approved`).click();
   await press('Ceva nu e corect? Contestă ziua');
-  await text('Ore greșite').waitFor();
+  await text('Locație greșită').click();
+  await phone.page.getByRole('dialog').getByText('Bloc de locuințe Aviației').waitFor();
   await phone.page.keyboard.press('Escape');
   await press('Înapoi');
   await press('Înapoi');
@@ -109,7 +119,7 @@ test('a refused month is said to be one, and a long month is loaded page by page
   await press('Încarcă restul lunii');
   await press('Încarcă restul lunii');
   await text('Mai există pontaje în această lună').waitFor({ state: 'detached' });
-  await labelled(`${formatRomaniaDay(firstDay)}. Aprobate pentru plată. 0 min. Primit pe server`).waitFor();
+  await labelled(`${formatRomaniaDay(firstDay)}. Aprobate pentru plată. —. Primit pe server`).waitFor();
   await press('Înapoi');
 });
 

@@ -63,6 +63,7 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
         initialDate={chosenDay && noonOfDay(chosenDay.dayKey)}
         isOpen={month.isDisputing}
         onClose={month.close}
+        projects={month.projects}
       />
     </>
   );

@@ -3,6 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import { SESSION_REQUIRED, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
@@ -41,6 +42,7 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
     load_more: feed.loadMore,
   };
 
+  const { myProjects: projects } = useMobileSessionBootstrap();
   const [chosen, setChosen] = useState<{ dayKey: string; isDisputed: boolean } | null>(null);
   return {
     now,
@@ -49,6 +51,8 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
     feed,
     history,
     connection,
+    /** A dispute of a missing visit or a wrong site has to name one. */
+    projects,
     resendMessage: resend.message,
     act: (action: CalendarAction) => void actions[action](),
     chosenDay: calendar.days.find(({ dayKey }) => dayKey === chosen?.dayKey) ?? null,
