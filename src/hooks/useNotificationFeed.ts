@@ -11,7 +11,10 @@ export function useNotificationFeed(): { items: WorkerNotification[]; unreadCoun
   const { scope, items, unreadCount, refresh } = useNotificationStore();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session has another feed
-  useEffect(() => void refresh(), [refresh, companyId, workerId, sessionToken, sessionGeneration]);
+  useEffect(() => {
+    // What was listed stays. A screen that tells of a failure refreshes by itself.
+    refresh().catch(() => undefined);
+  }, [refresh, companyId, workerId, sessionToken, sessionGeneration]);
 
   return isNotificationScopeCurrent(scope) ? { items, unreadCount } : { items: NONE, unreadCount: 0 };
 }

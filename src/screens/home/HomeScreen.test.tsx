@@ -7,6 +7,8 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { convex } from '@/services/foundation/convex';
 import { phoneRow } from '@/services/hours/testing';
+import * as bridge from '@/services/mobileAgent/bridge';
+import { notificationFeed } from '@/services/notifications/feed';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
@@ -17,6 +19,11 @@ jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
 jest.mock('@/database/findLedger', () => ({
   ...jest.requireActual('@/database/findLedger'),
   findOfflineV2Store: jest.fn(),
+}));
+
+jest.mock('@/services/mobileAgent/bridge', () => ({
+  __esModule: true,
+  ...jest.requireActual('@/services/mobileAgent/bridge'),
 }));
 
 // The cards of pay and rhythm tell when they are drawn.
@@ -131,4 +138,20 @@ test('pay, suspect days and what was put off belong to one worker', async () => 
   act(() => signInAs(BOGDAN));
   await screen.findByLabelText(/90h 0m aprobate pentru salariu/);
   expect(traces()).toHaveLength(1);
+});
+
+test('news that cannot be read is said to be so, and a retry that succeeds takes the notes away', async () => {
+  const failure = new Error('database is locked');
+  const office = jest.spyOn(bridge, 'getMobileAgentRelease1Conversation').mockRejectedValue(failure);
+  jest.spyOn(bridge, 'listMobileAgentRelease1FieldSubjects').mockRejectedValue(failure);
+  const feed = jest.spyOn(notificationFeed, 'listNotifications').mockRejectedValue(failure);
+  await showSignedIn(<HomeScreen />);
+  await screen.findByText('Conversațiile nu pot fi actualizate acum.');
+  await screen.findByText('Notificările nu pot fi actualizate acum.');
+  await screen.findByText(/^Lucrările nu pot fi actualizate acum/);
+
+  office.mockResolvedValue({ messages: [], remoteAvailable: true } as never);
+  feed.mockResolvedValue([]);
+  await press('Încearcă din nou');
+  await waitFor(() => expect(screen.queryAllByText(/^(Conversațiile|Notificările) nu pot|^Se încarcă/)).toEqual([]));
 });
