@@ -31,10 +31,13 @@ export async function measureSampleGrouping(): Promise<Measure[]> {
   const now = Date.now();
   const grouping = (count: number, times: number) => {
     const step = (30 * 24 * HOUR) / count;
-    const stamps = Array.from({ length: count }, (_, index) => ({ timestamp: now - index * step, projectId: 'site' }));
-    return { run: async () => Array.from({ length: times }, () => groupSampleRowsByDay(stamps)) };
+    const month = () =>
+      Array.from({ length: count }, (_, index) => ({ timestamp: now - index * step, projectId: 'site' }));
+    const months = Array.from({ length: times }, month);
+    return { run: async () => months.map((stamps) => groupSampleRowsByDay(stamps)) };
   };
-  // The short one runs ten times: alone it would slip between the interruptions that a busy machine deals the long one.
+  // Ten short lists: one alone would slip between the interruptions that a busy machine deals the long one, and one
+  // read ten times would lie in the processor's cache.
   const { measured, reference } = await compare(grouping(50_000, 1), grouping(5_000, 10), 200);
   const times = { measured, reference: reference / 10 };
   return [{ name: 'Grouping 50,000 sample stamps by day', referenceName: '5,000', ...times, unit: 'ms', goal: 12 }];
