@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function Siguranta() {
-  return <NotAvailableYet title="Siguranță" />;
-}
+export { Siguranta as default } from '@/screens/safety/Siguranta';

@@ -43,6 +43,8 @@ const ALWAYS_ROMANIAN = [
   'services/hours/syncSafety.ts',
   'services/hours/whyNot.ts',
   'services/recovery/backup/',
+  'services/safety/fallDetection/notices.ts',
+  'services/safety/trainingStatus.ts',
   'services/sessionAuthority/startupIntegrityScannerService/findings.ts',
   'services/sessionAuthority/stateRecoveryService/estimates.ts',
   'utils/trackingHealthTriage.ts',

@@ -15,6 +15,7 @@ export { kioskService } from '@/services/kiosk/kioskService';
 export { nfcService } from '@/services/kiosk/nfcService';
 export { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 export { localRecoveryBackupService } from '@/services/recovery';
+export { ssmService } from '@/services/safety/ssmService';
 export { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 export { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 export { timeTrackingService } from '@/services/timeTracking/timeTrackingService';

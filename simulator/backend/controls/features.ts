@@ -10,5 +10,6 @@ export { kioskControls } from './kiosk';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';
 export { recoveryControls } from './recovery';
+export { safetyControls } from './safety';
 export { taskControls } from './tasks';
 export { workerRequestControls } from './workerRequests';

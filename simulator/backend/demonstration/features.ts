@@ -5,5 +5,6 @@ export { seedKiosk } from './kiosk';
 export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';
+export { seedSafetyRecords } from './safety';
 export { seedTasks } from './tasks';
 export { seedWorkerRequests } from './workerRequests';

@@ -10,6 +10,7 @@ export {
   type OfflineV2Migration,
 } from './migrations';
 export * from './retention';
+export * from './safetyOutbox';
 export { getBaseSchemaStatements, OFFLINE_V2_DB_NAME, OFFLINE_V2_SCHEMA_VERSION, PRAGMA_STATEMENTS } from './schema';
 export * from './store';
 export type * from './types';

@@ -17,7 +17,6 @@ export const notAvailableYetTexts = {
   Informare: 'Notice',
   Ghid: 'Guide',
   Permisiuni: 'Permissions',
-  Siguranță: 'Safety',
   Termeni: 'Terms',
   'Acord de localizare': 'Location consent',
 } as const;

@@ -37,8 +37,8 @@ export const GAITS = {
 
 export type GaitName = keyof typeof GAITS;
 
-/** Catching oneself after a stumble. */
-export const STAGGERING: Gait = { ...ON_THE_SPOT, hertz: 1.1, shake: xyz(1.2, 1.2, 1.7), turn: xyz(2, 2, 1) };
+/** Catching oneself after a stumble: never still, and never as hard as a second blow. */
+export const STAGGERING: Gait = { ...ON_THE_SPOT, hertz: 1.1, shake: xyz(0.3, 0.3, 1.8), turn: xyz(2, 2, 1) };
 
 /** The worker's present gait, since when he has it (by the true time), and what he had behind him then. */
 export interface Movement {

@@ -5,6 +5,7 @@ import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
 import { StartupEffects } from './runner';
+import { runSafetyIncidents } from './safetyEffects';
 import {
   createNotificationChannels,
   dismissStaleCheckouts,
@@ -44,6 +45,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     dismissStaleCheckouts,
     wakeByPush,
     registerForPush,
+    runSafetyIncidents,
     runMobileAgent,
     removeAlarmsOfOthers,
     createSubmissionSync(),

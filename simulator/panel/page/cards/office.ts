@@ -12,5 +12,6 @@ export { LeaveCard } from './LeaveCard';
 export { MachinesCard } from './MachinesCard';
 export { ProblemsCard } from './ProblemsCard';
 export { RecoveryCard } from './RecoveryCard';
+export { SafetyCard } from './SafetyCard';
 export { TasksCard } from './TasksCard';
 export { TeamsCard } from './TeamsCard';

@@ -1,0 +1,102 @@
+import { router } from 'expo-router';
+import { ActivityIndicator, View } from 'react-native';
+import { AuroraRule } from '@/components/Aurora';
+import { ActionButton, Banner, fieldLayout } from '@/components/fieldWork/pieces';
+import { Icon, type IconName } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy, useTranslation } from '@/i18n';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { FieldPage } from '../fieldWork/FieldPage';
+import { SafetyFailure, SafetyQueryBoundary } from './SafetyQueryBoundary';
+import { SiteRequirements } from './SiteRequirements';
+import { handoverWords, type RecordWords, trainingWords, type WorkerSafetyRecords } from './safetyRecords';
+import { useMySafety } from './useMySafety';
+
+/** The worker's own trainings and protective equipment, and what a site asks of him. It only reads. */
+export function Siguranta() {
+  const { copy } = useMobileCopy();
+  const { t } = useTranslation();
+  const { sessionToken } = useSessionOwner();
+  return (
+    <FieldPage header={<ScreenHeader title={copy('Siguranța mea')} />}>
+      <View style={fieldLayout.group}>
+        <FontScaleText style={type.muted}>{t('workerScreens.safetySubtitle')}</FontScaleText>
+        <AuroraRule />
+      </View>
+      {sessionToken ? (
+        <SafetyQueryBoundary key={sessionToken}>
+          {(retry) => <SafetyContent retry={retry} sessionToken={sessionToken} />}
+        </SafetyQueryBoundary>
+      ) : (
+        <CopyText style={type.body}>Autentifică-te pentru a vedea propriile înregistrări SSM și EIP.</CopyText>
+      )}
+    </FieldPage>
+  );
+}
+
+function SafetyContent({ sessionToken, retry }: { sessionToken: string; retry(): void }) {
+  const safety = useMySafety(sessionToken);
+  if (safety.hasFailed) return <SafetyFailure retry={retry} />;
+  return (
+    <>
+      <SiteRequirements safety={safety} />
+      {safety.records === undefined ? (
+        <ActivityIndicator color={TONES.blue.base} size="large" />
+      ) : (
+        <Records records={safety.records} />
+      )}
+    </>
+  );
+}
+
+function Records({ records: { coverage, training, eip } }: { records: WorkerSafetyRecords }) {
+  const { t } = useTranslation();
+  return (
+    <>
+      {coverage === 'partial' && (
+        <CopyText style={type.warning}>Istoricul este parțial. Cere responsabilului SSM dosarul complet.</CopyText>
+      )}
+      <Register icon="book-outline" name="training" records={training.map(trainingWords)} />
+      <Register icon="shirt-outline" name="equipment" records={eip.map(handoverWords)} />
+      <Banner icon="information-circle-outline" text={t('workerScreens.safetyNote')} />
+      <ActionButton
+        icon="document-text-outline"
+        label={t('workerScreens.documents')}
+        onPress={() => router.push('/documente-teren')}
+      />
+      <ActionButton
+        icon="construct-outline"
+        label={t('workerScreens.reportEquipment')}
+        onPress={() => router.push('/teren-problema')}
+        variant="outline"
+      />
+    </>
+  );
+}
+
+function Register({ icon, name, records }: { icon: IconName; name: 'training' | 'equipment'; records: RecordWords[] }) {
+  const { t } = useTranslation();
+  const none = { id: 'none', title: t(`workerScreens.${name}Empty`), lines: [t(`workerScreens.${name}Hint`)] };
+  return (
+    <View style={fieldLayout.group}>
+      <View style={layout.row}>
+        <Icon color={GN_ACCENTS.steel} name={icon} size={24} />
+        <View style={layout.grow}>
+          <FontScaleText accessibilityRole="header" style={type.heading}>
+            {t(`workerScreens.${name}Title`)}
+          </FontScaleText>
+          <FontScaleText style={type.small}>{t('workerScreens.records', { count: records.length })}</FontScaleText>
+        </View>
+      </View>
+      {(records.length > 0 ? records : [none]).map(({ id, title, lines }) => (
+        <View key={id} accessible style={layout.card}>
+          <FontScaleText style={type.strong}>{title}</FontScaleText>
+          <FontScaleText style={type.small}>{lines.join('\n')}</FontScaleText>
+        </View>
+      ))}
+    </View>
+  );
+}

@@ -1,0 +1,33 @@
+import { useState } from 'react';
+import { useBackendConnected } from '@/hooks/useBackendConnected';
+import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import type { WorkerSafetyRecords } from './safetyRecords';
+
+export type MySafety = ReturnType<typeof useMySafety>;
+
+function withoutSites({ isLoading, status }: { isLoading: boolean; status: string }): string {
+  if (isLoading) return 'Se verifică locațiile atribuite…';
+  return status === 'ok'
+    ? 'Nu ai o locație atribuită disponibilă. Cere firmei să verifice atribuirea.'
+    : 'Locațiile atribuite nu au putut fi verificate. Revino după reconectare.';
+}
+
+export function useMySafety(sessionToken: string) {
+  const session = useMobileSessionBootstrap({ projectLimit: 100 });
+  const section = session.bootstrap?.projects;
+  const sites = section?.source === 'assigned' ? session.myProjects : [];
+  const [chosenId, choose] = useState<string>();
+  const projectId = chosenId ?? sites[0]?._id;
+  const { answer, error } = useLiveQuery<WorkerSafetyRecords>('ssm:getMySafetyForSession', { sessionToken, projectId });
+  return {
+    hasFailed: (error ?? session.error) !== undefined,
+    isConnected: useBackendConnected(),
+    sites,
+    areSitesPartial: section?.hasMore === true,
+    whyNoSites: sites.length === 0 ? withoutSites(session) : null,
+    projectId,
+    choose,
+    records: answer,
+  };
+}

@@ -1,0 +1,62 @@
+import { appState } from '#platform/appState';
+import { network } from '#platform/network';
+import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { isOnline } from '@/services/offlineSync/network';
+import { safetyIncidentRuntime } from '@/services/safety/incidents';
+import { runOnceMoreWhenAsked } from '@/utils/async';
+import { errorText } from '@/utils/errorText';
+import type { StartupEffect } from './runner';
+
+function recordFailedCycle(error: unknown): void {
+  const details = { source: 'root_layout', message: errorText(error) };
+  errorReportingService.captureException(new Error('safety_incident_runtime_cycle_failed'), details);
+}
+
+/** Watches for a fall while the worker is checked in, and sends the incidents that wait. */
+export const runSafetyIncidents: StartupEffect = {
+  name: 'safety_incident_runtime',
+  watches: ({ session }) => [
+    session.hasTrackingConsent,
+    session.trackingConsentAccepted,
+    session.isAuthenticated,
+    session.sessionGeneration,
+    session.sessionToken,
+    session.user?.companyId,
+    session.user?.id,
+    session.user?.workerId,
+  ],
+  start({ session }) {
+    const { isAuthenticated, sessionToken, sessionGeneration, user } = session;
+    const companyId = user?.companyId;
+    const workerId = user?.workerId ?? user?.id;
+    if (!isAuthenticated || !sessionToken || !workerId || !companyId) {
+      safetyIncidentRuntime.clearAuthenticatedContext();
+      return undefined;
+    }
+    const hasConsent = session.hasTrackingConsent === true && session.trackingConsentAccepted === true;
+    let isStopped = false;
+    const cycle = runOnceMoreWhenAsked(async () => {
+      if (isStopped) return;
+      const allowForegroundDetection = hasConsent && appState.current() === 'active';
+      const context = { companyId, workerId, sessionToken, sessionGeneration, allowForegroundDetection };
+      await safetyIncidentRuntime.reconcile(context).catch(recordFailedCycle);
+    });
+    void cycle();
+
+    const stops = [
+      appState.subscribe((state) => (state === 'active' ? void cycle() : safetyIncidentRuntime.stopMonitoring())),
+      // The coordinator would wait for a promise, and attendance with it.
+      attendanceCoreSnapshotCoordinator.subscribe({
+        subscriberId: 'safety_incident_runtime',
+        onSnapshot: () => void cycle(),
+      }),
+      network.subscribe((state) => isOnline(state) && void cycle()),
+    ];
+    return () => {
+      isStopped = true;
+      safetyIncidentRuntime.clearAuthenticatedContext();
+      for (const stop of stops) stop();
+    };
+  },
+};
