@@ -6,6 +6,7 @@ import { measureEvidence } from './evidenceMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
 import { measureRecovery } from './recoveryMeasures';
+import { measureIdleSafetyPass } from './safetyMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
 
 const ratioOf = ({ measured, reference }: Measure) => measured / reference;
@@ -25,6 +26,7 @@ export async function measureAll(): Promise<Measure[]> {
     measureIdleWake,
     measureSealing,
     measureEvidence,
+    measureIdleSafetyPass,
     measureRecovery,
   ]) {
     measures.push(...(await measure()));

@@ -79,7 +79,7 @@ export function SafetyCard({ workerId, backendReading: { projects }, act }: Card
       <h3>
         This worker's records: {records?.trainings.length ?? 0} trainings, {records?.equipment.length ?? 0} items
       </h3>
-      <Select label="Training" value={type} options={TRAININGS} onChoose={setType} />
+      <Select<keyof typeof TRAININGS> label="Training" value={type} options={TRAININGS} onChoose={setType} />
       <div className="buttons">
         {button('Record as passed', () => backend.addSafetyTraining({ workerId, type, isPassed: true }))}
         {button('Record as failed', () => backend.addSafetyTraining({ workerId, type, isPassed: false }))}

@@ -1,0 +1,85 @@
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { ion, vasile, mihai } = DEMONSTRATION.workers;
+const { excavator } = DEMONSTRATION.machines;
+const phone = phoneInBrowser();
+
+const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
+const press = (name: string | RegExp) => button(name).last().click();
+const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
+const text = (words: string | RegExp) => phone.page.getByText(words).locator('visible=true');
+const sees = (words: string | RegExp) => text(words).first().waitFor();
+const open = (path: string) => phone.page.goto(phone.simulator.address + path);
+const openMachine = () => open(`/utilaj-sef?equipmentId=${excavator}`);
+const atOffice = () => phone.office.listMachines().find(({ _id }) => _id === excavator)!;
+
+async function signIn(workerId: string): Promise<void> {
+  await phone.signIn(workerId);
+  await phone.page.getByTestId('consent-read-checkbox').or(phone.page.getByTestId('tab-home')).first().waitFor();
+}
+
+beforeAll(() => phone.beginShift(vasile));
+
+test('hours whose answer is lost wait through a kill and another worker, and count once', async () => {
+  await open('/utilaje');
+  await press('Miniexcavator 3,5 t. La Ion Popescu');
+  await press('Notez orele');
+  await field('Ore').fill('7:75');
+  await press('Trimite');
+  await sees('Scrie ore între 0 și 24');
+
+  const target = 'equipmentSiteMachineSession:logSiteMachineHoursForSession';
+  phone.office.addFault({ target, fault: { do: 'drop' }, times: 1 });
+  await field('Ore').fill('7,5');
+  await press('Trimite');
+  await until(() => expect(atOffice().usage).toHaveLength(1));
+  await phone.kill();
+
+  await signIn(mihai);
+  await openMachine();
+  await sees('Utilajul nu mai e pe un șantier pe care îl conduci.');
+  expect(await text('Ore: 7.5').count()).toBe(0);
+
+  await signIn(vasile);
+  await openMachine();
+  await sees('Ore: 7.5');
+  expect(await button('Mai multe').count()).toBe(0);
+  await press('Reîncearcă trimiterea');
+  await sees('Cererea originală este confirmată.');
+  await button('Notez orele').waitFor();
+  expect(atOffice().usage).toMatchObject([{ hoursUsed: 7.5, workerId: vasile }]);
+});
+
+test('a handover that the chief starts ends when both workers have confirmed it', async () => {
+  await press('Mai multe');
+  await press('Predă altcuiva');
+  await phone.page.getByRole('radio', { name: 'Mihai Radu' }).click();
+  await field('Motivul').fill('Ion pleacă în concediu');
+  await press('Trimite');
+  await sees('Predare în așteptare: de la Ion Popescu la Mihai Radu.');
+
+  const confirmAs = async (workerId: string, confirmation: string) => {
+    await signIn(workerId);
+    await open(`/teren-detaliu?subjectType=equipment&subjectId=${excavator}`);
+    await sees('Revizie pe');
+    await press(confirmation);
+  };
+  await confirmAs(mihai, 'Confirm că l-am primit de la Ion Popescu');
+  await until(() => expect(atOffice()).toMatchObject({ holderId: ion, handover: { confirmedBy: ['recipient'] } }));
+  await confirmAs(ion, 'Confirm că l-am predat lui Mihai Radu');
+  await until(() => expect(atOffice().holderId).toBe(mihai));
+});
+
+test('a refusal tells its true reason, and leaves the machine and the request in sight', async () => {
+  await signIn(vasile);
+  await openMachine();
+  await press('Mai multe');
+  await press('Raportează un defect');
+  await field('Motivul').fill('Pierde ulei');
+  phone.simulator.backend.change((db) => db.patch('equipment', excavator, { defectRevision: 5 }));
+  await press('Trimite');
+  await sees('Utilajul s-a schimbat.');
+  await sees('Miniexcavator 3,5 t · EX-04');
+  await sees('Pierde ulei');
+});

@@ -1,0 +1,74 @@
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+
+const { ion, andrei } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
+const phone = phoneInBrowser();
+
+const text = (words: string | RegExp) => phone.page.getByText(words).locator('visible=true');
+const sees = (words: string | RegExp) => text(words).first().waitFor();
+const open = (path: string) => phone.page.goto(phone.simulator.address + path);
+const alarms = () =>
+  phone.control.notifications.state().shown.filter(({ content }) => content.data?.type === 'fall_detected');
+
+async function signIn(workerId: string): Promise<void> {
+  await phone.signIn(workerId);
+  await phone.page.getByTestId('consent-read-checkbox').or(phone.page.getByTestId('tab-home')).first().waitFor();
+}
+
+/** Nothing on the screen tells when the detector has begun to watch. */
+async function fallUntilAlarm(): Promise<void> {
+  let fellAt = Number.NEGATIVE_INFINITY;
+  await until(() => {
+    if (alarms().length > 0) return;
+    if (performance.now() - fellAt > 4_000) {
+      phone.control.motion.fall();
+      fellAt = performance.now();
+    }
+    throw new Error('No alarm');
+  });
+}
+
+beforeAll(() => phone.beginShift(ion));
+
+test('the worker sees what his site asks and what is on his record, and a failure is not shown as an empty file', async () => {
+  const fault = phone.office.addFault({ target: 'ssm:getMySafetyForSession', fault: { do: 'fail' } });
+  await open('/siguranta');
+  await sees('Nu presupunem că lipsesc.');
+  phone.office.liftFault({ id: fault });
+  await sees('Lucru la înălțime');
+  phone.office.addSafetyTraining({ workerId: ion, type: 'suplimentar', isPassed: false });
+  await sees('Rezultat: Respins');
+
+  phone.office.addFault({ target: 'ssm:getMySafetyForSession', fault: { do: 'answer', body: { training: 7 } } });
+  await sees('Nu presupunem că lipsesc.');
+  phone.office.liftFault();
+  await phone.page.getByRole('button', { name: 'Încearcă din nou' }).click();
+  await sees('Lucru la înălțime');
+});
+
+test('a fall offline outlives a kill, an ended session and another worker, and reaches the office once', async () => {
+  phone.standOn(aviatiei);
+  await phone.pass(15 * MINUTE);
+  await phone.entry(ion);
+
+  phone.control.network.disconnect();
+  await fallUntilAlarm();
+  expect(alarms()).toMatchObject([{ content: { body: expect.stringContaining('a fost salvat pentru transmitere') } }]);
+  await phone.kill();
+  phone.office.expireSession({ workerId: ion });
+  await phone.pass(2 * MINUTE);
+  phone.control.network.connect();
+
+  await signIn(andrei);
+  await phone.pass(2 * MINUTE);
+  expect(phone.office.listSafetyIncidents()).toEqual([]);
+
+  await signIn(ion);
+  await until(async () => {
+    if (phone.office.listSafetyIncidents().length === 0) await phone.pass(10_000);
+    expect(phone.office.listSafetyIncidents()).toMatchObject([
+      { workerId: ion, projectId: aviatiei, type: 'fall_detected', accelerometerData: { impactMagnitude: 5 } },
+    ]);
+  });
+});

@@ -1,0 +1,153 @@
+import '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
+import { clock } from '#platform/clock';
+import { SafetyIncidentOutboxRepository } from '@/database/offlineV2';
+import { receiptFor } from '@/database/offlineV2/safetyOutbox/testing';
+import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
+import type { PlainRecord } from '@/utils/plainData';
+import type { DetectedSafetyIncident, ReportIncident } from '../fallDetection/alarm';
+import { SafetyIncidentRuntime, type SafetyRuntimeDependencies } from './runtime';
+import { backOffMs } from './sendErrors';
+
+const ION = {
+  companyId: 'firm',
+  workerId: 'ion',
+  sessionToken: 'the-secret-token',
+  sessionGeneration: 1,
+  allowForegroundDetection: true,
+};
+const VISIT = { companyId: 'firm', workerId: 'ion', projectId: 'site:worksite' };
+
+const fall = (name: string): DetectedSafetyIncident => ({
+  phase: 'detected',
+  type: 'fall_detected',
+  localAlertId: `the-alert-${name}`,
+  occurredAt: 1,
+  workerId: 'ion',
+  projectId: 'site',
+});
+const accept = async ({ v2 }: PlainRecord) => receiptFor(v2 as Parameters<typeof receiptFor>[0]);
+
+let outbox: SafetyIncidentOutboxRepository;
+let runtime: SafetyIncidentRuntime;
+let watched: { projectId: string; report: ReportIncident } | null;
+const sendReport = jest.fn<Promise<unknown>, [PlainRecord]>();
+const getOpenSession = jest.fn<ReturnType<SafetyRuntimeDependencies['getOpenSession']>, []>();
+const rows = () => outbox.listAllForWorker('firm', 'ion');
+const expectRows = (...expected: object[]) => until(async () => expect(await rows()).toMatchObject(expected));
+
+beforeEach(async () => {
+  outbox = new SafetyIncidentOutboxRepository(await openFreshLedger());
+  sendReport.mockReset().mockImplementation(accept);
+  getOpenSession.mockReset().mockResolvedValue(VISIT);
+  runtime = new SafetyIncidentRuntime({
+    getOutbox: async () => outbox,
+    getOpenSession,
+    sendReport,
+    detector: {
+      async startMonitoring(_, projectId, report) {
+        watched = { projectId, report };
+      },
+      stopMonitoring() {
+        watched = null;
+      },
+    },
+  });
+  await runtime.reconcile(ION);
+  await runtime.drain(ION);
+});
+afterEach(() => {
+  runtime.clearAuthenticatedContext();
+  jest.useRealTimers();
+});
+
+test('a fall is stored while the next cycle reads the visit, and while that read keeps failing', async () => {
+  const { report, projectId } = watched!;
+  expect(projectId).toBe('site');
+  getOpenSession.mockReturnValueOnce(new Promise(() => undefined)).mockRejectedValue(new Error('database is locked'));
+  void runtime.reconcile(ION);
+  await report(fall('a'));
+  await expect(runtime.reconcile(ION)).rejects.toThrow('database is locked');
+  await report(fall('b'));
+  await report(fall('b'));
+  await expectRows({ state: 'accepted' }, { state: 'accepted' });
+  expect(sendReport).toHaveBeenCalledTimes(2);
+});
+
+test('nothing is stored for another worker, after a stop or under another session', async () => {
+  const { report } = watched!;
+  await expect(report({ ...fall('a'), workerId: 'mihai' })).rejects.toThrow('safety_incident_context_mismatch');
+  runtime.stopMonitoring();
+  await runtime.reconcile(ION);
+  await expect(report(fall('a'))).rejects.toThrow('safety_incident_context_stale');
+  const later = watched!.report;
+  await runtime.reconcile({ ...ION, sessionGeneration: 2 });
+  await expect(later(fall('a'))).rejects.toThrow('safety_incident_context_stale');
+  expect(await rows()).toEqual([]);
+});
+
+test.each([
+  ['without consent', { allowForegroundDetection: false }, VISIT],
+  ['without a visit', {}, null],
+  ["with another's visit", {}, { ...VISIT, workerId: 'mihai' }],
+])('the detector stops %s', async (_, changes, visit) => {
+  getOpenSession.mockResolvedValue(visit);
+  await runtime.reconcile({ ...ION, ...changes });
+  expect(watched).toBeNull();
+});
+
+test('a stop during the read of the visit is not undone by it', async () => {
+  const reconciling = runtime.reconcile(ION);
+  runtime.stopMonitoring();
+  await reconciling;
+  expect(watched).toBeNull();
+});
+
+test('a report refused for its session keeps no token, and goes only with a new session of its own worker', async () => {
+  sendReport.mockImplementationOnce((args) =>
+    Promise.reject(new Error(`UNAUTHORIZED ${JSON.stringify(args).repeat(3)}`)),
+  );
+  await watched!.report(fall('a'));
+  await expectRows({ state: 'blocked_auth' });
+  const message = (await rows())[0]!.lastErrorMessage;
+  expect(message).toHaveLength(500);
+  expect(message).not.toContain(ION.sessionToken);
+
+  for (const context of [ION, { ...ION, workerId: 'mihai', sessionToken: 'his' }]) {
+    await runtime.reconcile(context);
+    await runtime.drain(context);
+  }
+  expect(sendReport).toHaveBeenCalledTimes(1);
+  await runtime.reconcile({ ...ION, sessionToken: 'new' });
+  await expectRows({ state: 'accepted' });
+  const [first, second] = sendReport.mock.calls.flat();
+  expect(second).toEqual({ ...first, sessionToken: 'new' });
+});
+
+test('a report that needs a person holds up none of the twelve behind it', async () => {
+  sendReport.mockRejectedValueOnce(Object.assign(new Error('Server Error'), { data: { code: 'semantic_conflict' } }));
+  await watched!.report(fall('refused'));
+  await Promise.all(Array.from({ length: 12 }, (_, name) => watched!.report(fall(`${name}`))));
+  await until(async () => expect((await rows()).filter(({ state }) => state === 'accepted')).toHaveLength(12));
+  expect((await rows()).filter(({ state }) => state === 'needs_review')).toMatchObject([
+    { lastErrorCode: 'semantic_conflict' },
+  ]);
+});
+
+test('a send without an answer is given up after 20 s and comes back by itself, ever more slowly', async () => {
+  jest.useFakeTimers({ doNotFake: ['setImmediate', 'nextTick'] });
+  sendReport.mockReturnValueOnce(new Promise(() => undefined)).mockResolvedValueOnce({ receiptId: 'of nothing' });
+  await watched!.report(fall('a'));
+  while (sendReport.mock.calls.length === 0) await new Promise(setImmediate);
+  const pass = (ms: number) => {
+    jest.advanceTimersByTime(ms);
+    return runtime.drain(ION);
+  };
+  await pass(20_000);
+  expect(await rows()).toMatchObject([{ retryCount: 1, nextRetryAt: clock.now() + 30_000 }]);
+  await pass(30_000);
+  expect(await rows()).toMatchObject([{ retryCount: 2, nextRetryAt: clock.now() + 60_000 }]);
+  jest.advanceTimersByTime(60_000);
+  while ((await rows())[0]!.state !== 'accepted') await new Promise(setImmediate);
+  expect([4, 5, 9].map(backOffMs)).toEqual([480_000, 900_000, 900_000]);
+});
