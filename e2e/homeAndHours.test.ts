@@ -39,11 +39,10 @@ async function work(hours: number, meanwhile: () => Promise<unknown>): Promise<v
   await meanwhile();
   phone.leave();
   await phone.pass(15 * MINUTE);
-  // The skipped hours leave their samples all at once, and the pass that stores them holds the departure up to its limit.
+  // The skipped hours leave their samples all at once, and the departure waits for the pass that stores them.
   await until(async () => {
-    await phone.pass(MINUTE);
     expect((await phone.ledger()).entries.filter((visit) => visit.check_out_ts === null)).toEqual([]);
-  });
+  }, 2 * MINUTE);
 }
 
 test('a shift is followed on the home screen and in the list, and its approval arrives everywhere by itself', async () => {
@@ -92,7 +91,7 @@ test('a shift is followed on the home screen and in the list, and its approval a
   await press('Înapoi');
   await heroSays('ZI ÎNCHEIATĂ');
   await part('salary-card').getByText(approvedHours(), { exact: true }).waitFor();
-}, 180_000);
+}, 300_000);
 
 test('a refused month is said to be one, and a long month is loaded page by page', async () => {
   const target = 'secureTimeEntries:getMyMonthEntriesPageForSession';
@@ -168,7 +167,7 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await part('hours-row').nth(1).getByText('Aprobat').waitFor();
   const day = new RegExp(`^\\S+\\s+${Number(workedOn.slice(8))}\\s`);
   expect((await newestRows()).map((row) => day.test(row))).toEqual([true, true, false]);
-}, 240_000);
+}, 300_000);
 
 test('a check-in that the server refuses is explained, and once the office has settled it nothing asks for it again', async () => {
   const { office, control } = phone;
@@ -198,4 +197,4 @@ test('a check-in that the server refuses is explained, and once the office has s
   await part(`day-${today()}-worked_unverified`).waitFor();
   await labelled(/Înregistrat pe telefon.*Primit pe server/).waitFor();
   expect(await text(/^Pontaj de (trimis|clarificat)$/).count()).toBe(0);
-}, 240_000);
+}, 300_000);

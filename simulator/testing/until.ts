@@ -2,8 +2,8 @@ const PATIENCE_MS = 20_000;
 const LOOK_AGAIN_MS = 20;
 
 /** Waits until the check no longer throws, and fails with its last complaint. */
-export async function until(check: () => unknown): Promise<void> {
-  const end = performance.now() + PATIENCE_MS;
+export async function until(check: () => unknown, patienceMs = PATIENCE_MS): Promise<void> {
+  const end = performance.now() + patienceMs;
   for (;;) {
     try {
       return void (await check());
