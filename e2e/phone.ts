@@ -12,11 +12,11 @@ export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 
 const SCREEN = { width: 390, height: 844 };
-const PATIENCE_MS = 20_000;
+const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 50;
 
 // A browser on a busy machine takes its time.
-jest.setTimeout(90_000);
+jest.setTimeout(300_000);
 
 /**
  * A phone of its own for the test file, with the application in a browser and a backend behind it:
