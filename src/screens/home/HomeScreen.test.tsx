@@ -46,6 +46,7 @@ const ANSWER = {
   dashboardStats: { todayHours: 0 },
   payroll: { periodMonthKey: '2026-06', month: { workedMinutes: 6000, payableMinutes: 5400, paidDays: 11 }, days: [] },
 };
+const NO_MESSAGES = { messages: [], remoteAvailable: true };
 
 let now: number;
 let isServerHeard: boolean;
@@ -66,6 +67,9 @@ beforeEach(() => {
         : undefined) as never,
     onUpdate: () => () => undefined,
   }));
+  // A real wake or read would outlive its test, and reach for a server after the last one.
+  jest.spyOn(bridge, 'handleMobileAgentRelease1Wake').mockResolvedValue({ status: 'disabled' } as never);
+  jest.spyOn(bridge, 'getMobileAgentRelease1Conversation').mockResolvedValue(NO_MESSAGES as never);
   jest.mocked(findOfflineV2Store).mockReturnValue(ledger as never);
   ledger.listAttendanceHistory.mockResolvedValue({ rows: [], nextCursor: null });
   ledger.getOpenEntryForWorker.mockResolvedValue(null);
@@ -150,7 +154,7 @@ test('news that cannot be read is said to be so, and a retry that succeeds takes
   await screen.findByText('Notificările nu pot fi actualizate acum.');
   await screen.findByText(/^Lucrările nu pot fi actualizate acum/);
 
-  office.mockResolvedValue({ messages: [], remoteAvailable: true } as never);
+  office.mockResolvedValue(NO_MESSAGES as never);
   feed.mockResolvedValue([]);
   await press('Încearcă din nou');
   await waitFor(() => expect(screen.queryAllByText(/^(Conversațiile|Notificările) nu pot|^Se încarcă/)).toEqual([]));
