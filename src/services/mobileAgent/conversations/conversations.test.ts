@@ -154,6 +154,15 @@ describe('the view', () => {
     }
   });
 
+  test('a text that is written while the server is being asked is in that very answer', async () => {
+    await signIn(ion);
+    const wire = answering(async () => {
+      await queueConversationText({ companyId, workerId: ion }, 'Între timp', submission('office:primary'));
+      throw new Error('mobile_agent_call_timeout');
+    });
+    expect((await read({ view: 'office', wire })).messages.map(({ body }) => body)).toContain('Între timp');
+  });
+
   test.each([{ view: 'office' as const }, { threadId: 't' }])(
     '%j is not answered to the next worker',
     async (request) => {

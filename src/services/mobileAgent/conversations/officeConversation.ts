@@ -52,12 +52,6 @@ export async function getOfficeConversation(
 ): Promise<ConversationThreadView> {
   const { before, cursor, localOnly } = request;
   if (before !== undefined || (cursor !== undefined && !isCursor(cursor))) throw cursorInvalid();
-  const [inbox, replies, fieldActions, mediaManifests] = await Promise.all([
-    store.listInbox(session, INBOX_ITEMS_READ),
-    store.listWorkerReplies(session, { limit: ROWS_READ, newestFirst: true }),
-    store.listFieldActions(session, ROWS_READ),
-    store.listMediaManifests(session, ROWS_READ, true),
-  ]);
 
   const view: ConversationThreadView = { ...WITHOUT_SERVER, ...OFFICE, enabled: isHostEnabled, messages: [] };
   const page = localOnly
@@ -74,6 +68,13 @@ export async function getOfficeConversation(
     view.hasMore = page.hasMore === true;
     view.nextCursor = nextCursorOf(page, cursor);
   }
+  // Only now: a slow server gives the worker time to write, and the screen starts no second read beside this one.
+  const [inbox, replies, fieldActions, mediaManifests] = await Promise.all([
+    store.listInbox(session, INBOX_ITEMS_READ),
+    store.listWorkerReplies(session, { limit: ROWS_READ, newestFirst: true }),
+    store.listFieldActions(session, ROWS_READ),
+    store.listMediaManifests(session, ROWS_READ, true),
+  ]);
   await assertConversationMediaSession(session);
   if (isReadRefused(view)) return view;
 
