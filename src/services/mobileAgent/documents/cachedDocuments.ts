@@ -1,3 +1,4 @@
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { demand } from '@/utils/importValues';
 import { requireRelease1Session } from '../conversations/sessionGuard';
 import { credentialsOf, type MobileAgentWire, productionWire } from '../wire/wire';
@@ -30,7 +31,10 @@ export async function openWorkerDocumentPdf(
   const content = normalizeWorkerPdfContent(document.content);
   const assertCurrent = guardOfRequest(scope, isCurrent, 'document_pdf_cancelled');
   await assertCurrent();
-  if (offline) return cache.open({ scope, snapshot: { ...document, content }, assertCurrent });
+  // The connection may have gone since the caller looked.
+  if (offline || !(await phoneIsOnline())) {
+    return cache.open({ scope, snapshot: { ...document, content }, assertCurrent });
+  }
 
   const fresh = await fetchAgain(document, wire);
   await assertCurrent();

@@ -162,6 +162,8 @@ describe('the PDF on the phone', () => {
     expect(await bridge.getOfflineWorkerSignedDocument()).toBeNull();
     expect((await bridge.openWorkerDocumentPdf({ document: intent, offline: true })).bytes).toEqual(bytes);
     expect(await codeOf(bridge.openWorkerDocumentPdf({ document: other, offline: true }))).toBe('document_pdf_offline');
+    // A screen whose list came while the phone was online does not know yet.
+    expect((await bridge.openWorkerDocumentPdf({ document: intent })).bytes).toEqual(bytes);
     await save(intent);
     expect(await bridge.getOfflineWorkerDocumentSignIntent()).toBeNull();
 
