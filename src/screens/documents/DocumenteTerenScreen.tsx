@@ -8,6 +8,7 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
+import { oneParam } from '../routeParams';
 import { PendingSection } from './pending/PendingSection';
 import { usePendingDocuments } from './pending/usePendingDocuments';
 import { useSigning } from './pending/useSigning';
@@ -16,8 +17,6 @@ import { AlertLine, Tab } from './pieces';
 import { SignedDocuments } from './signed/SignedDocuments';
 
 const TITLE = 'Documentele mele';
-
-const first = (value: string | string[] | undefined) => (Array.isArray(value) ? value[0] : value);
 
 export function DocumenteTerenScreen() {
   return (
@@ -34,7 +33,7 @@ function WorkerDocuments() {
   const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
   const params = useLocalSearchParams();
-  const documents = usePendingDocuments(first(params.signIntentId), first(params.submissionId));
+  const documents = usePendingDocuments(oneParam(params.signIntentId), oneParam(params.submissionId));
   const signing = useSigning(documents);
   const [showsSigned, setShowsSigned] = useState(false);
   const [signedGeneration, setSignedGeneration] = useState(0);

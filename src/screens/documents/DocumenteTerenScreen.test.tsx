@@ -1,0 +1,89 @@
+import { phone } from '@simulator/testing/phone';
+import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { press, showSignedIn } from '@/components/testing';
+import { type BackendArguments, convex } from '@/services/foundation/convex';
+import { DocumenteTerenScreen } from './DocumenteTerenScreen';
+
+jest.mock('expo-router', () => ({ router: {}, useLocalSearchParams: () => ({}) }));
+configure({ asyncUtilTimeout: 10_000 });
+jest.setTimeout(60_000);
+
+const NOT_LOADED = /^Documentele nu au putut fi încărcate/;
+const FORM = {
+  ...{ signIntentId: 'form', signatureId: 'signature', submissionId: 'submission', frozenContentHash: 'hash' },
+  ...{ formNumber: 'DOC-1', templateName: 'Primire echipament', data: {}, status: 'pending' },
+  expiresAt: Number.MAX_SAFE_INTEGER,
+  preview: { version: 1, name: 'Primire', type: 'form', description: null, fields: [], requiresSignatures: [] },
+};
+
+let isSilent: boolean;
+let unanswered: number;
+
+const signed = (...ids: string[]) => ids.map((signIntentId) => ({ signIntentId, signedAt: null }));
+
+function answer(name: string, args: BackendArguments = {}): unknown {
+  if (name.endsWith('listWorkerSignIntentsForSession')) return [FORM];
+  return (args.paginationOpts as { cursor: string | null }).cursor === 'after-b'
+    ? { page: signed('b', 'c'), isDone: true, continueCursor: 'after-c' }
+    : { page: signed('a', 'b'), isDone: false, continueCursor: 'after-b' };
+}
+
+function silence(): Promise<never> {
+  unanswered += 1;
+  return new Promise(() => undefined);
+}
+
+jest.spyOn(convex, 'mutation').mockImplementation(silence);
+jest.spyOn(convex, 'query').mockImplementation((name, args) => {
+  return isSilent ? silence() : Promise.resolve(answer(name, args) as never);
+});
+
+async function outwaitTheServer(): Promise<void> {
+  await waitFor(() => expect(unanswered).toBe(1));
+  unanswered = 0;
+  await act(() => phone.time.advance(30_000));
+}
+
+beforeEach(() => {
+  [isSilent, unanswered] = [false, 0];
+});
+
+test('more signed documents join the list once each, also after a page that got no answer', async () => {
+  await showSignedIn(<DocumenteTerenScreen />);
+  await screen.findByText(FORM.templateName);
+  fireEvent.press(screen.getByRole('tab', { name: 'Semnate' }));
+  await screen.findByText('Mai multe documente');
+
+  isSilent = true;
+  await press('Mai multe documente');
+  await outwaitTheServer();
+  await screen.findByText(NOT_LOADED);
+  expect(screen.getAllByText('Deschide copia')).toHaveLength(2);
+
+  isSilent = false;
+  await press('Încearcă din nou');
+  await waitFor(() => expect(screen.getAllByText('Deschide copia')).toHaveLength(3));
+  await waitFor(() =>
+    expect(screen.getAllByRole('button', { name: /Deschide copia/, disabled: false })).toHaveLength(3),
+  );
+  expect(screen.queryByText('Mai multe documente')).toBeNull();
+});
+
+test('a silent server ends the wait for the list, and leaves a signature waiting on the phone', async () => {
+  isSilent = true;
+  await showSignedIn(<DocumenteTerenScreen />);
+  await outwaitTheServer();
+  await screen.findByText(NOT_LOADED);
+
+  isSilent = false;
+  await press('Încearcă din nou');
+  const pad = await screen.findByTestId('document-signature');
+  fireEvent(pad, 'responderGrant', { nativeEvent: { locationX: 0, locationY: 0 } });
+  fireEvent(pad, 'responderMove', { nativeEvent: { locationX: 1, locationY: 1 } });
+  fireEvent(pad, 'responderRelease');
+  fireEvent.press(screen.getByRole('checkbox'));
+  await press('Confirmă documentul');
+  await outwaitTheServer();
+  await screen.findByText(/^Nu avem încă o confirmare de la server/);
+  await screen.findByRole('button', { name: 'Verifică și retrimite confirmarea', disabled: false });
+});
