@@ -3,6 +3,7 @@ const { Advice, main } = require('./run');
 
 main(async () => {
   await installPackages();
+  await require('../e2e/setup')();
   // As on a phone: development builds check more than they need to work.
   process.env.NODE_ENV = 'production';
   require('tsx/cjs');

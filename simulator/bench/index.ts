@@ -2,6 +2,7 @@ import { measureIdleWake, measureSealing } from './agentRoadMeasures';
 import { measureFieldActionClaim } from './agentStoreMeasures';
 import { startApplication } from './application';
 import type { Measure } from './compare';
+import { measureKeystroke } from './conversationMeasures';
 import { measureEvidence } from './evidenceMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
@@ -32,7 +33,7 @@ export async function measureAll(): Promise<Measure[]> {
     measures.push(...(await measure()));
   }
   await application.close();
-  return measures;
+  return [...measures, ...(await measureKeystroke())];
 }
 
 export function toTable(measures: readonly Measure[]): string {
