@@ -22,6 +22,8 @@ const PERMISSIONS = {
   phoneSettings: ['REQUEST_IGNORE_BATTERY_OPTIMIZATIONS'],
 };
 const UNWANTED_PERMISSION = 'SYSTEM_ALERT_WINDOW';
+/** Of these the application asks whether they can be opened. */
+const ASKED_LINKS = ['https', 'mailto'];
 
 const NAMED_FILE = /@((?:drawable|mipmap|raw|xml)\/\w+)/g;
 /** Gradle merges the resources of libraries into the application's: those of this package, and AppCompat's. */
@@ -54,6 +56,10 @@ function faultsOfManifest(manifest) {
       .map((name) => `The port "${port}" needs ${name}: declare it in app.json.`),
   );
   if (isDeclared(UNWANTED_PERMISSION)) faults.push(`${UNWANTED_PERMISSION} is declared: block it in app.json.`);
+  const queries = manifest.match(/<queries>.*?<\/queries>/gs)?.join() ?? '';
+  for (const scheme of ASKED_LINKS.filter((name) => !queries.includes(`android:scheme="${name}"`))) {
+    faults.push(`Android would say that no "${scheme}:" link can be opened: name it under <queries> in app.config.js.`);
+  }
   if (!manifest.includes('android:allowBackup="false"')) {
     faults.push("Backups are allowed: one worker's attendance could reach another phone.");
   }
