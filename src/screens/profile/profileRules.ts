@@ -1,9 +1,8 @@
 import type { OfflinePackSyncResult } from '@/services/sites/offlineMapPacks';
-import type { DashboardStats } from '@/services/workerSession/mobileSessionBootstrap';
+import { type DashboardStats, isEndedSessionStatus } from '@/services/workerSession/mobileSessionBootstrap';
 import { calculateLevel, formatHoursMinutes, type WorkerLevel } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 
-const ENDED_SESSIONS = ['invalid_session', 'expired', 'revoked', 'superseded'];
 const UNKNOWN = '—';
 
 export interface MonthTotals {
@@ -23,7 +22,7 @@ interface ServerMonth {
 }
 
 export function monthTotals(server: ServerMonth): MonthTotals {
-  const stats = ENDED_SESSIONS.includes(server.status) ? null : server.stats;
+  const stats = isEndedSessionStatus(server.status) ? null : server.stats;
   const isPartial = stats?.hoursCompleteness === 'partial';
   const [hours, days] = [finiteOrNull(stats?.monthHours) ?? -1, finiteOrNull(stats?.daysWorkedThisMonth) ?? -1];
   const [hasHours, hasDays] = [hours >= 0, days >= 0 && Number.isInteger(days)];
@@ -40,7 +39,7 @@ export function monthTotals(server: ServerMonth): MonthTotals {
 }
 
 function totalsNotice({ status, isLoading, isOnline }: ServerMonth, hasTotals: boolean): string | null {
-  if (ENDED_SESSIONS.includes(status)) {
+  if (isEndedSessionStatus(status)) {
     return 'Sesiunea nu mai permite citirea totalului de pe server. Reconectează-te pentru actualizare.';
   }
   if (!isOnline) {

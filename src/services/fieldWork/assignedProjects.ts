@@ -1,4 +1,8 @@
-import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import {
+  type BootstrapProject,
+  isEndedSessionStatus,
+  type MobileSessionBootstrap,
+} from '@/services/workerSession/mobileSessionBootstrap';
 import { trimmedOrNull } from '@/utils/plainData';
 
 export interface AssignedProject {
@@ -33,13 +37,12 @@ export interface AssignedProjectsInput {
   currentProjectId?: string | null;
 }
 
-const ENDED_SESSION = ['invalid_session', 'expired', 'revoked', 'superseded'];
 const OPEN_FOR_WORK = ['planificat', 'in_executie'];
 
 function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind'] | null {
   const { sessionToken, companyId, workerId, offline } = input;
   const { status, isLoading, isBootstrapV2, error, bootstrap: answer } = input.bootstrap;
-  if (!sessionToken || !companyId || !workerId || ENDED_SESSION.includes(status)) return 'session_required';
+  if (!sessionToken || !companyId || !workerId || isEndedSessionStatus(status)) return 'session_required';
   // A query that failed before its first answer would be "loading" for ever.
   if (status === 'error' || (error && !answer)) return 'error';
   if (isLoading) return offline ? 'offline' : 'loading';

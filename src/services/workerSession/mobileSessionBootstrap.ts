@@ -161,3 +161,8 @@ export function sectionQuestions(
     recentEntries: ['secureTimeEntries:getMyTimeEntriesForSession', { sessionToken, limit }],
   };
 }
+
+const ENDED_SESSION: readonly unknown[] = ['invalid_session', 'expired', 'revoked', 'superseded'];
+
+/** Whether the bootstrap's status says that the session lets the phone read nothing more. */
+export const isEndedSessionStatus = (status: unknown): boolean => ENDED_SESSION.includes(status);

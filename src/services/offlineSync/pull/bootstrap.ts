@@ -1,6 +1,10 @@
 import { convex } from '@/services/foundation/convex';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
-import { BOOTSTRAP_QUERY, type MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import {
+  BOOTSTRAP_QUERY,
+  isEndedSessionStatus,
+  type MobileSessionBootstrap,
+} from '@/services/workerSession/mobileSessionBootstrap';
 import {
   bootstrapCacheKey,
   clearBootstrapCache,
@@ -20,7 +24,6 @@ import { readSessionToken } from '../session';
 import { withTimeout } from '../timing';
 
 const UNRESOLVED_SECTION = /^bootstrap_(missing|stale)_unchanged_/;
-const ENDED_SESSION: unknown[] = ['invalid_session', 'expired', 'revoked', 'superseded'];
 
 export function getMobileBootstrapPullCacheKey(
   sessionToken: string,
@@ -98,7 +101,7 @@ export async function followSessionStatus(
   usedToken: string,
   status: string | null,
 ): Promise<void> {
-  if (!ENDED_SESSION.includes(status)) return;
+  if (!isEndedSessionStatus(status)) return;
   clearMobileBootstrapPullCache(usedToken);
   await engine.captureAuthTransition(await settleEndedSession(usedToken), { status });
 }
