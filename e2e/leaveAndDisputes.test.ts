@@ -1,3 +1,4 @@
+import { until } from '@simulator/testing/until';
 import { noonOfDay } from '@/utils/calendarMonth';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
@@ -8,10 +9,6 @@ const phone = phoneInBrowser();
 const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
 const text = (words: string | RegExp) => phone.page.getByText(words, { exact: true }).filter({ visible: true });
 const leave = () => phone.office.listLeave({ workerId });
-
-async function until(isSo: () => boolean): Promise<void> {
-  while (!isSo()) await phone.page.waitForTimeout(50);
-}
 
 async function fromProfile(row: string): Promise<void> {
   await phone.page.getByTestId('tab-profile').click();
@@ -50,7 +47,7 @@ test('a worker asks for leave, sees it approved, and withdraws another request',
   await text('Aprobată').waitFor();
   await text('19 zile disponibile').waitFor();
   const tray = () => phone.control.notifications.state().shown.map(({ content }) => content.title);
-  await until(() => tray().includes('Cererea ta de concediu a fost aprobată'));
+  await until(() => expect(tray()).toContain('Cererea ta de concediu a fost aprobată'));
 
   await askForLeave(20, 22);
   await button('Retrage cererea').click();
@@ -69,7 +66,7 @@ test('a request made offline arrives once after the application was killed, with
   await phone.page.getByTestId('tab-profile').waitFor();
   expect(leave()).toHaveLength(2);
   phone.control.network.connect();
-  await until(() => leave().length > 2);
+  await until(() => expect(leave()).toHaveLength(3));
   expect(leave().map(({ status }) => status)).toEqual(['pending', 'withdrawn', 'approved']);
 });
 
@@ -128,7 +125,7 @@ test('consent that is withdrawn offline ends at once, and the server learns of i
   await phone.page.getByTestId('consent-accept-btn').waitFor();
   expect(withdrawals()).toEqual([]);
   phone.control.network.connect();
-  await until(() => withdrawals().length > 0);
+  await until(() => expect(withdrawals()).not.toEqual([]));
   expect(phone.office.listEntries({ workerId })).toEqual(entries);
 });
 
