@@ -113,12 +113,21 @@ export interface OfWorker {
   workerId: string;
 }
 
+/** How the firm's phones sense motion; what it leaves out, the phone decides. */
+export interface ActivitySettings {
+  activityMlEnabled?: boolean;
+  activityMlShadowMode?: boolean;
+  activityMlConfidenceThreshold?: number;
+  sensorSampleRateHz?: number;
+}
+
 export interface Tables {
   companies: {
     name: string;
     /** Without it the plain tracking consent applies. */
     usesWorkerNotice: boolean;
     versionGate: VersionGate | null;
+    activitySettings?: ActivitySettings;
   };
   workers: {
     companyId: string;

@@ -1,3 +1,4 @@
+import { measureSensingTick } from './activityMeasures';
 import { measureIdleWake, measureSealing } from './agentRoadMeasures';
 import { measureFieldActionClaim } from './agentStoreMeasures';
 import { startApplication } from './application';
@@ -29,6 +30,7 @@ export async function measureAll(): Promise<Measure[]> {
     measureEvidence,
     measureIdleSafetyPass,
     measureRecovery,
+    measureSensingTick,
   ]) {
     measures.push(...(await measure()));
   }

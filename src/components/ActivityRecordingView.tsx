@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
+import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { COLORS, colors } from '@/theme';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, TONES } from '@/theme/ink';
@@ -26,11 +27,15 @@ interface ActivityRecordingViewProps {
   projectId?: string;
   compact?: boolean;
   /** What collects the activity; answers how to stop listening. */
-  subscribe: (listener: (update: ActivityUpdate) => void) => () => void;
+  subscribe?: (listener: (update: ActivityUpdate) => void) => () => void;
 }
 
 /** What the phone notices of the work during a shift. */
-export function ActivityRecordingView({ workerId, compact = false, subscribe }: ActivityRecordingViewProps) {
+export function ActivityRecordingView({
+  workerId,
+  compact = false,
+  subscribe = activityCollectionService.subscribe,
+}: ActivityRecordingViewProps) {
   const { copy } = useMobileCopy();
   const [update, setUpdate] = useState<ActivityUpdate | null>(null);
   useEffect(

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
@@ -32,6 +33,10 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
   // The company's alerts are for the office, which has them from the ledger: none is kept waiting for a screen.
   offlineSyncService.setOnComplianceAlerts(() => undefined);
 
+  const stopFollowingGps = watchdogService.subscribeGpsPermission((isLost) =>
+    activityCollectionService.setGpsAvailable(!isLost),
+  );
+
   logStartupStage('tabs_attendance_helpers_deferred', { delayMs: HELPERS_DELAY_MS });
   const timer = clock.setTimeout(() => {
     const start = async () => {
@@ -50,6 +55,7 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
     offlineSyncService.setOnSessionError(null);
     offlineSyncService.setOnComplianceAlerts(null);
     void pontajModeService.destroy();
+    stopFollowingGps();
     watchdogService.stop();
     trackingHealthReminderService.stop();
   };

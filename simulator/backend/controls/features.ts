@@ -1,4 +1,5 @@
 export { accountControls } from './accounts';
+export { activityControls } from './activity';
 export { attendanceControls } from './attendance';
 export { attendanceRuleControls } from './attendanceRules';
 export { connectionControls } from './connection';

@@ -101,6 +101,7 @@ const shifts: Omit<Tables['assignments'], 'companyId'>[] = [
   },
   { workerId: workers.vasile, projectId: sites.aviatiei, weekdays: WORKDAYS, startTime: '07:30', endTime: '12:00' },
   { workerId: workers.vasile, projectId: sites.titan, weekdays: WORKDAYS, startTime: '13:00', endTime: '16:30' },
+  { workerId: workers.elena, projectId: sites.aviatiei, weekdays: WORKDAYS, startTime: '09:00', endTime: '17:00' },
   {
     workerId: workers.mihai,
     projectId: sites.aviatiei,

@@ -53,6 +53,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
       geofenceRadiusMeters: DEFAULT_RADIUS,
       syncIntervalMs: 30_000,
       maxShiftDurationMs: 16 * 3_600_000,
+      ...db.get('companies', worker.companyId)?.activitySettings,
     },
   };
 }

@@ -16,6 +16,7 @@ export interface OfflineSyncPartners {
     refreshConfig(): Promise<void>;
     retryIosTimeCalibrationAfterSync(): Promise<void>;
   };
+  activityCollectionService: { setTimeEntryId(serverEntryId: string, localEntryId: string): void };
   attendanceRecoveryService: { start(): unknown; stop(): unknown; kick(): unknown };
   localRecoveryBackupService: { createAutomaticBackupIfDue(): Promise<unknown> };
   officialAttendanceMirror: OfficialAttendanceMirror;

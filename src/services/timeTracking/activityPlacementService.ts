@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import { normalizeActivityPlacement } from '@/utils/activityVocabulary';
 
 /** Where the worker can say that he carries the phone, in the order in which it is offered. */
 export const DECLARED_ACTIVITY_PLACEMENT_OPTIONS = [
@@ -16,8 +17,8 @@ const KEY = '@activity_declared_placement';
 const DEFAULT_PLACEMENT: DeclaredActivityPlacement = 'trouser_pocket';
 
 function normalize(placement: string | null | undefined): DeclaredActivityPlacement {
-  const text = placement?.trim().toLowerCase();
-  return DECLARED_ACTIVITY_PLACEMENT_OPTIONS.find((option) => option === text) ?? DEFAULT_PLACEMENT;
+  const known = normalizeActivityPlacement(placement);
+  return known === 'unknown' ? DEFAULT_PLACEMENT : known;
 }
 
 export class ActivityPlacementService {

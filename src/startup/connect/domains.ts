@@ -1,3 +1,4 @@
+export { connectActivity } from './activity';
 export { connectAttendanceCore } from './attendanceCore';
 export { connectAttendanceMode } from './attendanceMode';
 export { connectMobileAgent } from './mobileAgent';

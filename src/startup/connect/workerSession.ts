@@ -2,7 +2,6 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { notificationFeed } from '@/services/notifications';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { registerSessionPartners } from '@/store/authStore';
@@ -14,7 +13,6 @@ export function connectWorkerSession(): void {
     offlineSyncService,
     offlineDb,
     offlineV2Store: findOfflineV2Store() ?? undefined,
-    masterTrackingService: { destroy: () => seamlessTracking.disable() },
     mobileConfigService,
     pontajModeService,
     notificationFeed: {

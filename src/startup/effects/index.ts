@@ -1,3 +1,4 @@
+import { stopCollectionWhenSignedOut } from './activityEffects';
 import { removePlainMedia } from './conversationEffects';
 import { DeepLinkIntake } from './deepLinks';
 import { removePlainPdf } from './documentEffects';
@@ -36,6 +37,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     loadConsent,
     finishTrackingStop,
     synchronise,
+    stopCollectionWhenSignedOut,
     resetBadge,
     createNotificationChannels,
     openMobileAgentStorage,

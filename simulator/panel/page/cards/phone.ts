@@ -1,3 +1,4 @@
+export { ActivityCard } from './ActivityCard';
 export { BatteryCard } from './BatteryCard';
 export { CameraCard } from './CameraCard';
 export { DeviceCard } from './DeviceCard';

@@ -75,7 +75,16 @@ function normalizeEntries<T>(value: unknown, normalize: (entry: unknown) => T | 
 
 /** A fresh policy with nothing but the known fields, always in the same order; null for one that can't be relied on. */
 export function normalizeAttendancePrivacyPolicy(value: unknown): AttendancePrivacyPolicy | null {
-  if (!isRecord(value) || value.version !== 1 || value.purpose !== 'attendance_only') return null;
+  if (!isRecord(value)) return null;
+  if (!normalizedPolicies.has(value)) normalizedPolicies.set(value, readPolicy(value));
+  return normalizedPolicies.get(value) ?? null;
+}
+
+/** Every sensor reading asks. A policy is replaced as a whole, never changed. */
+const normalizedPolicies = new WeakMap<object, AttendancePrivacyPolicy | null>();
+
+function readPolicy(value: Record<string, unknown>): AttendancePrivacyPolicy | null {
+  if (value.version !== 1 || value.purpose !== 'attendance_only') return null;
   const { companyId, workerId, revision, issuedAt, validUntil } = value;
   if (!isText(companyId) || !isText(workerId) || !isText(revision)) return null;
   if (!isInstant(issuedAt) || !isInstant(validUntil) || validUntil <= issuedAt) return null;

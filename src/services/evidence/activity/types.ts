@@ -1,44 +1,14 @@
-import type { PlainRecord } from '@/utils/plainData';
+import type {
+  ActivityPendingPage,
+  ActivitySyncAck,
+  NativeActivityPageEntry,
+  NativeActivityPendingRow,
+} from '#platform/activityRecognitionCore';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
 
 // What the uploads read of activity sensing, which hands its services over at the start of the application.
 
-export interface ActivityPendingPage {
-  companyId: string;
-  workerId: string;
-  after: { createdAt: number; outboxId: string } | null;
-}
-
-/** A snapshot or a segment in the native module's queue. */
-export interface NativeActivityPendingRow extends Partial<RawRetentionEnvelope> {
-  outboxId: string;
-  createdAt: number;
-  updatedAt?: number;
-  companyId?: string | null;
-  company_id?: string | null;
-  workerId?: string | null;
-  segmentId?: string | null;
-  /** Earlier uploads of a segment. */
-  retryCount?: number | null;
-  payload: PlainRecord;
-}
-
-/** Stands for a row that the module passed over: it only moves the reader's cursor. */
-export interface NativeActivityScanSkip {
-  outboxId: string;
-  createdAt: number;
-  scanSkipOnly: true;
-}
-
-export type NativeActivityPageEntry = NativeActivityPendingRow | NativeActivityScanSkip;
-
-export interface ActivitySyncAck {
-  outboxId: string;
-  status: 'done' | 'retrying' | 'failed';
-  errorCode?: string;
-  errorMessage?: string;
-  nextRetryAt?: number;
-}
+export type { ActivityPendingPage, ActivitySyncAck, NativeActivityPageEntry, NativeActivityPendingRow };
 
 /** Lists only the asked owner's rows, by `createdAt` and then `outboxId`: a colleague's page is never passed over. */
 export interface NativeActivityQueues {
@@ -92,5 +62,6 @@ export interface StoredCalibrationSample {
 
 export interface CalibrationSampleSource {
   getUnsyncedSamples(): readonly StoredCalibrationSample[];
-  markSynced(ids: string[]): Promise<void>;
+  /** A mark that could not be stored only makes the samples go once more. */
+  markSynced(ids: string[]): Promise<unknown>;
 }

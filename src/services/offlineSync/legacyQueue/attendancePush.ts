@@ -6,7 +6,7 @@ import { errorReportingService } from '@/services/foundation/errorReportingServi
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { PolicyViolations } from '../complianceAlerts';
 import { CheckOutRetryError } from '../errors';
-import { offlineSyncPartner } from '../partners';
+import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
 import { reportFailure, safeMessageOf } from '../reporting';
 import {
   isUsableConvexTimeEntryId,
@@ -44,6 +44,7 @@ export async function pushCheckIn(push: ItemPush): Promise<void> {
     }
     await passOnAlerts(push, details);
     await linkServerEntry(push, serverEntryId);
+    findOfflineSyncPartner('activityCollectionService')?.setTimeEntryId(serverEntryId, push.item.record_id);
     await captureEvidence(push, 'checkin', { metadata: { serverEntryId } });
   } catch (failure) {
     await noteRefusal(push, 'checkin', failure);

@@ -69,6 +69,8 @@ export interface ActivityCollection {
     workerId?: string | null;
     projectId?: string | null;
     timeEntryId?: string | null;
+    /** The id that it was started with, which the server's may have replaced. */
+    localEntryId?: string | null;
   };
   updateClassification(activity: string, confidence: number, intensity: string): unknown;
   getRecognitionContextSnapshot?(): RecognitionContext;

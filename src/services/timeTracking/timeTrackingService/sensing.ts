@@ -42,7 +42,7 @@ export function isTrackingRuntimeActiveForSession(service: TimeTrackingService, 
     collection?.isCollecting === true &&
     collection.workerId === session.workerId &&
     collection.projectId === session.projectId &&
-    collection.timeEntryId === collectionEntryId(session)
+    [collection.timeEntryId, collection.localEntryId].includes(collectionEntryId(session))
   );
 }
 

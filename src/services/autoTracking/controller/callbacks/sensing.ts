@@ -7,9 +7,10 @@ import {
 } from '@/services/attendanceCore/sensingPrivacy';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { findActivitySensing } from '@/services/timeTracking/timeTrackingService/partners';
+import { SIDECAR_STOP_LIMIT_MS } from '@/services/timeTracking/timeTrackingService/sidecars';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { errorText } from '@/utils/errorText';
-import { withTimeLimit } from '@/utils/timeLimit';
+import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
 import { type Call, ignoringFailure } from './call';
 
 const FIX_LIMIT_MS = 5000;
@@ -62,5 +63,9 @@ export async function startActivityPipeline(call: Call, kind: 'auto' | 'manual')
 export async function stopSensing(): Promise<void> {
   const sensing = findActivitySensing();
   await ignoringFailure(() => sensing?.sensorFusionService.stop());
-  await ignoringFailure(() => sensing?.activityCollectionService.stopCollection());
+  // The collection's stop ends with a sync, and no check-out is to wait for a slow server.
+  await answerWithin(
+    ignoringFailure(() => sensing?.activityCollectionService.stopCollection()),
+    SIDECAR_STOP_LIMIT_MS,
+  );
 }
