@@ -23,7 +23,8 @@ export function seedPastWork(db: Writer, now: number): void {
   enterLeaveDay(db, { companyId: DEMONSTRATION.company, workerId: ion }, leaveDay);
 
   for (const [index, day] of pastDays.entries()) {
-    for (const worker of db.all('workers')) {
+    // The manager's hours are new: she shows what a worker without a history sees.
+    for (const worker of db.all('workers', ({ role }) => role !== 'manager')) {
       if (worker._id === ion && day === leaveDay) continue;
       const minutesLate = ((length - index) * 7 + worker.name.length) % 11;
       for (const { _id, checkOut } of workDay(db, worker, day, minutesLate)) {
