@@ -156,6 +156,9 @@ describe('by hand, on a small phone', () => {
   );
 
   test('the next worker on the phone sees nothing of it', async () => {
+    for (const { _id } of phone.office.listShifts({ workerId: elena })) {
+      phone.simulator.backend.change((db) => db.remove('assignments', _id));
+    }
     await phone.signIn(elena);
     await part('consent-read-checkbox').click();
     await part('consent-accept-btn').click();
