@@ -114,7 +114,14 @@ export class BrowserPhone {
     await button('Am înțeles, începe').click();
     await part('home-ready-anchor').waitFor();
     await this.pass(10_000);
-    const isReady = async () => (await this.control.attendanceCore.projection())?.blockingReasonCode === null;
+    const isAutomatic = this.simulator.backend.change(
+      (db) => db.get('workers', workerId)?.attendanceMode === 'full_auto',
+    );
+    // Nothing blocks the core a moment before it is switched on, and a kill in between would leave it off.
+    const isReady = async () => {
+      const projection = await this.control.attendanceCore.projection();
+      return projection?.blockingReasonCode === null && (projection.trackingEnabled || !isAutomatic);
+    };
     while (!(await isReady())) await this.page.waitForTimeout(LOOK_AGAIN_MS);
   }
 
