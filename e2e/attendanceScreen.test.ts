@@ -171,7 +171,8 @@ describe('by hand, on a small phone', () => {
     }, 'her home screen');
     await open();
     await part('map-placeholder').getByText('Firma nu a publicat programul.').waitFor();
-    await text('VERIFICĂM PONTAJUL').waitFor({ state: 'hidden' });
+    // The home tab behind it may say the same: it stops reading once it is left.
+    await phone.page.getByRole('heading', { name: 'VERIFICĂM PONTAJUL' }).waitFor({ state: 'hidden' });
     expect([await part('checked-in-status').count(), await part('site-map').count()]).toEqual([0, 0]);
 
     await button('Raporteaza o problema cu pontajul').click();
