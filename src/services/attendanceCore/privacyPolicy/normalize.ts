@@ -73,7 +73,7 @@ function normalizeEntries<T>(value: unknown, normalize: (entry: unknown) => T | 
   return entries;
 }
 
-/** A fresh policy with nothing but the known fields, always in the same order; null for one that can't be relied on. */
+/** The policy with nothing but the known fields, always in the same order; null for one that can't be relied on. */
 export function normalizeAttendancePrivacyPolicy(value: unknown): AttendancePrivacyPolicy | null {
   if (!isRecord(value)) return null;
   if (!normalizedPolicies.has(value)) normalizedPolicies.set(value, readPolicy(value));
