@@ -73,7 +73,7 @@ describe('the evidence of a shift', () => {
     await panel.getByRole('button', { name: 'The office' }).click();
     const card = panel.getByRole('region', { name: 'Evidence' });
     await card.getByText('closed by checkout').first().waitFor();
-  }, 300_000);
+  });
 });
 
 describe('without a network', () => {

@@ -8,7 +8,6 @@ const { ion } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
 
 // The first test starts the application three times.
-jest.setTimeout(180_000);
 
 const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
 const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });

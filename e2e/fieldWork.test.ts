@@ -103,7 +103,7 @@ test('a task is done, sent back, redone and accepted, and the office has each st
       'approved',
     ],
   });
-}, 180_000);
+});
 
 test('a start, a report of a problem and a half-typed one outlive the end of the application without a network', async () => {
   const taskId = phone.office.createTask({ workerId: ion, projectId, title: 'Șapă la subsol' });

@@ -91,7 +91,7 @@ test('a shift is followed on the home screen and in the list, and its approval a
   await press('Înapoi');
   await heroSays('ZI ÎNCHEIATĂ');
   await part('salary-card').getByText(approvedHours(), { exact: true }).waitFor();
-}, 300_000);
+});
 
 test('a refused month is said to be one, and a long month is loaded page by page', async () => {
   const target = 'secureTimeEntries:getMyMonthEntriesPageForSession';
@@ -167,7 +167,7 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await part('hours-row').nth(1).getByText('Aprobat').waitFor();
   const day = new RegExp(`^\\S+\\s+${Number(workedOn.slice(8))}\\s`);
   expect((await newestRows()).map((row) => day.test(row))).toEqual([true, true, false]);
-}, 300_000);
+});
 
 test('a check-in that the server refuses is explained, and once the office has settled it nothing asks for it again', async () => {
   const { office, control } = phone;
@@ -197,4 +197,4 @@ test('a check-in that the server refuses is explained, and once the office has s
   await part(`day-${today()}-worked_unverified`).waitFor();
   await labelled(/Înregistrat pe telefon.*Primit pe server/).waitFor();
   expect(await text(/^Pontaj de (trimis|clarificat)$/).count()).toBe(0);
-}, 300_000);
+});

@@ -58,4 +58,4 @@ test('a day at work reaches the recovery copy by itself, and the copy outlives t
   await until(() => expect(phone.office.listRecoveryCopies({ workerId: ion })).toHaveLength(2));
   await control.handsets.takeUp(1);
   expect((await phone.ledger()).entries).toContainEqual(entry);
-}, 240_000);
+});
