@@ -25,6 +25,8 @@ export interface OutboxRetryInput extends OutboxRowKeys {
   errorCode: string;
   errorMessage: string | null;
   nextRetryAt: number;
+  /** This attempt counts as the row's first. */
+  countsAnew?: true;
   serverReceiptStatus?: string | null;
   serverReceiptErrorCode?: string | null;
   payloadHash?: string | null;
@@ -89,9 +91,10 @@ export async function markOutboxRetry(context: StoreContext, input: OutboxRetryI
   const now = context.now();
   const database = await context.getDb();
   const { outboxId, operationId, entryId, errorCode, nextRetryAt } = input;
+  const retryCount = input.countsAnew ? '1' : 'retry_count + 1';
   await runAtomicTransaction(database, 'offline_v2_mark_outbox_retry', async () => {
     const { changes } = await database.run(
-      `UPDATE outbox_v2 SET state = 'retrying', retry_count = retry_count + 1, next_retry_at = ?,
+      `UPDATE outbox_v2 SET state = 'retrying', retry_count = ${retryCount}, next_retry_at = ?,
           last_error_code = ?, last_error_message = ?, ${RECEIPT_OF_FAILURE}, updated_at = ?
         WHERE ${KEYS} AND state IN ('pending', 'retrying', 'blocked_auth', 'processing')`,
       [

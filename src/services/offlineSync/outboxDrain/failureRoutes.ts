@@ -51,6 +51,7 @@ export type FailureRoute = { report: string } & (
       nextRetryAt: number;
       isOrdinary?: true;
       isIngestRefusal?: true;
+      countsAnew?: true;
     } & ReceiptFields)
   | ({ move: 'dead_letter'; reasonCode: string; reasonMessage: string; needsNotice: boolean } & Partial<ReceiptFields>)
 );
@@ -109,6 +110,8 @@ function waitForOwner(failure: Failure): FailureRoute {
     errorCode: 'owner_not_signed_in',
     errorMessage: safe(failure.message),
     nextRetryAt: clock.now() + OWNER_AWAY_DELAY_MS,
+    // Else the tries of others would use up the owner's, and the owner's first failure would give the row up.
+    countsAnew: true,
     ...receiptFields(failure),
     report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
   };

@@ -4,7 +4,7 @@ import { clock } from '#platform/clock';
 import { offlineV2Store } from '@/database/offlineV2';
 import { listKioskBacklog } from '../kioskCustody';
 import { ANDREI, COMPANY, createEngine, HOUR, outboxRows, recordVisit, SITE, VASILE } from '../testing';
-import { INGEST, withDrain } from './testing';
+import { INGEST, replace, withDrain } from './testing';
 
 const { elena: MANAGER, ion: OFF_ROSTER } = DEMONSTRATION.workers;
 const { backend, time, signIn, visitsOnServer, recordDay, drainUntilQuiet } = withDrain();
@@ -53,12 +53,26 @@ test('what the backend refuses of the manager waits for its worker, however ofte
   expect(visitsOnServer(refused)).toEqual(refused);
 });
 
+test('the manager’s tries do not use up the worker’s: his first failure gives nothing up', async () => {
+  await signIn(MANAGER);
+  const visits = await recordDay(1, OFF_ROSTER, 'kiosk');
+  await drainUntilQuiet();
+
+  await signIn(OFF_ROSTER);
+  const unlucky = createEngine();
+  replace(unlucky, 'sendAttendanceReceiptOperations', () => Promise.reject(new Error('Network request failed')));
+  await unlucky.pushOfflineV2Outbox();
+  expect(await statesOf(OFF_ROSTER)).toEqual(['retrying', 'retrying']);
+  await drainUntilQuiet();
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
 test('without receipts a kiosk row is not sent by a direct call, which would book it on the manager', async () => {
   await signIn(MANAGER);
   const visits = await recordDay(1, ANDREI, 'kiosk');
   const engine = createEngine();
   const missing = new Error(`Could not find public function for '${INGEST}'`);
-  Object.assign(engine, { sendAttendanceReceiptOperations: () => Promise.reject(missing) });
+  replace(engine, 'sendAttendanceReceiptOperations', () => Promise.reject(missing));
   await drainUntilQuiet(engine);
   expect(
     backend()
