@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { build } from 'esbuild';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { build, type Plugin } from 'esbuild';
 import { writeFileAtomically } from '@/platform/node/atomicWrite';
 
 const ROOT = resolve(__dirname, '../..');
@@ -9,6 +9,16 @@ const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');
 
 /** They find their native bindings beside their own files. */
 const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas'];
+
+/** The backend reads the demonstration's files beside its sources, and the bundle lies elsewhere. */
+const keepBackendFolders: Plugin = {
+  name: 'keep-backend-folders',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /simulator.backend.*\.ts$/ }, ({ path }) => ({
+      contents: readFileSync(path, 'utf8').replaceAll('__dirname', JSON.stringify(dirname(path))),
+      loader: 'ts',
+    })),
+};
 
 const built = new Map<string, Promise<string>>();
 
@@ -29,6 +39,7 @@ async function bundle(id: string, source: string): Promise<string> {
     target: 'node20',
     format: 'cjs',
     external: UNBUNDLED,
+    plugins: [keepBackendFolders],
     logLevel: 'silent',
   });
   mkdirSync(BUNDLES, { recursive: true });
