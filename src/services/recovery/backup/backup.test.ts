@@ -161,6 +161,58 @@ describe('an import', () => {
     expect(deadLetters).toBe('[{"deadLetterId":"kept"}]');
   });
 
+  test.each([
+    ['its server entry', `UPDATE time_entries_v2 SET server_entry_id = 'on-server'`, 60_000],
+    ['its time of arrival', 'SELECT 1', 500],
+  ])(
+    'does not reopen a shift that ended under new ids after the ledger was lost, known by %s',
+    async (_, link, off) => {
+      await openShift();
+      await sql(link);
+      const checkIn = Number((await exportOfflineV2Snapshot())!.timeEntries![0]!.checkInTs) + off;
+      const path = await backUp();
+      await emptyThePhone();
+      await recordVisit({ checkIn, checkOut: checkIn + HOUR / 2 });
+      await sql(`${link}; UPDATE time_entries_v2 SET sync_state = 'synced'; UPDATE outbox_v2 SET state = 'done'`);
+      const visits = async () => {
+        const { sessions, timeEntries, outbox } = (await exportOfflineV2Snapshot())!;
+        return [sessions, timeEntries, outbox, await keyValue.getItem(POINTER)];
+      };
+      const before = await visits();
+
+      await importFile(path);
+      expect(await visits()).toEqual(before);
+    },
+  );
+
+  test('hands the native core no shift whose check-out waits in it', async () => {
+    await openShift();
+    const { checkInTs } = (await exportOfflineV2Snapshot())!.timeEntries![0]!;
+    const path = await backUp();
+    await emptyThePhone();
+    const row = { outboxId: 'left', operationId: 'left', idempotencyKey: 'left', companyId: COMPANY, workerId: ION };
+    await attendanceCoreModule.restoreNativeAttendanceSnapshot({
+      outbox: [{ ...row, payload: { action: 'checkout', checkInTs } }],
+    });
+    const handOver = jest.spyOn(attendanceCoreModule, 'restoreNativeAttendanceSnapshot');
+
+    await importFile(path);
+    await attendanceCoreModule.ackAttendanceOutboxResult({ outboxId: 'left', status: 'done' });
+    expect(await exportOfflineV2Snapshot()).toMatchObject({ timeEntries: [{ checkInTs }] });
+    expect([await keyValue.getItem(POINTER), handOver.mock.calls]).toEqual([null, []]);
+  });
+
+  test('takes a backup that was made between a check-out and the removal of its pointer', async () => {
+    await openShift();
+    await sql(`UPDATE time_entries_v2 SET check_out_ts = check_in_ts + 1, operational_state = 'closed'`);
+    const ledger = await exportOfflineV2Snapshot();
+    const path = await backUp();
+    await emptyThePhone();
+
+    await importFile(path);
+    expect([await exportOfflineV2Snapshot(), await keyValue.getItem(POINTER)]).toEqual([ledger, null]);
+  });
+
   test('of an older file skips rows without a company, and puts a settled review before the office again', async () => {
     await recordVisits(1);
     const path = await backUp((payload) => {

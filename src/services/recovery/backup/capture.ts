@@ -5,9 +5,11 @@ import { runQueuedRead } from '@/database/atomicTransaction';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { selectAsRecord } from '@/database/offlineV2/columns';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { findPointedVisits } from './import/pointers';
 import { buildRecoveryManifest } from './manifest';
-import { CAPTURED_KEYS, type LocalBackupPayload, type OfflineV2Snapshot } from './payload';
+import { CAPTURED_KEYS, type LocalBackupPayload, type OfflineV2Snapshot, POINTER_KEYS } from './payload';
 import { type BackupTable, EVIDENCE_TABLES, LEDGER_TABLES } from './tables';
 
 const MOST_NATIVE_ROWS = 250;
@@ -40,6 +42,16 @@ export async function exportNativeAttendanceSnapshot(): Promise<LocalBackupPaylo
   return { projection: isRecord(projection) ? projection : {}, outbox: Array.isArray(outbox) ? outbox : [] };
 }
 
+/** A pointer outlives its visit for a while, and an import refuses the whole file for one that leads nowhere. */
+function withoutStalePointers(stored: LocalBackupPayload['asyncStorage'], offlineV2: OfflineV2Snapshot) {
+  const kept = { ...stored };
+  for (const key of POINTER_KEYS) {
+    if (!attempt(() => findPointedVisits({ asyncStorage: { [key]: stored[key] ?? null }, offlineV2 })))
+      kept[key] = null;
+  }
+  return kept;
+}
+
 export async function buildPayload({ strictOfflineV2 = false } = {}): Promise<LocalBackupPayload> {
   const asyncStorage: LocalBackupPayload['asyncStorage'] = {};
   for (const key of CAPTURED_KEYS) asyncStorage[key] = await keyValue.getItem(key);
@@ -53,7 +65,7 @@ export async function buildPayload({ strictOfflineV2 = false } = {}): Promise<Lo
   return {
     version: 2,
     createdAt,
-    asyncStorage,
+    asyncStorage: offlineV2 ? withoutStalePointers(asyncStorage, offlineV2) : asyncStorage,
     offlineV2,
     nativeAttendance: await exportNativeAttendanceSnapshot(),
     integrity: { degraded: degradedReasons.length > 0, degradedReasons },

@@ -7,6 +7,7 @@ import { demand, isAbsent } from '../../formats';
 import type { OfflineV2Snapshot } from '../payload';
 import { LEDGER_TABLES } from '../tables';
 import { type Insertion, planInsertions } from './insertions';
+import { withoutKnownOpenVisits } from './knownVisits';
 import { assertSnapshotOperationalTruth } from './snapshotChecks';
 
 const GUARDED_ROWS = 25;
@@ -75,7 +76,7 @@ export async function importOfflineV2Snapshot(snapshot: OfflineV2Snapshot): Prom
     // In the same turn as the merge, so that no check-in comes between the two.
     if (!(await holdsAllUnresolvedWork(db, snapshot))) return false;
     const strict = await tablesThatDemandACompany(db);
-    for (const insertion of insertions) {
+    for (const insertion of await withoutKnownOpenVisits(db, insertions)) {
       if (!strict.has(insertion.table) || trimmedOrNull(insertion.values.company_id)) await insert(db, insertion);
     }
     return true;

@@ -3,6 +3,9 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { runQueuedRead } from '@/database/atomicTransaction';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
+import { CHECKIN_TOLERANCE_MS } from '@/services/sessionAuthority/sessionAuthorityResolver/payrollOpenEntryGuard';
 import { recordsOf, trimmedOrNull } from '@/utils/plainData';
 import { demand, importObject, parsedOrNothing } from '../../formats';
 import { type LocalBackupPayload, POINTER_KEYS } from '../payload';
@@ -16,7 +19,10 @@ export interface PointedVisit {
 }
 
 /** Fails for a pointer that does not lead to exactly one open visit of its own worker in the same backup. */
-export function findPointedVisits({ asyncStorage, offlineV2 }: LocalBackupPayload): PointedVisit[] {
+export function findPointedVisits({
+  asyncStorage,
+  offlineV2,
+}: Pick<LocalBackupPayload, 'asyncStorage' | 'offlineV2'>): PointedVisit[] {
   return POINTER_KEYS.flatMap((key) => {
     const pointer = parsedOrNothing(asyncStorage[key]);
     if (!importObject(pointer)) return [];
@@ -70,17 +76,35 @@ export async function assertRestoreMatchesCurrentAuth(visits: PointedVisit[]): P
   }
 }
 
-/** The keys of the pointers whose visit is open in the ledger now. It may have ended since the backup was made. */
+interface StoredEntry {
+  worker_id: string;
+  check_in_ts: number;
+  check_out_ts: number | null;
+  operational_state: string | null;
+}
+
+/** An end that the native core recorded while the ledger lacked the visit is still waiting in the core's outbox. */
+async function mayHaveEndedInCore(entry: StoredEntry): Promise<boolean> {
+  const rows = await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, entry.worker_id).catch(() => null);
+  if (!rows) return true;
+  return rows.some((row) => {
+    const { action, checkInTs } = normalizeNativeAttendancePayload(row.payload);
+    return action !== 'checkin' && Math.abs((checkInTs ?? 0) - entry.check_in_ts) <= CHECKIN_TOLERANCE_MS;
+  });
+}
+
+/** The keys of the pointers whose visit is open now. It may have ended since the backup was made. */
 export async function keysOfOpenVisits(visits: PointedVisit[]): Promise<string[]> {
   const keys: string[] = [];
   for (const { key, entryId } of visits) {
     const entry = await runQueuedRead(await offlineV2SqliteClient.getDb(), (db) =>
-      db.first<{ check_out_ts: number | null; operational_state: string | null }>(
-        'SELECT check_out_ts, operational_state FROM time_entries_v2 WHERE entry_id = ?',
+      db.first<StoredEntry>(
+        'SELECT worker_id, check_in_ts, check_out_ts, operational_state FROM time_entries_v2 WHERE entry_id = ?',
         [entryId],
       ),
     );
-    if (entry && isAttendanceOperationallyActive(entry.check_out_ts, entry.operational_state)) keys.push(key);
+    if (!entry || !isAttendanceOperationallyActive(entry.check_out_ts, entry.operational_state)) continue;
+    if (!(await mayHaveEndedInCore(entry))) keys.push(key);
   }
   return keys;
 }
