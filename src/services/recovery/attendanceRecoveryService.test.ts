@@ -1,4 +1,5 @@
 import './testing/deployment';
+import { DEMONSTRATION } from '@simulator/backend/demonstration';
 import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
@@ -119,6 +120,57 @@ test('when a colleague signs in during a run, nothing of the first worker is sta
   expect(new Set(stage.mock.calls.map(([text]) => JSON.parse(text).workerId))).toEqual(new Set([ANDREI]));
   expect([world.copy(ION).rows, world.copy(ANDREI).rows]).toEqual([copied, await exportedRows(ANDREI)]);
   await expect(authority.sign('anything')).rejects.toThrow('recovery_owner_changed');
+});
+
+test('what a kiosk took down is in no copy but its own worker’s, with an interruption of a visit that the server knows', async () => {
+  const { elena: manager, mihai: workerId } = DEMONSTRATION.workers;
+  const db = await offlineV2SqliteClient.getDb();
+  signIn(world.newSession(manager));
+  await recordVisit({ workerId: manager, checkIn: clock.now() - 3 * HOUR, checkOut: clock.now() });
+  await recordVisit({ workerId, checkIn: clock.now() - 2 * HOUR, checkOut: null }, { source: 'kiosk' });
+  await db.run(`UPDATE time_entries_v2 SET server_entry_id = 'on-server' WHERE worker_id = ?`, [workerId]);
+  await recordVisit({ workerId, checkIn: clock.now() - HOUR, checkOut: clock.now() }, { source: 'kiosk' });
+  await copyEverything();
+  expect(world.copy(manager).rows).toEqual(await exportedRows(manager));
+  expect([world.copy(manager).texts.join().includes(workerId), world.copy(workerId).texts]).toEqual([false, []]);
+
+  await service.clearForLogout();
+  signIn(world.newSession(workerId));
+  await copyEverything();
+  const { rows, texts } = world.copy(workerId);
+  expect([rows, texts.join().includes(manager)]).toEqual([await exportedRows(workerId), false]);
+  expect(Object.values(rows)).toContainEqual(
+    expect.objectContaining({ operational_state: 'interrupted', server_entry_id: 'on-server' }),
+  );
+});
+
+test('a range that the native core has in preparation is staged exactly, and one that the ledger lacks not at all', async () => {
+  await copyEverything();
+  await recordVisits(1);
+  const readCursor = attendanceCoreModule.getRecoveryUploadCursor;
+  const cursor = jest.spyOn(attendanceCoreModule, 'getRecoveryUploadCursor');
+  const stage = jest.spyOn(attendanceCoreModule, 'stageRecoveryPack');
+  const { baselineCompleteSequence } = world
+    .copy()
+    .packs.findLast((pack) => pack.projectId === SITE && pack.source === 'offline_v2')!;
+  const stagedWhilePreparing = async (from: number, to: number) => {
+    stage.mockClear();
+    cursor.mockImplementation(async (scope) => {
+      const real = (await readCursor(scope)) as { afterSequence: number };
+      const [fromSequence, toSequence] = [real.afterSequence + from, real.afterSequence + to];
+      return { ...real, preparing: { fromSequence, toSequence, baselineCompleteSequence } };
+    });
+    await runRecovery();
+    return stage.mock.calls.map(([text]) => JSON.parse(text).records.length);
+  };
+  expect(await stagedWhilePreparing(2, 3)).toEqual([]);
+  expect(await stagedWhilePreparing(1, 0)).toEqual([]);
+  expect(await stagedWhilePreparing(1, 199)).toEqual([]);
+  expect(await stagedWhilePreparing(1, 2)).toEqual([2]);
+
+  cursor.mockRestore();
+  await copyEverything();
+  expect(world.copy().rows).toEqual(await exportedRows());
 });
 
 test('kicks during a run give one more run, and a renewed token a new grant at once', async () => {
