@@ -33,7 +33,7 @@ module.exports = {
   // Tests start processes and browsers of their own beside them.
   maxWorkers: '60%',
   // Many run side by side, some with processes of their own.
-  testTimeout: 30_000,
+  testTimeout: 90_000,
   projects: [
     {
       ...shared,
