@@ -7,6 +7,8 @@ export const respelledTexts: Readonly<Record<string, { ro: string; en: string }>
   'Incarca imagini existente': { ro: 'Încarcă imagini existente', en: 'Upload existing images' },
   TIMELINE: { ro: 'CRONOLOGIE', en: 'TIMELINE' },
   REPLAY: { ro: 'REDARE', en: 'REPLAY' },
+  // The word alone is the button that asks for directions.
+  'Traseu parcurs': { ro: 'Traseu', en: 'Trail' },
   'Se inregistreaza activitatea...': { ro: 'Se înregistrează activitatea…', en: 'Recording activity…' },
   pasi: { ro: 'pași', en: 'steps' },
   'INREGISTRARE ACTIVA': { ro: 'ÎNREGISTRARE ACTIVĂ', en: 'RECORDING ACTIVE' },

@@ -46,7 +46,7 @@ export function GpsTrailMap({ samples }: { samples: readonly LocationSample[] })
   const legend = [
     [copy('Start'), { ...look.dot, backgroundColor: TONES.green.base }],
     [copy('Stop'), { ...look.dot, backgroundColor: TONES.red.base }],
-    [copy('Traseu'), styles.line],
+    [copy('Traseu parcurs'), styles.line],
   ] as const;
   return (
     <Appearing delay={100} style={styles.column}>
