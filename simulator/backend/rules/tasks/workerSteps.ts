@@ -2,14 +2,21 @@ import { isDeepStrictEqual } from 'node:util';
 import { refusal } from '../../define';
 import type { FieldContext } from '../../fieldWork/feature';
 import type { Tables } from '../../schema';
+import { findSubject } from '../agent/subjects';
 import { type CompletionReport, changeTask, isClosed, NOT_BLOCKED, requireOwnTask, stepsOf, type Task } from './task';
 
-export type WorkerStep = { taskId: string; note?: string } & (
+export type WorkerStep = { taskId: string; note?: string; taskBaseRevision?: number } & (
   | { step: 'accepted' | 'started' | 'paused' | 'blocked' }
   | ({ step: 'completion_submitted' } & CompletionReport)
 );
 
 const waitsForCause = (task: Task) => task.blockedByIssueSettled === false || task.blockedByMaterialArrived === false;
+
+/** A start that was on its way while the office stopped the work must not lift that stop. */
+function isStoppedUnseen({ db }: FieldContext, task: Task, { taskBaseRevision }: WorkerStep): boolean {
+  if (task.status !== 'blocked' || task.blockedByIssueSettled || task.blockedByMaterialArrived) return false;
+  return taskBaseRevision !== findSubject(db, task.workerId, { subjectType: 'task', subjectId: task._id })?.revision;
+}
 
 function checkedReport({ db }: FieldContext, task: Task, report: CompletionReport): CompletionReport {
   const { note, actualHours, workMinutes, evidenceIds } = report;
@@ -35,7 +42,7 @@ function changesOf(context: FieldContext, task: Task, step: WorkerStep): Partial
     case 'accepted':
       return task.status === 'pending' && task.workerState !== 'accepted' ? { workerState: 'accepted' } : null;
     case 'started':
-      if (isAtWork || waitsForCause(task)) return null;
+      if (isAtWork || waitsForCause(task) || isStoppedUnseen(context, task, step)) return null;
       return { ...NOT_BLOCKED, status: 'in_progress', workerState: 'in_progress', completionState: undefined };
     case 'paused':
       return isAtWork ? { workerState: 'paused' } : null;
@@ -74,12 +81,15 @@ export function takeWorkerStep(context: FieldContext, step: WorkerStep, road: 'o
   const { db, worker } = context;
   const task = requireOwnTask(db, worker._id, step.taskId);
   const changes = changesOf(context, task, step);
-  if (changes) db.insert('taskHistory', { taskId: task._id, step: step.step, byWorkerId: worker._id, note: step.note });
+  const writeDown = (name: string) =>
+    db.insert('taskHistory', { taskId: task._id, step: name, byWorkerId: worker._id, note: step.note });
+  if (changes) writeDown(step.step);
   else if (!isRepeat(task, step) || (road === 'online' && task.status === 'blocked')) {
     // A refusal keeps the task locked on the phone for good. A queued step that the office has overtaken carries no
-    // hours, so it is acknowledged, and the phone is shown how the task stands.
+    // hours, so it is only written down, and the phone is shown how the task stands.
     const isOvertaken = road === 'queued' && !isClosed(task) && step.step !== 'completion_submitted';
     if (!isOvertaken) throw refusal('task_state_conflict', 'The task is not in a state for that');
+    writeDown(`${step.step}_too_late`);
   }
   changeTask(context, task, changes ?? {});
 }

@@ -48,7 +48,7 @@ async function queue(taskId: string, payload: PlainRecord) {
     operationId,
     actionType: 'task_event',
     subject,
-    payload: { ...payload, taskBaseRevision },
+    payload: { taskBaseRevision, ...payload },
   });
   const received = () =>
     office()
@@ -132,4 +132,26 @@ test('a problem that stops the work blocks its task until it is settled', async 
   await expect(startTask(task)).rejects.toThrow('task_state_conflict');
   office().closeIssue({ issueId: atOffice(task.taskId).blockedByIssueId! });
   await expect(startTask(task)).resolves.toEqual({ status: 'canonical' });
+});
+
+test('a start does not lift a stop that the worker had not seen, by either road', async () => {
+  const task = await newTask();
+  const { taskId } = task;
+  phone.network.disconnect();
+  await startTask(task);
+  office().blockTask({ taskId, reason: 'Schela nu e sigură' });
+  phone.network.connect();
+  await settled(taskId);
+  expect(atOffice(taskId)).toMatchObject({
+    status: 'blocked',
+    blockReason: 'Schela nu e sigură',
+    history: ['blocked_by_office', 'started_too_late'],
+  });
+
+  const { serverRevision } = await snapshotOf(taskId);
+  expect(await queue(taskId, { eventType: 'started', taskBaseRevision: serverRevision - 1 })).toBeNull();
+  await settled(taskId);
+  expect(atOffice(taskId).status).toBe('blocked');
+  expect(await queue(taskId, { eventType: 'started' })).toBeNull();
+  expect(atOffice(taskId).status).toBe('in_progress');
 });
