@@ -1,5 +1,5 @@
 import { until } from '@simulator/testing/until';
-import { DEMONSTRATION, phoneInBrowser } from './phone';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile, mihai } = DEMONSTRATION.workers;
 const { excavator } = DEMONSTRATION.machines;
@@ -83,3 +83,43 @@ test('a refusal tells its true reason, and leaves the machine and the request in
   await sees('Miniexcavator 3,5 t · EX-04');
   await sees('Pierde ulei');
 });
+
+test('its holder logs, inspects and reports a machine offline, gives it back, and loses it another time', async () => {
+  const openOwn = () => open(`/teren-detaliu?subjectType=equipment&subjectId=${excavator}`);
+  await signIn(mihai);
+  await openOwn();
+  await press('Mai multe');
+  await button('Am predat utilajul').waitFor();
+  phone.control.network.disconnect();
+  await field('Ore').fill('3,5');
+  await field('Litri').fill('12');
+  await press('Salvează utilizarea');
+  await field('Ce ai verificat?').fill('Ulei și șenile');
+  await press('Salvează inspecția');
+  await field('Ce nu funcționează?').fill('Cupa joacă');
+  await press('Salvează defectul');
+  await press('Am predat utilajul');
+  await press('Da, l-am predat');
+  await sees('4 acțiuni sunt salvate pe telefon');
+
+  await phone.pass(10 * MINUTE);
+  phone.control.network.connect();
+  const verdicts = () => phone.office.readAgent({ workerId: mihai }).fieldActions.map(({ status }) => status);
+  // The first is his confirmation of the handover.
+  await until(() => expect(verdicts()).toEqual(Array(5).fill('accepted')));
+  expect(atOffice().usage).toContainEqual(expect.objectContaining({ hoursUsed: 3.5, fuelUsed: 12, workerId: mihai }));
+  await openOwn();
+  await sees('Predarea așteaptă confirmarea biroului.');
+  await sees('Cupa joacă');
+
+  phone.office.confirmMachineReturn({ equipmentId: excavator });
+  phone.office.giveMachine({ equipmentId: excavator, workerId: mihai });
+  await openOwn();
+  await press('Confirm că l-am primit');
+  await until(() => expect(atOffice().holderId).toBe(mihai));
+  await openOwn();
+  await press('Mai multe');
+  await press('L-am pierdut');
+  await press('Da, e pierdut');
+  await until(() => expect(atOffice().custodyState).toBe('lost'));
+}, 180_000);
