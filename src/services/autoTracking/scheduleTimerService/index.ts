@@ -124,7 +124,10 @@ export class ScheduleTimerService {
     await this.executeCheckIn(shift);
     const wasThere = this.state.isCheckInTriggered || this.isCheckedInDuring(shift);
     const dueAt = endOf(shift) + Math.min(this.toleranceMs(), RECHECK_MS);
-    if (wasThere && clock.now() >= dueAt) await this.executeCheckOut(shift);
+    if (!wasThere || clock.now() < dueAt) return;
+    await this.executeCheckOut(shift);
+    // The next shift may have begun, and the phone may be back in a pocket before the next recheck.
+    if (!this.isCurrent(shift)) await this.checkAndTrigger();
   }
 
   scheduleNextTimers(): void {

@@ -302,6 +302,13 @@ describe('the schedule ends no visit but that of the shift which is ending', () 
   });
 });
 
+test('a worker who looks at his phone just after one shift gave way to the next is left checked in', async () => {
+  visit = { since: at('2026-06-15', '07:52'), begunBy: 'core' };
+  jest.setSystemTime(at('2026-06-15', '12:08'));
+  await service.configure(dated({ '2026-06-15': ['08:00-12:00', '12:00-17:00'] }), tracking);
+  expect(log).toEqual(['Mon 12:08 out', 'Mon 12:08 in at Bloc A']);
+});
+
 test('what fails is tried again, and never what succeeded', async () => {
   jest.setSystemTime(at('2026-06-15', '07:57'));
   failures = { checkIn: 2, checkOut: 1 };
