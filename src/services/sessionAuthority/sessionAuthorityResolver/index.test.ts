@@ -195,7 +195,7 @@ const CASES: Record<string, Case> = {
     expected: { source: 'none', conflicts: ['stale_native_projection'], staleNativeProjection: true },
   },
   'a visit that only the server has': {
-    prepare: async () => undefined,
+    prepare: async () => current.phone.passUntil(CAME),
     options: { bootstrapFromServer: true, serverEntry: serverEntry() },
     expected: { source: 'server_bootstrap', conflicts: [], bootstrapDecision: 'filled_empty_local' },
   },
@@ -563,14 +563,55 @@ describe.each([HOUR, -HOUR])('on a phone whose clock is wrong by %i ms', (wrongB
     await materialize();
     expect(await toBeSent()).toMatchObject([{ check_in: CAME, check_out: CAME + 8 * HOUR, hours_worked: 8 }]);
   });
+
+  test('a visit that is taken over twice at once begins at one time', async () => {
+    current.phone.passUntil(CAME + HOUR);
+    const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: serverEntry() };
+    const both = await Promise.all([1, 2].map(() => sessionAuthorityResolver.resolve(options)));
+    expect(both.map(({ canonicalSession }) => canonicalSession?.checkInTime)).toEqual([CAME + wrongBy, CAME + wrongBy]);
+  });
+
+  test('a visit that is taken over before the server’s time is known gains no hours', async () => {
+    const { phone } = current;
+    const takeOver = async () => {
+      const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: serverEntry() };
+      const { canonicalSession } = await sessionAuthorityResolver.resolve(options);
+      await sessionAuthorityResolver.syncLocalMirrors(canonicalSession);
+    };
+    serverTimeOffsetService.reset();
+    phone.passUntil(CAME + 10 * MINUTE);
+    await takeOver();
+    serverTimeOffsetService.setServerTime(phone.now);
+    await takeOver();
+    phone.passUntil(CAME + 8 * HOUR);
+    await phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+    await materialize();
+    expect(await toBeSent()).toMatchObject([{ check_out: CAME + 8 * HOUR }]);
+  });
 });
 
-test('a check-out that the core doubts is left to people, whoever completes it', async () => {
-  await arriveAndRecord();
-  await current.phone.module.submitManualFallback({ action: 'checkout', ...WORKER, requiresSupervisorApproval: true });
-  await sessionAuthorityResolver.resolve({ ...RELOAD, allowDirectNativeCheckoutRecovery: true });
-  expect((await toBeSent())[1]).toMatchObject({ requiresReview: true, reviewReason: 'manual_confirmation' });
-});
+test.each([0, 1])(
+  'a check-out that the core doubts is left to people, after %i failed reads of its queue',
+  async (failures) => {
+    await arriveAndRecord();
+    await current.phone.module.submitManualFallback({
+      action: 'checkout',
+      ...WORKER,
+      requiresSupervisorApproval: true,
+    });
+    const options = { ...RELOAD, allowDirectNativeCheckoutRecovery: true };
+    if (failures > 0) {
+      onBoard.replaced.listUnresolvedAttendanceOutbox = () => Promise.reject(new Error('database is locked'));
+      await sessionAuthorityResolver.syncLocalMirrors(
+        (await sessionAuthorityResolver.resolve(options)).canonicalSession,
+      );
+      expect((await current.phone.module.getUiProjection())?.activeSession).toBeNull();
+      delete onBoard.replaced.listUnresolvedAttendanceOutbox;
+    }
+    await sessionAuthorityResolver.resolve(options);
+    expect((await toBeSent())[1]).toMatchObject({ requiresReview: true, reviewReason: 'manual_confirmation' });
+  },
+);
 
 test('a visit that the office opened and nobody ended is interrupted, and a late check-out still settles it', async () => {
   await takeOverFromServer();

@@ -75,7 +75,7 @@ async function mirrorToNativeCore(target: ActiveSession): Promise<void> {
     }
     return;
   }
-  if (await hasEndedInCore(target)) return;
+  if (await mayHaveEndedInCore(target)) return;
   const { workerId, projectId, localEntryId, offlineV2EntryId, checkInTime } = target;
   const key = [workerId, projectId, localEntryId, offlineV2EntryId, checkInTime].join('|');
   const now = clock.now();
@@ -87,9 +87,9 @@ async function mirrorToNativeCore(target: ActiveSession): Promise<void> {
 }
 
 /** The ledger has yet to take the end in. To have the core adopt the visit now would open it again. */
-async function hasEndedInCore(target: ActiveSession): Promise<boolean> {
+async function mayHaveEndedInCore(target: ActiveSession): Promise<boolean> {
   const rows = await listUnresolvedNativeAttendanceOutbox(target.workerId);
-  return rows.some((row) => sessionsMatch(readEndedVisit(row, target.workerId), target));
+  return rows === null || rows.some((row) => sessionsMatch(readEndedVisit(row, target.workerId), target));
 }
 
 /** Whether the core holds this very session already, or is in the middle of changing it. */

@@ -24,13 +24,16 @@ export async function readNativeProjectionSnapshot(): Promise<AttendanceCoreUiPr
   return isRecord(projection) ? projection : null;
 }
 
+/** Null when the core's queue cannot be read. */
 export async function listUnresolvedNativeAttendanceOutbox(
   workerId: string | null,
-): Promise<NativeAttendanceOutboxRow[]> {
+): Promise<NativeAttendanceOutboxRow[] | null> {
   if (!isAttendanceCoreNativeAvailable()) return [];
-  return recordsOf(
-    await attendanceCoreModule.listUnresolvedAttendanceOutbox(MAX_UNRESOLVED_ROWS, workerId).catch(() => []),
-  );
+  try {
+    return recordsOf(await attendanceCoreModule.listUnresolvedAttendanceOutbox(MAX_UNRESOLVED_ROWS, workerId));
+  } catch {
+    return null;
+  }
 }
 
 /** Asks the core to look again for attendance that it has not finished. */

@@ -101,13 +101,15 @@ export async function resolve(options: SessionAuthorityOptions = {}): Promise<Se
 
   const includesNative = options.includeNativeProjection !== false;
   const projection = includesNative ? await readNativeProjectionSnapshot() : null;
-  const rows = includesNative ? await listUnresolvedNativeAttendanceOutbox(workerId) : [];
+  const queue = includesNative ? await listUnresolvedNativeAttendanceOutbox(workerId) : [];
+  const rows = queue ?? [];
   const checkout = await recoverPendingNativeCheckout({
     projection,
     rows,
     workerId,
     claimOwner: options.nativeCheckoutClaimOwner ?? null,
-    allowDirectCompletion: options.allowDirectNativeCheckoutRecovery !== false,
+    // Only its row tells whether the core doubts a check-out.
+    allowDirectCompletion: queue !== null && options.allowDirectNativeCheckoutRecovery !== false,
   });
   const materializationState = combineNativeMaterializationStates(
     getNativeProjectionMaterializationState(projection),

@@ -1,7 +1,11 @@
 import { clock } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { applyClockOffset, serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import {
+  applyClockOffset,
+  MIN_CORRECTION_MS,
+  serverTimeOffsetService,
+} from '@/services/foundation/serverTimeOffsetService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { errorText } from '@/utils/errorText';
@@ -45,10 +49,10 @@ export async function bootstrapCanonicalFromServer(
   const operationId = `server_bootstrap_${serverEntryId}`;
   // The core takes a check-in for the phone's time, and its check-out is set right by the clock's error.
   await anchorServerTime();
-  const phoneCheckInTs = applyClockOffset(
-    checkInTime,
-    -Math.round(serverTimeOffsetService.currentOffsetMs() ?? 0),
-  ).corrected;
+  const offsetMs = serverTimeOffsetService.currentOffsetMs();
+  // The clock is behind, by nobody knows how much: the core would add the wait for this check-in to the visit.
+  if (offsetMs === null && checkInTime > clock.now() + MIN_CORRECTION_MS) return null;
+  const phoneCheckInTs = applyClockOffset(checkInTime, -Math.round(offsetMs ?? 0)).corrected;
   if (getAuthScopeForWorker(workerId).companyId !== companyId) return null;
   try {
     const { entryId, sessionId, created } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
@@ -66,7 +70,10 @@ export async function bootstrapCanonicalFromServer(
       }),
     );
     const links = { localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
-    return { ...session, ...links, checkInTime: created ? phoneCheckInTs : checkInTime };
+    if (created) return { ...session, ...links, checkInTime: phoneCheckInTs };
+    // Whoever came first has chosen its time.
+    const known = (await listOfflineV2OpenEntries(workerId))?.find((entry) => entry.entryId === entryId);
+    return known ? { ...session, ...links, checkInTime: known.checkInTs } : null;
   } catch (error) {
     // The phone knows the end of this visit, and the server will.
     if (errorText(error).includes('offline_v2_mirror_visit_not_active')) return null;
