@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { ConvexClient } from 'convex/browser';
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
@@ -128,11 +129,11 @@ test('a refusal that cannot be stored still stops the tracking, and is reported'
 describe.each([
   ['declined', (app: Application) => app.session().setTrackingConsent(false, '1.0')],
   ['withdrawn', (app: Application) => app.session().clearTrackingConsent()],
-])('consent that is %s offline', (known, refuse) => {
+])('consent that is %s', (known, refuse) => {
   test.each([
     ['on a full disk', undefined],
     ['with one failed write', 1],
-  ])('%s holds, and reaches storage and the server when it can', async (_, times) => {
+  ])('offline %s holds, and reaches storage and the server when it can', async (_, times) => {
     const app = await acceptedBy(ION);
     phone.network.disconnect();
     phone.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full', times }]);
@@ -146,6 +147,15 @@ describe.each([
     await consentWithdrawalService.flushPending();
     expect(serverConsent(ION)).toBe(known);
     phone.network.disconnect();
+    expect((await nextStart()).session().trackingConsentAccepted).not.toBe(true);
+  });
+
+  test('online on a disk that stays full is not taken back by the next process', async () => {
+    const app = await acceptedBy(ION);
+    phone.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full' }]);
+    await expect(refuse(app)).rejects.toThrow('full');
+    await until(() => expect(serverConsent(ION)).toBe(known));
+    phone.storage.setFaults([]);
     expect((await nextStart()).session().trackingConsentAccepted).not.toBe(true);
   });
 

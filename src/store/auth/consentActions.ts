@@ -144,11 +144,16 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     const { isAuthenticated, user } = getState();
     const isIdentified = isAuthenticated && isCompleteOwner(guard.owner) && user?.workerId === guard.owner.workerId;
     const owner = isIdentified ? guard.owner : undefined;
+    // Until it is marked, the withdrawal is handed over again at each load.
+    const markSent = () => consent.markSent(WITHDRAWAL_KEY, { timestamp, owner: guard.owner }).catch(() => undefined);
     try {
       await consentWithdrawalService.enqueue(sessionToken, owner);
-      await consent.markSent(WITHDRAWAL_KEY, { timestamp, owner: guard.owner });
+      await markSent();
     } catch {
-      // The withdrawal stands on the phone, and is queued again at the next load.
+      // On a full disk only the server can keep it beyond this process.
+      void consentWithdrawalService
+        .deliverUnqueued(sessionToken, guard.current)
+        .then((isDelivered) => (isDelivered ? markSent() : undefined));
     }
     void consentWithdrawalService.flushPending(sessionToken, undefined, owner);
   }

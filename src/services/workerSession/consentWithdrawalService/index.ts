@@ -62,6 +62,13 @@ export class ConsentWithdrawalService {
     return this.flush;
   }
 
+  /** For a withdrawal that the queue has no room for. True once the server has it. */
+  deliverUnqueued(sessionToken: string, isLastWord: () => boolean): Promise<boolean> {
+    return this.towardsServer(
+      async () => isLastWord() && (await deliverWithdrawalViaConvex(sessionToken)) === 'delivered',
+    );
+  }
+
   /** Also true when the queue cannot be read. */
   hasPending(): Promise<boolean> {
     return this.inStorage(async () => {
