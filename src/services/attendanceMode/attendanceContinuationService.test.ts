@@ -10,6 +10,7 @@ import {
   WORKER,
   workerConfiguration,
 } from '@simulator/testing/attendanceCore';
+import { clock } from '#platform/clock';
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import {
   ModeServiceInMemory,
@@ -243,6 +244,18 @@ describe('before evidence', () => {
     core([]);
     expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(true);
     expect(mockModeService.refreshConfig).toHaveBeenCalledTimes(1);
+  });
+
+  it('asks again after an answer that never came', async () => {
+    core([row]);
+    backend.mockImplementationOnce(() => new Promise(() => undefined));
+    const { setTimeout } = clock;
+    const limit = jest
+      .spyOn(clock, 'setTimeout')
+      .mockImplementation((run, ms) => setTimeout(run, ms === 15_000 ? 0 : ms));
+    await expect(syncAttendanceContinuationsBeforeEvidence()).rejects.toThrow('duty_continuation_timeout');
+    limit.mockRestore();
+    expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(true);
   });
 
   it('delivers once for everybody who waits, and nothing for a worker who has left', async () => {

@@ -16,6 +16,8 @@ import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { singleFlight } from '@/utils/async';
 import { isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
+import { MUTATION_TIMEOUT_MS } from '@/utils/syncConstants';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { pontajModeService } from './pontajModeService';
 
 export type { DutyContinuationState };
@@ -157,7 +159,7 @@ async function deliver(
 ): Promise<boolean> {
   const { operationId, idempotencyKey } = continuation;
   if (!OPERATION_ID.test(operationId) || idempotencyKey !== idempotencyKeyOf(operationId)) return false;
-  const answer = await convex.mutation('workers:confirmDutyContinuation', {
+  const confirming = convex.mutation('workers:confirmDutyContinuation', {
     sessionToken,
     companyId: continuation.companyId,
     workerId: continuation.workerId,
@@ -171,6 +173,8 @@ async function deliver(
     idempotencyKey,
     maxEndTsUtc: continuation.maxEndTsUtc,
   });
+  // All evidence waits for this one call: an answer that is lost must not hold it until the next start.
+  const answer = await withTimeLimit(confirming, MUTATION_TIMEOUT_MS, 'duty_continuation_timeout');
   if (!isSignedIn(owner) || !isRecord(answer) || answer.operationId !== operationId) return false;
   const { receiptId, status, grant } = answer;
   if (status !== 'accepted' && status !== 'duplicate') return false;
