@@ -57,6 +57,17 @@ test('each day of an offline stretch closes with the check-out that the ledger n
   expect(closings()).toEqual(Array(2).fill([3, 'checkout']));
 });
 
+test('a month of check-outs that had no point to close does not hide the next one', async () => {
+  for (let day = 31; day > 0; day -= 1) {
+    const checkIn = world.shiftStart - (day + 1) * 24 * HOUR;
+    await recordVisit({ checkIn, checkOut: checkIn + HOUR });
+  }
+  await world.addSamples(3);
+  await recordVisit({ checkIn: world.shiftStart, checkOut: world.shiftStart + HOUR });
+  await drain();
+  expect(closings()).toEqual([[3, 'checkout']]);
+});
+
 test('what may not be sent, or is unsound, stays behind and keeps nothing back', async () => {
   await world.addSamples(260, world.shiftStart - 3 * HOUR);
   await world.addSample(world.shiftStart, { latitude: 144 });
@@ -119,6 +130,14 @@ test.each([
   },
 );
 
+test('bytes that the storage confirmed and did not keep are uploaded again', async () => {
+  const ids = await world.addSamples(2);
+  world.fault(STORAGE_PATHS.put, { do: 'answer', body: 'ok', status: 200 }, 1);
+  expect((await drain()).error).toContain('archive_object_invalid');
+  expect(await drain()).toEqual({ synced: 2 });
+  expect(archivedIds()).toEqual(ids);
+});
+
 test('a delayed verification ends with a receipt, and nothing is uploaded twice', async () => {
   await world.addSamples(2);
   world.office.delayArchiveVerification({ workerId: ION, isDelayed: true });
@@ -159,7 +178,8 @@ test('a colleague who signs in during an upload sends and marks nothing of it, a
 test('points that are in no chunk yet outlast the clearing of a sign-out', async () => {
   await world.addSamples(2);
   await drain();
-  const young = await world.addSample(clock.now());
+  await world.engine.syncActivitySnapshots();
+  const young = await world.addSample(clock.now(), { synced_activity: 1 });
   expect(await offlineV2Store.clearAllDataWhenSent()).toBe(true);
   expect((await offlineV2Store.getSampleStoreHealth()).totalSamples).toBe(1);
   await drain('checkout');

@@ -5,8 +5,6 @@ import { getRomaniaDayKey } from './protocol';
 
 type Stream = GpsArchiveStreamRow;
 
-const MOST_CLOSE_REQUESTS = 31;
-
 async function readFirstCandidate(drain: Drain, { streamId }: Stream) {
   return (await listCandidates(drain, streamId, 1)).at(0);
 }
@@ -20,13 +18,16 @@ function closeDay(drain: Drain, { streamId }: Stream, dayKey: string, reason: Gp
 /** Hands the stream the check-out that was recorded for the day of its next point. */
 export async function bindNextDurableCloseRequest(drain: Drain, stream: Stream): Promise<Stream> {
   const { store, companyId, workerId } = drain;
-  const requests = await store.listPendingGpsArchiveCloseRequests(companyId, workerId, MOST_CLOSE_REQUESTS);
-  const first = requests.length > 0 ? asGpsArchiveSample(await readFirstCandidate(drain, stream)) : null;
+  const firstRequest = async (fromDayKey?: string) =>
+    (await store.listPendingGpsArchiveCloseRequests(companyId, workerId, 1, fromDayKey)).at(0);
+  const first = (await firstRequest()) ? asGpsArchiveSample(await readFirstCandidate(drain, stream)) : null;
   if (!first) return stream;
   const dayKey = getRomaniaDayKey(first.timestamp);
   if (stream.pendingCloseDayKey && stream.pendingCloseDayKey >= dayKey) return stream;
-  const request = requests.find((one) => one.dayKey === dayKey);
-  return request ? closeDay(drain, stream, dayKey, request.reason as GpsArchiveBoundaryReason) : stream;
+  // Asked for by its day: the request of a day that had no point left to close stays for good, and these add up.
+  const request = await firstRequest(dayKey);
+  if (request?.dayKey !== dayKey) return stream;
+  return closeDay(drain, stream, dayKey, request.reason as GpsArchiveBoundaryReason);
 }
 
 /** Closes the given day, or else that of the newest point. */

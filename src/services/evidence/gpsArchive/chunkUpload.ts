@@ -2,6 +2,7 @@ import type { GpsArchiveChunkRow, GpsArchiveChunkTransition } from '@/database/o
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { getAttendanceCaptureEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import { recordsOf } from '@/utils/plainData';
+import { findFinalRefusal } from '../failures';
 import { asRecord, cleanText, finite } from '../values';
 import type { Drain } from './drain';
 
@@ -64,9 +65,20 @@ function liesInAuthorisedHours({ companyId, workerId }: Drain, { recordedFrom, r
 /** Takes a chunk as far as it goes, from whatever state a kill left it in. True when it is verified. */
 export async function uploadChunk(drain: Drain, listed: Chunk): Promise<boolean> {
   if (listed.state === 'pending_verification' || !liesInAuthorisedHours(drain, listed)) return false;
-  const chunk = listed.state === 'uploaded' && listed.uploadId ? listed : await putChunk(drain, listed);
-  if (!chunk || !mayGoOn(drain, chunk)) return false;
+  if (listed.state === 'uploaded' && listed.uploadId) {
+    try {
+      return await commitChunk(drain, listed);
+    } catch (error) {
+      // The storage said yes and has no such object, or no longer: only the bytes can mend that.
+      if (!findFinalRefusal(error) || !mayGoOn(drain, listed)) throw error;
+    }
+  }
+  const uploaded = await putChunk(drain, listed);
+  return uploaded !== null && commitChunk(drain, uploaded);
+}
 
+async function commitChunk(drain: Drain, chunk: Chunk): Promise<boolean> {
+  if (!mayGoOn(drain, chunk)) return false;
   const { uploadId, objectSha256, byteLength } = chunk;
   const { sessionToken } = drain;
   const { status, verified } = await drain.remote.commitUpload({ sessionToken, uploadId, objectSha256, byteLength });
@@ -104,10 +116,9 @@ async function putChunk(drain: Drain, chunk: Chunk): Promise<Chunk | null> {
     return null;
   }
   if (chunk.byteLength > Number(grant.maximumLength)) throw new Error('archive_upload_maximum_length_exceeded');
-  // Before the bytes go: an uploaded chunk is never given another grant.
   if (!uploadId) throw new Error('archive_upload_id_missing');
 
-  await move(drain, chunk, { toState: 'uploading', uploadId });
+  if (chunk.state !== 'uploaded') await move(drain, chunk, { toState: 'uploading', uploadId });
   if (!mayGoOn(drain, chunk)) return null;
   const headers = (asRecord(grant.requiredHeaders) ?? {}) as Record<string, string>;
   const { ok, status } = await drain.upload(String(grant.uploadUrl), headers, chunk.compressedBytes);

@@ -183,6 +183,7 @@ export async function listPendingGpsArchiveCloseRequests(
   companyId: string,
   workerId: string,
   limit = 10,
+  fromDayKey = '',
 ): Promise<GpsArchiveCloseRequestRow[]> {
   const company = context.requireCompanyId(companyId, 'gps_archive_close_request_list');
   const worker = trimmedText(workerId);
@@ -190,8 +191,8 @@ export async function listPendingGpsArchiveCloseRequests(
   const database = await context.getDb();
   return database.all(
     `SELECT company_id AS companyId, worker_id AS workerId, day_key AS dayKey, reason, requested_at AS requestedAt
-      FROM gps_archive_close_requests_v1 WHERE company_id = ? AND worker_id = ?
+      FROM gps_archive_close_requests_v1 WHERE company_id = ? AND worker_id = ? AND day_key >= ?
       ORDER BY day_key, requested_at LIMIT ?`,
-    [company, worker, wholeWithin(limit, 1, MOST_CLOSE_REQUESTS, 10)],
+    [company, worker, fromDayKey, wholeWithin(limit, 1, MOST_CLOSE_REQUESTS, 10)],
   );
 }
