@@ -190,6 +190,7 @@ export class OfflineDatabase {
   readonly insertLocationSampleDurably = this.bind(writes.insertLocationSampleDurably);
   readonly getLocationSamplesByWorker = this.bind(reads.getLocationSamplesByWorker);
   readonly getLocationSamplesByDateRange = this.bind(reads.getLocationSamplesByDateRange);
+  readonly countUnsyncedActivitySamples = this.bind(reads.countUnsyncedActivitySamples);
   readonly getUnsyncedLocationSamples = this.bind(reads.getUnsyncedLocationSamples);
   readonly serializeSampleAcknowledgement = this.sampleAcknowledgementQueue;
   readonly markLocationSamplesSynced = this.bind(acknowledgements.markLocationSamplesSynced);

@@ -76,6 +76,8 @@ export async function runEvidenceStage(
     await runEach(PRESENCE);
     const gate = evaluateActivityDrainGate({ ...engine.status, attendancePushFailed: result.errors.length > 0 });
     if (gate.shouldRun) await runEach(ACTIVITY);
+    // The worker's banner says "synchronising" for as long as this count is not zero.
+    await engine.refreshActivitySamplesPendingCount();
     await runEach(TELEMETRY);
   };
   try {

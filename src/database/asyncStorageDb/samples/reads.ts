@@ -197,6 +197,18 @@ export function getUnsyncedActivitySamples(
   );
 }
 
+/** Of one worker, and without those whose retention has ended: nothing will ever send them. */
+export async function countUnsyncedActivitySamples(
+  db: OfflineDatabase,
+  companyId: string,
+  workerId: string,
+): Promise<number> {
+  const store = activeSampleStore(db);
+  if (store) return store.countUnsyncedActivitySnapshots(companyId, workerId);
+  const unsent = db.getUnsyncedActivitySamplesFromShadow(db.locationSamplesCache.length, companyId);
+  return unsent.filter((sample) => sample.worker_id === workerId).length;
+}
+
 export async function listLocationSampleStampsInRange(
   workerId: string,
   from: number,

@@ -140,6 +140,7 @@ export class OfflineV2Store {
   readonly insertOrMergeLocationActivitySampleTx = this.bind(samples.insertOrMergeLocationActivitySampleTx);
   readonly persistNativeLocationProofSample = this.bind(samples.persistNativeLocationProofSample);
   readonly listUnsyncedLocationActivitySamples = this.bind(samples.listUnsyncedLocationActivitySamples);
+  readonly countUnsyncedActivitySnapshots = this.bind(samples.countUnsyncedActivitySnapshots);
   readonly listUnsyncedActivitySnapshots = this.bind(samples.listUnsyncedActivitySnapshots);
   readonly markLocationSamplesSynced = this.bind(samples.markLocationSamplesSynced);
   readonly markLocationSamplesUnsynced = this.bind(samples.markLocationSamplesUnsynced);

@@ -35,7 +35,8 @@ const UNSENT = `SELECT 1 FROM outbox_v2 WHERE state NOT IN ('done', 'resolved_by
     WHERE check_out_ts IS NULL OR sync_state NOT IN ('synced', 'resolved_by_review')
   LIMIT 1`;
 
-const UNARCHIVED_POINT = `archive_state = 'unassigned' AND latitude IS NOT NULL AND raw_retention_version = 1`;
+const UNSENT_SAMPLE = `raw_retention_version = 1 AND raw_retired_reason IS NULL
+  AND (synced_activity = 0 OR (archive_state = 'unassigned' AND latitude IS NOT NULL))`;
 
 /** As far as each table lets itself be emptied. */
 async function clearTables(database: SqliteConnection, keptSamples = '0'): Promise<void> {
@@ -53,13 +54,14 @@ export async function clearAllData(context: StoreContext): Promise<void> {
 
 /**
  * Empties the ledger, unless anybody's attendance in it is open or not sent yet. Answers whether it did. GPS points that
- * are in no chunk yet have no other copy: like the chunks, they wait for their worker or for the end of their retention.
+ * are in no chunk yet and unsent activity have no other copy: like the chunks, they wait for their worker or for the end
+ * of their retention.
  */
 export async function clearAllDataWhenSent(context: StoreContext): Promise<boolean> {
   const database = await context.getDb();
   return runAtomicTransaction(database, 'offline_v2_clear_sent_data', async () => {
     if (await database.first(UNSENT)) return false;
-    await clearTables(database, UNARCHIVED_POINT);
+    await clearTables(database, UNSENT_SAMPLE);
     return true;
   });
 }

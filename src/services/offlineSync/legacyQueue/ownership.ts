@@ -1,6 +1,5 @@
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import type { PreservedWorkerBreakdown } from '@/store/authStore';
-import { finiteOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { getOutboxActiveCount } from '../outboxCounts';
 import { offlineSyncPartner } from '../partners';
@@ -129,10 +128,14 @@ async function countLedgerRows(engine: OfflineSyncService, workerId: string | nu
 }
 
 /** How many activity samples wait; the last known number when nobody can say. */
-export async function refreshActivitySamplesPendingCount({ status }: OfflineSyncService): Promise<number> {
+export async function refreshActivitySamplesPendingCount(engine: OfflineSyncService): Promise<number> {
+  const { status } = engine;
+  const [companyId, workerId] = [engine.getAuthenticatedCompanyId(), engine.getAuthenticatedWorkerId()];
   try {
-    const { sqlite, shadow } = await offlineSyncPartner('offlineDb').getSampleStoreHealth();
-    status.activitySamplesPending = Math.max(0, finiteOrNull((sqlite ?? shadow).unsyncedActivity) ?? 0);
+    status.activitySamplesPending =
+      companyId && workerId
+        ? await offlineSyncPartner('offlineDb').countUnsyncedActivitySamples(companyId, workerId)
+        : 0;
   } catch {
     // The status keeps what it last knew.
   }

@@ -84,6 +84,21 @@ function listUnsynced(label: string, flag: 'synced_location' | 'synced_activity'
 export const listUnsyncedLocationActivitySamples = listUnsynced('offline_v2_unsynced_location', 'synced_location', 100);
 export const listUnsyncedActivitySnapshots = listUnsynced('offline_v2_unsynced_activity', 'synced_activity', 200);
 
+export async function countUnsyncedActivitySnapshots(
+  context: StoreContext,
+  companyId: string,
+  workerId: string,
+): Promise<number> {
+  const company = context.requireCompanyId(companyId, 'offline_v2_unsynced_activity');
+  const database = await context.getDb();
+  const counted = await database.first<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM ${SAMPLES_TABLE}
+      WHERE synced_activity = 0 AND +company_id = ? AND +worker_id = ? AND ${readableRawSql()}`,
+    [company, workerId],
+  );
+  return counted?.count ?? 0;
+}
+
 export async function listLocationSampleStampsInRange(
   context: StoreContext,
   companyId: string,
