@@ -53,6 +53,7 @@ export async function startAndForceSync(engine: OfflineSyncService): Promise<voi
 /** Waits for the pass under way, but not for one that hangs: the next takes its place. */
 export async function waitForRunningPass(engine: OfflineSyncService): Promise<void> {
   if (!engine.status.isSyncing) return;
+  engine.sendLateAttendance?.();
   let stop = () => {};
   const ended = new Promise<void>((resolve) => {
     stop = engine.subscribe(({ isSyncing }) => {

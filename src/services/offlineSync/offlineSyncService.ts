@@ -123,6 +123,10 @@ export class OfflineSyncService {
   syncDeadlineAt: number | null = null;
   /** Which pass holds, or held last, the sync lock. */
   syncPassNumber = 0;
+  /** Set while a pass waits for its evidence: has it send the attendance that was recorded meanwhile. */
+  sendLateAttendance: (() => void) | null = null;
+  /** A check-out went that way: the next pass closes the GPS archive for it. */
+  wasCheckoutLate = false;
   autoSyncAdaptiveEnabled = false;
   autoSyncBaseIntervalMs = 0;
   lastAutoSyncRunAt = 0;

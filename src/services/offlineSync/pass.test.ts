@@ -4,6 +4,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { useAuthStore } from '@/store/authStore';
+import * as nativeRows from './nativeRoad';
 import { OfflineSyncService } from './offlineSyncService';
 import { registerOfflineSyncPartners } from './partners';
 
@@ -119,6 +120,39 @@ test('a pass that hangs gives its place to the next after two minutes, and then 
   answers[1]!(SENT);
   await next;
   expect(engine.status.isSyncing).toBe(false);
+});
+
+test('attendance that is recorded while the evidence is awaited goes at once, and its check-out closes the archive', async () => {
+  let endEvidence = () => {};
+  const runEvidenceStage = jest.fn<Promise<void>, [unknown, string?]>(async () => undefined);
+  runEvidenceStage.mockImplementationOnce(() => new Promise((end) => (endEvidence = end)));
+  Object.assign(engine, { runEvidenceStage });
+  const pass = engine.sync();
+  await jest.advanceTimersByTimeAsync(0);
+  steps = [];
+  jest.mocked(engine.pushOfflineV2Outbox).mockResolvedValueOnce({ ...SENT, checkoutObserved: true } as never);
+  await Promise.all([engine.sync(), jest.advanceTimersByTimeAsync(0)]);
+  expect(steps).toEqual(['native', 'legacy']);
+
+  endEvidence();
+  expect(await pass).toMatchObject({ success: true, pushed: 6 });
+  await syncWithin(0);
+  await syncWithin(0);
+  expect(runEvidenceStage.mock.calls.map(([, force]) => force)).toEqual([undefined, 'checkout', undefined]);
+});
+
+test('what the core records while the evidence is awaited goes although nobody asks, and is tried once', async () => {
+  const pending = jest.spyOn(nativeRows, 'getNativeAttendanceOutboxRows').mockResolvedValue([]);
+  Object.assign(engine, { runEvidenceStage: () => new Promise((end) => clock.setTimeout(() => end(null), 30_000)) });
+  const pass = engine.sync();
+  await jest.advanceTimersByTimeAsync(5000);
+  steps = [];
+  pending.mockResolvedValue([{ outboxId: 'departure' } as never]);
+  await jest.advanceTimersByTimeAsync(2000);
+  expect(steps).toEqual(['native', 'ledger', 'legacy']);
+  await jest.advanceTimersByTimeAsync(MINUTE);
+  await pass;
+  expect(steps.slice(3)).toEqual(['pull', 'count']);
 });
 
 test('neither a silent native core nor silent housekeeping keeps the ledger’s attendance back', async () => {

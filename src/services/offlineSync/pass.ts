@@ -3,6 +3,7 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { consentOwner, getSessionVersionGateMessage, isCompleteOwner, useAuthStore } from '@/store/authStore';
 import { dismissNotificationsByType } from '@/utils/notifications';
+import { lettingAttendanceBy } from './lateAttendance';
 import type { NativeMaterializationResult } from './nativeRoad';
 import type { OfflineSyncService } from './offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
@@ -19,6 +20,7 @@ export interface SyncOptions {
   continueOnNativeMaterializationDeferred?: boolean;
 }
 
+const ALREADY_RUNNING = 'Sync already in progress';
 const MAX_NATIVE_ROWS = 25;
 const NATIVE_LIMIT_MS = 30_000;
 const HOUSEKEEPING_LIMIT_MS = 15_000;
@@ -28,6 +30,7 @@ const PASSES_PER_BACKUP = 10;
 export async function sync(engine: OfflineSyncService, options: SyncOptions = {}): Promise<SyncResult> {
   const counts = { pushed: 0, pulled: 0, activitySynced: 0 };
   const refusal = findRefusal(engine);
+  if (refusal === ALREADY_RUNNING) engine.sendLateAttendance?.();
   if (refusal) return { success: false, ...counts, errors: [refusal] };
 
   const pass = engine.takeSyncLock()!;
@@ -54,7 +57,7 @@ function findRefusal(engine: OfflineSyncService): string | null {
     return message;
   }
   if (engine.isSyncLockStale()) engine.resetStaleSyncLock('sync_entry');
-  if (engine.status.isSyncing) return 'Sync already in progress';
+  if (engine.status.isSyncing) return ALREADY_RUNNING;
   return engine.status.isOnline ? null : 'No internet connection';
 }
 
@@ -90,7 +93,21 @@ async function takeSteps(engine: OfflineSyncService, options: SyncOptions, resul
   add(drained);
   add(await engine.pushChanges());
   await housekeeping(engine.routeFailedSyncItemsToDeadLetter);
-  await engine.runEvidenceStage(result, drained.checkoutObserved ? 'checkout' : undefined);
+  const force = drained.checkoutObserved || engine.wasCheckoutLate ? 'checkout' : undefined;
+  engine.wasCheckoutLate = false;
+  await lettingAttendanceBy(
+    engine,
+    () => engine.runEvidenceStage(result, force),
+    async () => {
+      const recorded = await materializeNativeAttendance(engine);
+      if (recorded.deferred) return;
+      add(recorded);
+      const late = await engine.pushOfflineV2Outbox({ forceReplay: false });
+      add(late);
+      add(await engine.pushChanges());
+      if (late.checkoutObserved) engine.wasCheckoutLate = true;
+    },
+  );
 
   const { pulled, errors, nonFatalErrors = [], officialAttendanceDisplay } = await engine.pullData();
   result.pulled = pulled;

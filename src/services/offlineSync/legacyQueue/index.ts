@@ -40,7 +40,8 @@ export async function queueChange(
   await offlineSyncPartner('offlineDb').queueSyncOperation(operation, tableName, recordId, payload);
   await engine.enforceQueueLimit();
   await recount(engine);
-  if (!engine.status.isOnline || engine.status.isSyncing) return;
+  if (!engine.status.isOnline) return;
+  if (engine.status.isSyncing) return engine.sendLateAttendance?.();
   const { operation_id: operationId } = payload;
   (async () => engine.sync())().catch((error) =>
     reportFailure(error, 'queue_change_sync', { tableName, operation, operationId }),
