@@ -5,9 +5,6 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 const { elena: workerId } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 
-/** Readings come in real time, and only once the application has caught up with the skipped time. */
-const SENSED_WITHIN_MS = MINUTE;
-
 const phone = phoneInBrowser();
 
 const core = () => phone.control.activityCore.state();
@@ -27,8 +24,8 @@ async function goOn(gait: GaitName, activity: string): Promise<void> {
       modelVersion: 'rules-shadow-v1',
     });
     seenSince = core().live.generatedAt!;
-  }, SENSED_WITHIN_MS);
-  await until(() => expect(core().live.generatedAt).toBeGreaterThan(seenSince + 6000), SENSED_WITHIN_MS);
+  });
+  await until(() => expect(core().live.generatedAt).toBeGreaterThan(seenSince + 6000));
   await phone.pass(11_000);
 }
 
@@ -41,7 +38,7 @@ async function untilSent(lastSegmentAfter: number): Promise<void> {
   };
   await until(isSent).catch(async () => {
     await phone.pass(MINUTE);
-    await until(isSent, MINUTE);
+    await until(isSent);
   });
 }
 
@@ -63,7 +60,7 @@ test('a manager’s visit is sensed from the readings alone, survives a kill, re
   const killedAt = control.time.now();
   control.motion.set('still');
   await phone.open();
-  await until(() => expect(core().live.generatedAt).toBeGreaterThan(killedAt), SENSED_WITHIN_MS);
+  await until(() => expect(core().live.generatedAt).toBeGreaterThan(killedAt));
   await goOn('still', 'stationary');
 
   control.network.connect();
