@@ -265,7 +265,7 @@ describe('recovery', () => {
     expect(await attendanceCoreModule.recoveryInventory()!.exchange({ page: 1 })).toEqual({ page: 1 });
   });
 
-  it('carries a project from its packs to a verified copy', async () => {
+  it('takes a project’s packs, and calls no copy verified that no server has seen', async () => {
     const phone = new PhoneWithCore();
     mockCore = phone.module;
     await attendanceCoreModule.configure(workerConfiguration([]), [SITE_A]);
@@ -282,13 +282,13 @@ describe('recovery', () => {
     });
     expect(await attendanceCoreModule.requestRecoverySync(copyOwner)).toEqual({ status: 'scheduled' });
     expect(await attendanceCoreModule.getRecoveryInstallPointStatus()).toMatchObject({
-      status: 'complete',
-      projectCount: 1,
+      status: 'capturing',
+      lastComplete: null,
+      newerDataPending: true,
     });
     const coverage = attendanceCoreModule.recoveryLocalCoverage()!;
-    expect(await coverage.readPage({ ...copyOwner, pointId: null, afterOrdinal: 0 })).toMatchObject({
-      items: [{ ordinal: 1, projectId: 'p-a', offline: { throughSequence: 3, baselineSequence: 2 } }],
-      nextAfterOrdinal: null,
-    });
+    await expect(coverage.readPage({ ...copyOwner, pointId: null, afterOrdinal: 0 })).rejects.toThrow(
+      'recovery_coverage_unavailable',
+    );
   });
 });
