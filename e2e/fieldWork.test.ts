@@ -16,11 +16,6 @@ async function open(path: string): Promise<void> {
   await phone.page.goto(phone.simulator.address + path);
 }
 
-async function signIn(workerId: string): Promise<void> {
-  await phone.signIn(workerId);
-  await phone.page.getByTestId('consent-read-checkbox').or(phone.page.getByTestId('tab-home')).first().waitFor();
-}
-
 beforeAll(async () => {
   phone.control.permissions.set('camera', 'granted');
   await phone.beginShift(ion);
@@ -58,7 +53,7 @@ test('a task is done, sent back, redone and accepted, and the office has each st
   await until(() => expect(atOffice(taskId).report).toMatchObject({ workMinutes: 450, note: 'Gata până sus' }));
 
   const review = async (choice: string, decision: string, note?: string) => {
-    await signIn(vasile);
+    await phone.handTo(vasile);
     await open('/teren');
     await press('De verificat · 2');
     await sees('„Gata până sus”');
@@ -73,7 +68,7 @@ test('a task is done, sent back, redone and accepted, and the office has each st
   };
   await review('Cere refacere', 'Trimite înapoi', 'Colțul nu e drept');
 
-  await signIn(ion);
+  await phone.handTo(ion);
   await open(`/projects?projectId=${projectId}`);
   await press(/^Zid la parter/);
   await sees('Colțul nu e drept');
@@ -108,7 +103,7 @@ test('a task is done, sent back, redone and accepted, and the office has each st
 test('a start, a report of a problem and a half-typed one outlive the end of the application without a network', async () => {
   const taskId = phone.office.createTask({ workerId: ion, projectId, title: 'Șapă la subsol' });
   const reported = () => phone.office.listIssues().filter(({ title }) => title === 'Apă în subsol');
-  await signIn(ion);
+  await phone.handTo(ion);
   await open('/teren');
   await press(/^Șapă la subsol/);
   await press('Accept lucrarea');

@@ -14,11 +14,6 @@ const open = (path: string) => phone.page.goto(phone.simulator.address + path);
 const openMachine = () => open(`/utilaj-sef?equipmentId=${excavator}`);
 const atOffice = () => phone.office.listMachines().find(({ _id }) => _id === excavator)!;
 
-async function signIn(workerId: string): Promise<void> {
-  await phone.signIn(workerId);
-  await phone.page.getByTestId('consent-read-checkbox').or(phone.page.getByTestId('tab-home')).first().waitFor();
-}
-
 beforeAll(() => phone.beginShift(vasile));
 
 test('hours whose answer is lost wait through a kill and another worker, and count once', async () => {
@@ -36,12 +31,12 @@ test('hours whose answer is lost wait through a kill and another worker, and cou
   await until(() => expect(atOffice().usage).toHaveLength(1));
   await phone.kill();
 
-  await signIn(mihai);
+  await phone.handTo(mihai);
   await openMachine();
   await sees('Utilajul nu mai e pe un șantier pe care îl conduci.');
   expect(await text('Ore: 7.5').count()).toBe(0);
 
-  await signIn(vasile);
+  await phone.handTo(vasile);
   await openMachine();
   await sees('Ore: 7.5');
   expect(await button('Mai multe').count()).toBe(0);
@@ -60,7 +55,7 @@ test('a handover that the chief starts ends when both workers have confirmed it'
   await sees('Predare în așteptare: de la Ion Popescu la Mihai Radu.');
 
   const confirmAs = async (workerId: string, confirmation: string) => {
-    await signIn(workerId);
+    await phone.handTo(workerId);
     await open(`/teren-detaliu?subjectType=equipment&subjectId=${excavator}`);
     await sees('Revizie pe');
     await press(confirmation);
@@ -72,7 +67,7 @@ test('a handover that the chief starts ends when both workers have confirmed it'
 });
 
 test('a refusal tells its true reason, and leaves the machine and the request in sight', async () => {
-  await signIn(vasile);
+  await phone.handTo(vasile);
   await openMachine();
   await press('Mai multe');
   await press('Raportează un defect');
@@ -86,7 +81,7 @@ test('a refusal tells its true reason, and leaves the machine and the request in
 
 test('its holder logs, inspects and reports a machine offline, gives it back, and loses it another time', async () => {
   const openOwn = () => open(`/teren-detaliu?subjectType=equipment&subjectId=${excavator}`);
-  await signIn(mihai);
+  await phone.handTo(mihai);
   await openOwn();
   await press('Mai multe');
   await button('Am predat utilajul').waitFor();

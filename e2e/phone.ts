@@ -1,7 +1,10 @@
+import { join } from 'node:path';
 import type { Ledger } from '@simulator/panel/ledger';
 import { DEMONSTRATION, type Simulator, signInLink, startSimulator } from '@simulator/start';
+import { until } from '@simulator/testing/until';
 import type { Browser, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { storageOf } from '@/platform/node/storageOf';
 import { launchBrowser } from './browser';
 
 export { DEMONSTRATION };
@@ -92,6 +95,18 @@ export class BrowserPhone {
 
   async signIn(workerId: string): Promise<void> {
     await this.openLink(signInLink(this.office.createSignInLink({ workerId })));
+  }
+
+  /** Signs a worker in and waits until the phone has kept his session: the tabs of the one before him look the same. */
+  async handTo(workerId: string): Promise<void> {
+    const { secureStore } = storageOf(join(this.folder, 'phone'));
+    const earlier = await secureStore.getItem('session_token');
+    await this.signIn(workerId);
+    await until(async () => {
+      expect(await secureStore.getItem('worker_id')).toBe(workerId);
+      expect([null, earlier]).not.toContain(await secureStore.getItem('session_token'));
+    });
+    await this.page.getByTestId('consent-read-checkbox').or(this.page.getByTestId('tab-home')).first().waitFor();
   }
 
   /** A worker's first morning, until the native core knows him and is allowed everything that it needs. */

@@ -11,11 +11,6 @@ const open = (path: string) => phone.page.goto(phone.simulator.address + path);
 const alarms = () =>
   phone.control.notifications.state().shown.filter(({ content }) => content.data?.type === 'fall_detected');
 
-async function signIn(workerId: string): Promise<void> {
-  await phone.signIn(workerId);
-  await phone.page.getByTestId('consent-read-checkbox').or(phone.page.getByTestId('tab-home')).first().waitFor();
-}
-
 /** Nothing on the screen tells when the detector has begun to watch. */
 async function fallUntilAlarm(): Promise<void> {
   let fellAt = Number.NEGATIVE_INFINITY;
@@ -60,11 +55,11 @@ test('a fall offline outlives a kill, an ended session and another worker, and r
   await phone.pass(2 * MINUTE);
   phone.control.network.connect();
 
-  await signIn(andrei);
+  await phone.handTo(andrei);
   await phone.pass(2 * MINUTE);
   expect(phone.office.listSafetyIncidents()).toEqual([]);
 
-  await signIn(ion);
+  await phone.handTo(ion);
   await until(async () => {
     if (phone.office.listSafetyIncidents().length === 0) await phone.pass(10_000);
     expect(phone.office.listSafetyIncidents()).toMatchObject([
