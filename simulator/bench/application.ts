@@ -1,5 +1,3 @@
-// The session store reads the backend's address when it is loaded.
-import '@/services/offlineSync/testing/backendAddress';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

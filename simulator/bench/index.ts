@@ -1,3 +1,5 @@
+// The session store reads the backend's address when it is loaded.
+import '@/services/offlineSync/testing/backendAddress';
 import { measureSensingTick } from './activityMeasures';
 import { measureIdleWake, measureSealing } from './agentRoadMeasures';
 import { measureFieldActionClaim } from './agentStoreMeasures';
