@@ -9,7 +9,7 @@ import { OfflineSyncService, registerOfflineSyncPartners } from '@/services/offl
 import { HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '@/services/offlineSync/testing';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { useAuthStore } from '@/store/authStore';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { TimeTrackingService } from '.';
 import { registerTimeTrackingPartners } from './partners';
 
@@ -38,7 +38,8 @@ beforeEach(async () => {
   await offlineDb.clearAllData();
   await activeSessionPointer.remove();
   startProcess();
-  time.passed += 24 * HOUR;
+  // Each test has a morning of its own: at night its hour of work would end on another day.
+  time.passed += getRomaniaDayStart(toRomaniaDateKey(clock.now())) + 32 * HOUR - clock.now();
   const link = backend().controls.createSignInLink({ workerId: ION });
   expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
 });
