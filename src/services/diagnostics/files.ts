@@ -1,5 +1,5 @@
 import { files } from '#platform/files';
-import { timedId } from './values';
+import { timedId } from './ids';
 
 /** Under the documents directory. */
 export const DIAGNOSTICS_DIRECTORY = 'diagnostics/';
@@ -28,11 +28,6 @@ export async function ensureDiagnosticsDirectory(directory: string): Promise<voi
   if (!isThere) await files.makeDirectory(directory).catch(() => undefined);
 }
 
-/** A reader, also the next start after a kill, sees the old text or the new one. Rejects when it cannot be written. */
-export function writeTextAtomically(uri: string, text: string): Promise<void> {
-  return files.writeText(uri, text);
-}
-
 const asText = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join('');
 
 /** Writes the lines as a file of their own and answers where; null without lines. Rejects when they cannot be written. */
@@ -44,7 +39,7 @@ export async function appendChunkFile(
   if (lines.length === 0) return null;
   await ensureDiagnosticsDirectory(directory);
   const uri = directory + buildChunkFileName(prefix);
-  await writeTextAtomically(uri, asText(lines));
+  await files.writeText(uri, asText(lines));
   return uri;
 }
 
@@ -98,7 +93,7 @@ export async function pruneChunkDirectory(directory: string, { maxChunks, maxLin
     const unfinished = all.filter((name) => name.endsWith(UNFINISHED_SUFFIX));
     await removeAll(directory, [...names.slice(maxChunks), ...unfinished]);
     if (lines.length === 0) return;
-    await writeTextAtomically(directory + COMPACTED, asText(lines));
+    await files.writeText(directory + COMPACTED, asText(lines));
     await removeAll(
       directory,
       kept.filter((name) => name !== COMPACTED),
