@@ -5,7 +5,7 @@ import {
   queuedMaterialWorkLine,
   queuedMaterialWorkState,
 } from '@/services/fieldWork/materials/queuedWork';
-import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from '../Button';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
@@ -32,7 +32,9 @@ export function QueuedMaterialWorkCard({ action, onRetry, onReload }: QueuedMate
         <View style={[layout.row, styles.header]}>
           <Icon name="cube-outline" size={20} color={INK_SURFACES.textMuted} />
           <FontScaleText style={[type.strong, styles.title]}>{title}</FontScaleText>
-          <FontScaleText style={[type.kicker, styles.badge, { color }]}>{label}</FontScaleText>
+          <FontScaleText style={[type.kicker, materialSheetStyles.badge, styles.badge, { color }]}>
+            {label}
+          </FontScaleText>
         </View>
         <View style={layout.row}>
           <View style={styles.dot} />
@@ -60,6 +62,6 @@ export function QueuedMaterialWorkCard({ action, onRetry, onReload }: QueuedMate
 const styles = StyleSheet.create({
   header: { flexWrap: 'wrap', rowGap: 6 },
   title: { flexGrow: 1 },
-  badge: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: RADII.card, backgroundColor: TONES.amber.tint },
+  badge: { backgroundColor: TONES.amber.tint },
   dot: { width: 6, height: 6, marginHorizontal: 7, borderRadius: 3, backgroundColor: INK_SURFACES.textMuted },
 });

@@ -22,4 +22,6 @@ export const materialSheetStyles = StyleSheet.create({
   pressed: { opacity: 0.85 },
   hint: { ...type.small, color: INK_SURFACES.textFaint },
   error: { ...type.warning, color: TONES.red.base },
+  done: { ...type.warning, color: TONES.green.base },
+  badge: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: RADII.card },
 });

@@ -36,4 +36,18 @@ export const materialTexts = {
     'The list of locations is partial. If yours is missing, ask your supervisor to check the assignment.',
   'Locația salvată nu mai este disponibilă. Alege o locație repartizată înainte de a trimite.':
     'The saved location is no longer available. Choose an assigned location before sending.',
+
+  'Cererea {{number}}': 'Request {{number}}',
+  'Se pregătește': 'Being prepared',
+  'Gata de ridicare': 'Ready for pickup',
+  Anulată: 'Cancelled',
+  'În procesare': 'Being processed',
+  'Trimisă · așteaptă aprobare': 'Sent · waiting for approval',
+  'Aprobată · urmează pregătirea': 'Approved · preparation follows',
+  'Se pregătește · gata curând': 'Being prepared · ready soon',
+  'Gata de ridicare · ridici de la magazie': 'Ready for pickup · collect it from the store',
+  'Livrată pe {{date}}': 'Delivered on {{date}}',
+  'Ai confirmat primirea': 'You confirmed the receipt',
+  'Respinsă de responsabil': 'Rejected by your supervisor',
+  'Trimisă pe {{date}}': 'Sent on {{date}}',
 };

@@ -21,3 +21,9 @@ export function readCallFailure(error: unknown): CallFailure {
     message: errorText(error).replace(CLIENT_PREFIX, '').replace(CLIENT_SUFFIX, ''),
   };
 }
+
+/** What rules match: the backend's own code, or the words of a failure that carries none. */
+export function failureCode(error: unknown): string {
+  const { code, message } = readCallFailure(error);
+  return code ?? message;
+}
