@@ -1,0 +1,45 @@
+import { type BackendArguments, convex } from '@/services/foundation/convex';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { type AuthState, useAuthStore } from '@/store/authStore';
+import { withTimeLimit } from '@/utils/timeLimit';
+import type { QuantityScope } from './worksiteQuantitiesStore';
+
+const LIMITS_MS = { query: 15_000, mutation: 20_000 };
+
+/** Null for everybody but a signed-in site chief. */
+export function currentQuantityScope(
+  { user, workerId }: Pick<AuthState, 'user' | 'workerId'> = useAuthStore.getState(),
+): QuantityScope | null {
+  const chief = user?.workerId || workerId;
+  return user?.role === 'sef_santier' && user.companyId && chief
+    ? { companyId: String(user.companyId), workerId: String(chief) }
+    : null;
+}
+
+export function noSessionError(): Error {
+  const code = 'session_not_found';
+  return Object.assign(new Error(code), { data: { code, message: code } });
+}
+
+/** The session token of this chief alone: whoever has signed in meanwhile sends nothing of another's. */
+export function requireTokenOf({ companyId, workerId }: QuantityScope): string {
+  const session = useAuthStore.getState();
+  const present = currentQuantityScope(session);
+  const isPresent = present?.companyId === companyId && present.workerId === workerId;
+  if (!isPresent || !session.sessionToken) throw noSessionError();
+  return session.sessionToken;
+}
+
+/** A call that ran out of time may still reach the backend. */
+export async function callAsChief<Answer>(
+  scope: QuantityScope,
+  kind: 'query' | 'mutation',
+  name: string,
+  args: BackendArguments,
+): Promise<Answer> {
+  // Without a network the client would keep the call, and send it whenever one comes.
+  if (!(await phoneIsOnline())) throw new Error('offline');
+  const sessionToken = requireTokenOf(scope);
+  const call = convex[kind]<Answer>(`worksiteQuantitiesSession:${name}`, { sessionToken, ...args });
+  return withTimeLimit(call, LIMITS_MS[kind], 'quantity_timeout');
+}

@@ -1,0 +1,115 @@
+import { clock } from '#platform/clock';
+import { files } from '#platform/files';
+import { callAsChief } from './chiefCalls';
+import { removeQuantityPhotos, uploadQuantityPhoto } from './quantityPhotos';
+import { classifyQuantityFailure, retryDelayMs } from './quantityRules';
+import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
+
+export interface QuantityDrainResult {
+  sent: number;
+  rejected: number;
+  retrying: number;
+  /** Why the rest of the rows was left for another time. */
+  stopped: 'session' | 'blocked' | 'offline' | null;
+  /** Goes with a stop. */
+  message: string | null;
+}
+
+/** Stands for the storage id of a photo whose file was gone when its quantity left. */
+export const MISSING_PHOTO = '';
+
+const MOST_FURTHER_PASSES = 5;
+
+interface Run {
+  result: Promise<QuantityDrainResult>;
+  isAskedAgain: boolean;
+  isForced: boolean;
+}
+
+const runs = new Map<string, Run>();
+
+/**
+ * Sends what waits of one chief. Callers that come during a run share its result, and have it look once more. A forced
+ * run takes also those rows whose next attempt is still to come.
+ */
+export function drainQuantityQueue(scope: QuantityScope, isForced: boolean): Promise<QuantityDrainResult> {
+  const owner = `${scope.companyId}:${scope.workerId}`;
+  const underWay = runs.get(owner);
+  if (underWay) {
+    underWay.isAskedAgain = true;
+    underWay.isForced ||= isForced;
+    return underWay.result;
+  }
+  const run = { isAskedAgain: false, isForced } as Run;
+  runs.set(owner, run);
+  run.result = runPasses(scope, run, () => runs.delete(owner));
+  return run.result;
+}
+
+async function runPasses(scope: QuantityScope, run: Run, end: () => void): Promise<QuantityDrainResult> {
+  try {
+    let total = await drainOnce(scope, run.isForced);
+    for (let passes = 0; run.isAskedAgain && !total.stopped && passes < MOST_FURTHER_PASSES; passes += 1) {
+      run.isAskedAgain = false;
+      const { sent, rejected, retrying, ...ending } = await drainOnce(scope, run.isForced);
+      total = {
+        sent: total.sent + sent,
+        rejected: total.rejected + rejected,
+        retrying: total.retrying + retrying,
+        ...ending,
+      };
+    }
+    return total;
+  } finally {
+    // In the same step as the last look at the flag, or a caller in between would be forgotten.
+    end();
+  }
+}
+
+async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<QuantityDrainResult> {
+  const result: QuantityDrainResult = { sent: 0, rejected: 0, retrying: 0, stopped: null, message: null };
+  for (const row of await store.listReady(scope, isForced ? Number.MAX_SAFE_INTEGER : clock.now())) {
+    try {
+      await sendOne(scope, row);
+      result.sent += 1;
+    } catch (error) {
+      const { kind, code, message } = classifyQuantityFailure(error);
+      if (kind === 'session' || kind === 'blocked') return { ...result, stopped: kind, message };
+      if (kind === 'rejected') {
+        await store.markRejected(row.operationKey, code, message);
+        result.rejected += 1;
+        continue;
+      }
+      await store.markRetry(row.operationKey, code, clock.now() + retryDelayMs(row.attemptCount));
+      result.retrying += 1;
+      if (code === 'network' || code === 'timeout') return { ...result, stopped: 'offline', message };
+    }
+  }
+  return result;
+}
+
+/** Each step is stored before the next one, so that a send that breaks off goes on where it was. */
+async function sendOne(scope: QuantityScope, row: QuantityEntry): Promise<void> {
+  const { operationKey, projectId, lineCode, dayKey, quantityDeltaMilli, note, photoUris } = row;
+  const storageIds = [...row.photoStorageIds];
+  for (const [index, uri] of photoUris.entries()) {
+    if (typeof storageIds[index] === 'string') continue;
+    // A test that fails says nothing of the file: it passes on, and the row is tried again.
+    const storageId = (await files.exists(uri)) ? await uploadQuantityPhoto(scope, projectId, uri) : MISSING_PHOTO;
+    await store.setPhotoUploaded(operationKey, index, storageId);
+    storageIds[index] = storageId;
+  }
+  const photoStorageIds = storageIds.filter(Boolean);
+  const recorded = await callAsChief<{ entryId: string; recordedAt: number }>(
+    scope,
+    'mutation',
+    'recordQuantityForSession',
+    {
+      ...{ projectId, lineCode, dayKey, quantityDeltaMilli, operationKey },
+      ...(note && { note }),
+      ...(photoStorageIds.length > 0 && { photoStorageIds }),
+    },
+  );
+  await store.markSent(operationKey, recorded);
+  await removeQuantityPhotos(photoUris);
+}

@@ -1,0 +1,46 @@
+import { files } from '#platform/files';
+import { uploadPhoto } from '@/services/foundation/photoUpload';
+import { callAsChief, requireTokenOf } from './chiefCalls';
+import type { QuantityScope } from './worksiteQuantitiesStore';
+
+const FOLDER = 'worksite-quantities-v1/';
+const MIME_TYPES: Readonly<Record<string, string>> = { png: 'image/png', heic: 'image/heic', webp: 'image/webp' };
+
+function extensionOf(uri: string): string | undefined {
+  return /\.([a-z0-9]{1,4})$/.exec(uri.split('?')[0]!.toLowerCase())?.[1];
+}
+
+/** Copies what was picked out of the cache, which Android empties when it likes. All of the photos, or none. */
+export async function keepQuantityPhotos(photoUris: readonly string[], operationKey: string): Promise<string[]> {
+  const documents = files.documentsDirectory();
+  if (!documents) throw new Error('quantity_photo_folder_unavailable');
+  const folder = documents + FOLDER;
+  const name = operationKey.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120);
+  const copies: string[] = [];
+  try {
+    await files.makeDirectory(folder);
+    for (const [index, uri] of photoUris.entries()) {
+      const copy = `${folder}${name}-${index}.${extensionOf(uri) ?? 'jpg'}`;
+      copies.push(copy);
+      await files.remove(copy);
+      await files.copy(uri, copy);
+    }
+    return copies;
+  } catch (error) {
+    await removeQuantityPhotos(copies);
+    throw error;
+  }
+}
+
+/** Never rejects: a file that stays behind harms nobody. */
+export async function removeQuantityPhotos(uris: readonly string[]): Promise<void> {
+  await Promise.all(uris.map((uri) => files.remove(uri).catch(() => undefined)));
+}
+
+/** Answers the backend's storage id. */
+export async function uploadQuantityPhoto(scope: QuantityScope, projectId: string, uri: string): Promise<string> {
+  const uploadUrl = await callAsChief<string>(scope, 'mutation', 'generatePhotoUploadUrlForSession', { projectId });
+  requireTokenOf(scope);
+  const mimeType = MIME_TYPES[extensionOf(uri) ?? ''] ?? 'image/jpeg';
+  return uploadPhoto({ uploadUrl, photo: uri, mimeType, errorPrefix: 'quantity_photo' });
+}

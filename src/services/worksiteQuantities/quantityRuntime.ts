@@ -1,0 +1,110 @@
+import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
+import { callAsChief, currentQuantityScope, noSessionError } from './chiefCalls';
+import { drainQuantityQueue, type QuantityDrainResult } from './drain';
+import { keepQuantityPhotos, removeQuantityPhotos } from './quantityPhotos';
+import { CHIEFS_ONLY, classifyQuantityFailure, type DevizLine, quantityOperationKey } from './quantityRules';
+import { type QuantityEntry, type QuantityInput, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
+
+export { currentQuantityScope, type QuantityDrainResult, type QuantityEntry, type QuantityInput };
+
+/** The backend's answer for a site's estimate. There may be kinds that this version does not know. */
+export interface FieldLinesAnswer {
+  kind: string;
+  /** Only with the kind "ready", as all that follows. */
+  lines?: DevizLine[];
+  /** Names the estimate in force. */
+  versionLabel?: string;
+  coverage?: string;
+}
+
+export type SiteLinesResult =
+  | { source: 'server' | 'phone'; answer: FieldLinesAnswer; fetchedAt: number }
+  | { source: 'refused'; message: string }
+  | { source: 'none' };
+
+/** What anybody has recorded on a site this month. */
+export interface MonthQuantityEntry {
+  _id: string;
+  lineCode: string;
+  quantityDeltaMilli: number;
+  dayKey: string;
+  recordedByName: string;
+}
+
+const SENT_STAYS_MS = 30 * 86_400_000;
+
+/** Resolves once the phone has the quantity, with copies of its photos; sending is another matter. */
+export async function saveQuantityOnPhone(input: QuantityInput): Promise<QuantityEntry> {
+  const scope = currentQuantityScope();
+  if (!scope) throw noSessionError();
+  const operationKey = quantityOperationKey(crypto.randomUuid());
+  const photoUris = input.photoUris.length > 0 ? await keepQuantityPhotos(input.photoUris, operationKey) : [];
+  try {
+    return (await store.enqueue(scope, operationKey, { ...input, photoUris })).row;
+  } catch (error) {
+    await removeQuantityPhotos(photoUris);
+    throw error;
+  }
+}
+
+/** The refused one goes last: whatever fails before leaves it and its photos in place. */
+export async function resendRefusedQuantity(operationKey: string, corrected: QuantityInput): Promise<QuantityEntry> {
+  const row = await saveQuantityOnPhone(corrected);
+  await removeRefusedQuantity(operationKey).catch(() => undefined);
+  return row;
+}
+
+export async function removeRefusedQuantity(operationKey: string): Promise<void> {
+  const scope = currentQuantityScope();
+  if (scope) await removeQuantityPhotos(await store.removeRejected(scope, operationKey));
+}
+
+/** Newest first, in any state. */
+export async function listPhoneQuantities(projectId: string): Promise<QuantityEntry[]> {
+  const scope = currentQuantityScope();
+  return scope ? store.listForProject(scope, projectId) : [];
+}
+
+export async function countPhoneQuantitiesWaiting(): Promise<number> {
+  const scope = currentQuantityScope();
+  return scope ? store.countPending(scope) : 0;
+}
+
+/** Never rejects: without an answer of the server, the last one that the phone kept stands in. */
+export async function loadSiteLines(projectId: string): Promise<SiteLinesResult> {
+  const scope = currentQuantityScope();
+  if (!scope) return { source: 'refused', message: CHIEFS_ONLY };
+  try {
+    const answer = await callAsChief<FieldLinesAnswer>(scope, 'query', 'listFieldLinesForSession', { projectId });
+    const fetchedAt = clock.now();
+    await store.cacheLines(scope, projectId, answer, fetchedAt).catch(() => undefined);
+    return { source: 'server', answer, fetchedAt };
+  } catch (error) {
+    const { kind, message } = classifyQuantityFailure(error);
+    if (kind !== 'retry') return { source: 'refused', message };
+    const kept = await store.readLines<FieldLinesAnswer>(scope, projectId).catch(() => null);
+    return kept ? { source: 'phone', answer: kept.payload, fetchedAt: kept.fetchedAt } : { source: 'none' };
+  }
+}
+
+/** Of a month "YYYY-MM"; null when it cannot be told. */
+export async function loadMonthEntries(
+  projectId: string,
+  periodKey: string,
+): Promise<{ page: MonthQuantityEntry[] } | null> {
+  const scope = currentQuantityScope();
+  if (!scope) return null;
+  const question = { projectId, periodKey };
+  return callAsChief<{ page: MonthQuantityEntry[] }>(scope, 'query', 'listQuantitiesForSession', question).catch(
+    () => null,
+  );
+}
+
+/** Null for everybody but a site chief. Rejects when the phone's own store fails. */
+export async function drainWorksiteQuantities({ force = false } = {}): Promise<QuantityDrainResult | null> {
+  const scope = currentQuantityScope();
+  if (!scope) return null;
+  await store.pruneSent(scope, clock.now() - SENT_STAYS_MS);
+  return drainQuantityQueue(scope, force);
+}
