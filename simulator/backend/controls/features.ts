@@ -12,5 +12,6 @@ export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';
 export { recoveryControls } from './recovery';
 export { safetyControls } from './safety';
+export { siteRecordControls } from './siteRecords';
 export { taskControls } from './tasks';
 export { workerRequestControls } from './workerRequests';

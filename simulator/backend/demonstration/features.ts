@@ -6,5 +6,6 @@ export { seedMaterialCatalog } from './materialCatalog';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';
 export { seedSafetyRecords } from './safety';
+export { seedSiteRecords } from './siteRecords';
 export { seedTasks } from './tasks';
 export { seedWorkerRequests } from './workerRequests';

@@ -40,7 +40,9 @@ export const listWorkerContributionsForSession = query({
   args: { sessionToken: v.string(), projectId: v.string(), paginationOpts: paginationOptsValidator },
   run: (context, { sessionToken, projectId, paginationOpts }) => {
     const { worker } = requireSession(context, sessionToken);
-    const own = context.db.all('dailyLogs', (log) => log.workerId === worker._id && log.projectId === projectId);
+    const own = context.db
+      .all('dailyLogs', (log) => log.workerId === worker._id && log.projectId === projectId)
+      .map((log) => ({ ...log, syncState: 'accepted' }));
     return context.paginate(own, (log) => [log.createdAt, log._id], paginationOpts);
   },
 });

@@ -40,3 +40,4 @@ export * as workerAnnouncements from './workerAnnouncements';
 export * as workerAssignments from './workerAssignments';
 export * as workerDocuments from './workerDocuments';
 export * as workers from './workers';
+export * as worksiteQuantitiesSession from './worksiteQuantitiesSession';
