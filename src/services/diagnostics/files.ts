@@ -102,13 +102,3 @@ export async function pruneChunkDirectory(directory: string, { maxChunks, maxLin
     // The next prune finds the same files, and more.
   }
 }
-
-/** Never rejects; the directory itself stays. */
-export async function clearDirectoryContents(directory: string): Promise<void> {
-  try {
-    if (!files.documentsDirectory() || !(await files.exists(directory))) return;
-    await removeAll(directory, await files.list(directory));
-  } catch {
-    // What cannot be listed stays.
-  }
-}
