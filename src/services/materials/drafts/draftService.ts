@@ -1,0 +1,176 @@
+import { keyValue } from '#platform/keyValue';
+import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { createKeyedChain } from '@/utils/async';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
+
+/** Fixed when the worker sends, so that every later try records the very same action. */
+export interface DraftSubmission {
+  operationId: string;
+  occurredAt: number;
+}
+
+/** What both material forms ask for. Quantities stay as they were typed. */
+export interface MaterialDraft {
+  materialName: string;
+  quantity: string;
+  unit: string;
+  materialId: string | null;
+  projectId: string | null;
+  taskId: string | null;
+  /** Present on a frozen draft, whose content no longer changes. */
+  submission: DraftSubmission | null;
+}
+
+/** Answers the fallback for what is missing, and undefined for what cannot be read. */
+type FieldReader<Value> = (stored: unknown) => Value | undefined;
+
+export type DraftFields<Draft extends MaterialDraft> = {
+  [Name in Exclude<keyof Draft, 'submission'>]-?: FieldReader<Draft[Name]>;
+};
+
+export interface DraftKind<Draft extends MaterialDraft> {
+  /** Begins the codes of its failures. */
+  code: string;
+  storageKey: string;
+  receiptMismatch: string;
+  actionType: 'material_request' | 'material_consumption';
+  /** In the order in which they are stored: a frozen draft is known by its text. */
+  fields: DraftFields<Draft>;
+  /** Whether it says enough to be sent. */
+  isComplete(draft: Draft): boolean;
+  /** What a submission carries beyond its id and time, worked out from that time. */
+  detailsOf?(occurredAt: number): PlainRecord;
+  /** Without absent fields, and always in one order: the outbox knows a repeat by its text. */
+  payloadOf(draft: Draft): PlainRecord;
+}
+
+const MOST_CHARACTERS = 32_768;
+const LONGEST_OWNER_ID = 768;
+
+export const field =
+  <Value>(fallback: Value, accepts: (stored: unknown) => stored is Value): FieldReader<Value> =>
+  (stored) => {
+    if (stored === undefined) return fallback;
+    return accepts(stored) ? stored : undefined;
+  };
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isTextOrNull = (value: unknown): value is string | null => value === null || isText(value);
+const isUnit = (value: unknown): value is string => isText(value) && value.trim() !== '' && value.length <= 40;
+const isOwnerId = (id: unknown) => isText(id) && id.trim() !== '' && id.length <= LONGEST_OWNER_ID && !id.includes(':');
+
+/** An earlier version stored quantities as numbers. */
+const quantityText: FieldReader<string> = (stored) =>
+  Number.isFinite(stored) ? String(stored) : field('', isText)(stored);
+
+export const textField = field('', isText);
+export const idField = field(null, isTextOrNull);
+export const materialFields = { materialName: textField, quantity: quantityText, unit: field('buc', isUnit) };
+
+const inTurn = createKeyedChain();
+
+export type MaterialDraftService<Draft extends MaterialDraft> = ReturnType<typeof createDraftService<Draft>>;
+
+/** One form for each worker, kept also over a new sign-in. One that cannot be read is never written over. */
+export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<Draft>) {
+  const unreadable = () => new Error(`${kind.code}_unreadable`);
+
+  function keyOf({ companyId, workerId }: CompleteSessionOwner): string {
+    if (!isOwnerId(companyId) || !isOwnerId(workerId)) throw new Error(`${kind.code}_owner_required`);
+    return `${kind.storageKey}:${companyId}:${workerId}`;
+  }
+
+  function isSubmission(submission: unknown, draft: Draft): boolean {
+    if (!isRecord(submission)) return false;
+    const { operationId, occurredAt } = submission;
+    const hasIdentity = isText(operationId) && operationId.length <= 200 && /^field:[A-Za-z0-9:-]+$/.test(operationId);
+    if (!hasIdentity || !Number.isSafeInteger(occurredAt) || (occurredAt as number) <= 0) return false;
+    const details = Object.entries(kind.detailsOf?.(occurredAt as number) ?? {});
+    return details.every(([name, value]) => submission[name] === value) && kind.isComplete(draft);
+  }
+
+  function checked(value: unknown): Draft {
+    if (!isRecord(value)) throw unreadable();
+    const fields = Object.entries<FieldReader<unknown>>(kind.fields).map(([name, read]) => [name, read(value[name])]);
+    if (fields.some(([, read]) => read === undefined)) throw unreadable();
+    const submission = value.submission ?? null;
+    const draft = { ...Object.fromEntries(fields), submission } as Draft;
+    if (submission !== null && !isSubmission(submission, draft)) throw unreadable();
+    return draft;
+  }
+
+  const empty = () => checked({});
+
+  function bounded(text: string): string {
+    if (text.length > MOST_CHARACTERS) throw unreadable();
+    return text;
+  }
+
+  async function read(key: string): Promise<Draft> {
+    const text = await keyValue.getItem(key);
+    return text === null ? empty() : checked(JSON.parse(bounded(text)));
+  }
+
+  return {
+    keyOf,
+    empty,
+    receiptMismatch: kind.receiptMismatch,
+    code: kind.code,
+
+    /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
+    frozen(draft: Draft, projectId: string, occurredAt: number): Draft {
+      if (draft.submission) return draft;
+      const operationId = createMobileFieldOperationId(occurredAt);
+      return checked({
+        ...draft,
+        projectId,
+        submission: { operationId, occurredAt, ...kind.detailsOf?.(occurredAt) },
+      });
+    },
+
+    async load(owner: CompleteSessionOwner): Promise<Draft> {
+      const key = keyOf(owner);
+      return inTurn(key, () => read(key));
+    },
+
+    async save(owner: CompleteSessionOwner, draft: Draft): Promise<void> {
+      const key = keyOf(owner);
+      const text = bounded(JSON.stringify(checked(draft)));
+      await inTurn(key, async () => {
+        const stored = await read(key);
+        if (stored.submission && JSON.stringify(stored) !== text) throw new Error(`${kind.code}_pending`);
+        await keyValue.setItem(key, text);
+      });
+    },
+
+    /** Empties the draft that was frozen under this id, and answers what is stored afterwards. */
+    async clearSubmitted(owner: CompleteSessionOwner, operationId: string): Promise<Draft> {
+      const key = keyOf(owner);
+      return inTurn(key, async () => {
+        const stored = await read(key);
+        if (stored.submission?.operationId !== operationId) return stored;
+        await keyValue.setItem(key, JSON.stringify(empty()));
+        return empty();
+      });
+    },
+
+    /** The frozen draft as the mobile agent records it. */
+    inputOf(owner: CompleteSessionOwner, draft: Draft) {
+      const { companyId, workerId } = owner;
+      keyOf(owner);
+      const sound = checked(draft);
+      const { submission, projectId } = sound;
+      if (!submission || !projectId) throw new Error(`${kind.code}_not_prepared`);
+      return {
+        expectedOwner: { companyId, workerId },
+        operationId: submission.operationId,
+        idempotencyKey: submission.operationId,
+        occurredAt: submission.occurredAt,
+        actionType: kind.actionType,
+        subject: { subjectType: 'site' as const, subjectId: projectId, projectId },
+        payload: kind.payloadOf(sound),
+      };
+    },
+  };
+}
