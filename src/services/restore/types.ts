@@ -184,6 +184,8 @@ export interface RestoreStagingDependencies {
   /** Whether the worker and the grant for which the copy is imported are still the present ones. */
   isCurrent(): boolean;
   availableBytes(): Promise<number> | number;
+  /** This phone's own ledger, unless a test gives another. */
+  openLedger?(): Promise<SqliteConnection>;
 }
 
 type Now = () => number;

@@ -1,0 +1,253 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { runAtomicTransaction } from '@/database/atomicTransaction';
+import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
+import type { StoredRow } from '@/database/offlineV2/store/rows';
+import {
+  checkedRestoreReceipts,
+  type RestoredReceiptVerdict,
+  restoredReceiptVerdict,
+} from '@/services/offlineSync/attendanceReceiptChecks';
+import type { AttendanceReceiptOperation } from '@/services/offlineSync/receiptWire';
+import {
+  demand,
+  importInteger,
+  importText,
+  MAX_PACK_RECORDS,
+  type RecoveryPackRecord,
+  type RestoreScope,
+  utf8Bytes,
+} from '@/services/recovery/formats';
+import { findRecordRef } from '../records/recordReader';
+import { findStoredPack, requireProject, verifyStoredPack } from '../records/storedPacks';
+import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
+import type { ReceiptLookup, ReceiptOutcome, RestoreReceiptProgress, RestoreStageContext } from '../types';
+import { findCapturedOperation, OPERATION_IDENTITY } from './capturedReceipt';
+
+const RECORDS_PER_STEP = 50;
+const MOST_LOOKUP_BYTES = 1_048_576;
+const ROW_CHARGE = 4096;
+const INVALID = 'recovery_restore_receipt_state_invalid';
+const JOBS = 'restore_receipt_jobs_v1';
+const RECEIPTS = 'restore_receipts_v1';
+const NO_OUTCOMES: Record<ReceiptOutcome, number> = { accepted: 0, pending: 0, review: 0, resolved_by_review: 0 };
+const AT_START = { ordinal: 1, from_sequence: 1, record_offset: 0 };
+
+type Cursor = {
+  phase: RestoreReceiptProgress['phase'];
+  ordinal: number;
+  from_sequence: number;
+  record_offset: number;
+  /** Tells a step that another one has overtaken it while the server was asked. */
+  revision: number;
+} & Record<ReceiptOutcome, number>;
+
+interface Selected {
+  row: StoredRow;
+  pack_id: string;
+  record_offset: number;
+  isTombstone: boolean;
+  operation: AttendanceReceiptOperation | null;
+}
+
+interface Batch {
+  before: Cursor;
+  after: Cursor;
+  selected: Selected[];
+}
+
+/** Asks the server what became of each restored outbox row, a stretch of one pack at a time. */
+export async function reconcileRestoreReceipts(
+  db: SqliteConnection,
+  scope: RestoreScope,
+  lookup: ReceiptLookup,
+  context: RestoreStageContext<unknown>,
+): Promise<RestoreReceiptProgress> {
+  const { projectCount } = scope;
+  const { charge, current, digest } = context;
+  const key = { restore_id: scope.restoreId };
+  const startPhase = projectCount === 0 ? 'checked' : 'checking';
+
+  async function readCursor(): Promise<Cursor | null> {
+    await context.requireReady();
+    const cursor = await findRow<Cursor>(db, JOBS, key);
+    demand(!cursor || isSound(cursor, projectCount), INVALID);
+    return cursor;
+  }
+
+  async function beginCursor(): Promise<Cursor> {
+    await charge(ROW_CHARGE);
+    const cursor: Cursor = { phase: startPhase, ...AT_START, revision: 0, ...NO_OUTCOMES };
+    await insertRow(db, JOBS, { ...key, ...cursor });
+    return cursor;
+  }
+
+  /** The office may have settled meanwhile what had to wait for it. */
+  async function askAgain(cursor: Cursor): Promise<Cursor> {
+    const again: Cursor = { phase: startPhase, ...AT_START, revision: cursor.revision + 1, ...NO_OUTCOMES };
+    await updateRow(db, JOBS, key, again);
+    return again;
+  }
+
+  async function requireTotals(cursor: Cursor): Promise<void> {
+    const found = await db.first<{ receipts: number; refs: number }>(
+      `SELECT
+        (SELECT count(*) FROM (SELECT 1 FROM ${RECEIPTS} WHERE restore_id = ?1 LIMIT ${MOST_COUNTED_ROWS})) AS receipts,
+        (SELECT count(*) FROM (SELECT 1 FROM restore_record_refs_v1
+          WHERE restore_id = ?1 AND source_table = 'outbox_v2' LIMIT ${MOST_COUNTED_ROWS})) AS refs`,
+      [scope.restoreId],
+    );
+    const counted = countOf(cursor);
+    demand(found?.receipts === counted && found.refs === counted, 'recovery_restore_receipt_incomplete');
+  }
+
+  /** Only the newest version of a row counts. */
+  async function isNewest(entry: RecoveryPackRecord, ordinal: number, pack_id: string, offset: number) {
+    const ref = await findRecordRef(db, scope, entry.sourceTable, entry.recordId);
+    demand(ref?.ordinal === ordinal, INVALID);
+    if (ref.pack_id !== pack_id || ref.record_offset !== offset) return false;
+    demand(ref.sequence === entry.sequence && ref.change_kind === entry.changeKind, INVALID);
+    return true;
+  }
+
+  async function prepare(): Promise<Batch | RestoreReceiptProgress> {
+    let cursor = (await readCursor()) ?? (await beginCursor());
+    if (cursor.phase === 'checked' && cursor.review > 0) cursor = await askAgain(cursor);
+    if (cursor.phase === 'checked') {
+      await requireTotals(cursor);
+      current();
+      return toProgress(cursor);
+    }
+
+    const { ordinal, from_sequence } = cursor;
+    const item = await requireProject(db, scope, ordinal, INVALID);
+    const stored = await findStoredPack(db, scope, { ordinal, source: 'offline_v2', from_sequence });
+    demand(stored, 'recovery_restore_receipt_pack_missing');
+    const { metadata, body } = await verifyStoredPack(stored, scope, item, digest, INVALID);
+    const { records } = body;
+    demand(cursor.record_offset < records.length, INVALID);
+
+    const end = Math.min(records.length, cursor.record_offset + RECORDS_PER_STEP);
+    const selected: Selected[] = [];
+    let lookupBytes = 2;
+    let record_offset = cursor.record_offset;
+    for (; record_offset < end; record_offset += 1) {
+      const entry = records[record_offset]!;
+      if (entry.sourceTable !== 'outbox_v2') continue;
+      if (!(await isNewest(entry, ordinal, stored.pack_id, record_offset))) continue;
+      const row = entry.record as StoredRow;
+      const operation = findCapturedOperation(row, scope);
+      if (operation) {
+        const bytes = utf8Bytes(JSON.stringify(operation)) + 1;
+        if (lookupBytes + bytes > MOST_LOOKUP_BYTES) break;
+        lookupBytes += bytes;
+      }
+      const isTombstone = entry.changeKind === 'tombstone';
+      selected.push({ row, pack_id: stored.pack_id, record_offset, isTombstone, operation });
+    }
+    requireDistinct(selected);
+    current();
+    const isLastPack = stored.pack_id === item.offlineHead;
+    const after =
+      record_offset < records.length
+        ? { record_offset }
+        : isLastPack
+          ? { ...AT_START, ordinal: ordinal + 1 }
+          : { record_offset: 0, from_sequence: metadata.toSequence + 1 };
+    const phase = (after as Partial<Cursor>).ordinal === projectCount + 1 ? 'checked' : 'checking';
+    return { before: cursor, after: { ...cursor, ...after, phase, revision: cursor.revision + 1 }, selected };
+  }
+
+  async function judge(selected: Selected[]): Promise<RestoredReceiptVerdict[]> {
+    const operations = selected.flatMap(({ operation }) => operation ?? []);
+    const receipts = operations.length > 0 ? checkedRestoreReceipts(operations, await lookup(operations)) : [];
+    current();
+    return selected.map(({ row, isTombstone, operation }) => {
+      const evidence = operation && receipts[operations.indexOf(operation)]!;
+      if (evidence) return restoredReceiptVerdict(row, isTombstone, evidence);
+      return { outcome: 'review', evidence: { errorCode: OPERATION_IDENTITY } };
+    });
+  }
+
+  async function commit({ before, after, selected }: Batch, verdicts: RestoredReceiptVerdict[]) {
+    const stored = await readCursor();
+    demand(stored, INVALID);
+    if (stored.revision !== before.revision) {
+      if (stored.phase === 'checked') await requireTotals(stored);
+      current();
+      return toProgress(stored);
+    }
+    const now = context.now();
+    demand(importInteger(now) && now > 0, INVALID);
+    await charge(ROW_CHARGE * selected.length);
+    current();
+    const next = { ...after };
+    for (const [index, { row, pack_id, record_offset }] of selected.entries()) {
+      const { outcome, evidence } = verdicts[index]!;
+      const id = { ...key, outbox_id: row.outbox_id as string };
+      const receipt = {
+        operation_id: importText(row.operation_id) ? row.operation_id : null,
+        idempotency_key: importText(row.idempotency_key) ? row.idempotency_key : null,
+        pack_id,
+        record_offset,
+        outcome,
+        evidence_json: JSON.stringify(evidence),
+        checked_at: now,
+      };
+      const earlier = await findRow<{ outcome: ReceiptOutcome }>(db, RECEIPTS, id);
+      if (earlier?.outcome === 'review' && outcome !== 'review') await judgeLinksAgain();
+      if (earlier) await updateRow(db, RECEIPTS, id, receipt);
+      else await insertRow(db, RECEIPTS, { ...id, ...receipt });
+      next[outcome] += 1;
+    }
+    if (next.phase === 'checked') await requireTotals(next);
+    await updateRow(db, JOBS, key, next);
+    current();
+    return toProgress(next);
+  }
+
+  async function judgeLinksAgain(): Promise<void> {
+    for (const table of ['restore_links_v1', 'restore_link_jobs_v1']) {
+      await updateRow(db, table, key, { validation_version: 1 });
+    }
+  }
+
+  const batch = await runAtomicTransaction(db, 'restore_receipt_prepare', prepare);
+  if (!('selected' in batch)) return batch;
+  const verdicts = await judge(batch.selected);
+  return runAtomicTransaction(db, 'restore_receipt_commit', () => commit(batch, verdicts));
+}
+
+function requireDistinct(selected: Selected[]): void {
+  const operations = selected.flatMap(({ operation }) => operation ?? []);
+  const isDistinct = (name: 'operationId' | 'idempotencyKey') =>
+    new Set(operations.map((operation) => operation[name])).size === operations.length;
+  demand(isDistinct('operationId') && isDistinct('idempotencyKey'), OPERATION_IDENTITY);
+}
+
+const countOf = ({ accepted, pending, review, resolved_by_review }: Cursor) =>
+  accepted + pending + review + resolved_by_review;
+
+function toProgress(cursor: Cursor): RestoreReceiptProgress {
+  const { phase, accepted, pending, review, resolved_by_review } = cursor;
+  const { ordinal: projectOrdinal, from_sequence: fromSequence, record_offset: recordOffset } = cursor;
+  const position = { projectOrdinal, fromSequence, recordOffset };
+  return { source: 'offline_v2', phase, accepted, pending, review, resolved_by_review, position };
+}
+
+function isSound(cursor: Cursor, projectCount: number): boolean {
+  const { phase, ordinal, from_sequence, record_offset, revision } = cursor;
+  const { accepted, pending, review, resolved_by_review } = cursor;
+  const counts = [ordinal, from_sequence, record_offset, revision, accepted, pending, review, resolved_by_review];
+  const isPlaced =
+    phase === 'checking'
+      ? ordinal <= projectCount
+      : phase === 'checked' && ordinal === projectCount + 1 && from_sequence === 1 && record_offset === 0;
+  return (
+    counts.every(importInteger) &&
+    ordinal >= 1 &&
+    from_sequence >= 1 &&
+    record_offset < MAX_PACK_RECORDS &&
+    countOf(cursor) <= MOST_RESTORE_RECORDS &&
+    isPlaced
+  );
+}

@@ -1,0 +1,18 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import { openLiveLedger } from '../liveLedger';
+import type { RestoreStaging, RestoreStagingDependencies } from '../types';
+import { createDownload } from './download';
+import { createStagingJobs } from './jobs';
+import { createStageOperations } from './stageOperations';
+
+export { createRestoreStagingClient, restoreStagingClient } from './client';
+export { RESTORE_ATTENDANCE_RESERVE, RESTORE_STAGING_LIMIT } from './limits';
+
+/** The ledger of this phone tells whether an earlier restore may still be thrown away. */
+export function createRestoreStaging(
+  db: SqliteConnection,
+  { openLedger = openLiveLedger, ...dependencies }: RestoreStagingDependencies,
+): RestoreStaging {
+  const jobs = createStagingJobs(db, dependencies);
+  return { ...createDownload(jobs, openLedger), ...createStageOperations(jobs) } as RestoreStaging;
+}
