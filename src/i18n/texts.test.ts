@@ -35,7 +35,7 @@ const ALWAYS_ROMANIAN = [
   'services/activity/',
   'services/notifications/attendanceDutyReminders/',
   'services/autoTracking/batteryOptimizationService/oemInstructions.ts',
-  'services/fieldWork/materials/amountWords.ts',
+  'services/materials/amountWords.ts',
   'services/foundation/buildInfo.ts',
   'services/attendanceMode/pontajModeService/geofenceNotices.ts',
   'services/autoTracking/scheduleAlarms.ts',

@@ -4,7 +4,7 @@ import {
   type QueuedMaterialAction,
   queuedMaterialWorkLine,
   queuedMaterialWorkState,
-} from '@/services/fieldWork/materials/queuedWork';
+} from '@/services/materials/queuedWork';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from '../Button';
 import { Icon } from '../Icon';

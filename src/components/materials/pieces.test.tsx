@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { useState } from 'react';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
-import type { CatalogSearchResult, MaterialPick } from '@/services/fieldWork/materials/catalog';
+import type { CatalogSearchResult, MaterialPick } from '@/services/materials/catalog';
 import { MaterialCatalogPicker } from './MaterialCatalogPicker';
 import { MaterialProjectChoices } from './MaterialProjectChoices';
 import { QueuedMaterialWorkCard } from './QueuedMaterialWorkCard';

@@ -6,7 +6,7 @@ import {
   readRecentMaterialPicks,
   rememberMaterialPick,
   searchMaterialCatalog,
-} from '@/services/fieldWork/materials/catalog';
+} from '@/services/materials/catalog';
 
 const TYPING_PAUSE_MS = 300;
 const SHORTEST_SEARCH = 2;

@@ -1,8 +1,8 @@
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
+import { outboxWords, type QueuedAction } from '@/services/fieldWork/outboxWords';
 import { TONES } from '@/theme/ink';
 import { finiteOrNull, toText, trimmedOrNull } from '@/utils/plainData';
-import { outboxWords, type QueuedAction } from '../outboxWords';
 import { amountWords } from './amountWords';
 
 export type QueuedMaterialAction = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' | 'payload'>;

@@ -1,5 +1,5 @@
+import { outboxWords } from '@/services/fieldWork/outboxWords';
 import { TONES } from '@/theme/ink';
-import { outboxWords } from '../outboxWords';
 import { amountWords } from './amountWords';
 import {
   type QueuedMaterialAction,
