@@ -1,0 +1,2 @@
+export { reconcileCandidateReceipts } from './candidateReceipts';
+export { readFinalCandidateSeal, validateFinalCandidate } from './finalSeal';

@@ -1,0 +1,127 @@
+import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { importObject, importText, isAbsent, isPositive, parsedOrNothing } from '@/services/recovery/formats';
+import type { PlainRecord } from '@/utils/plainData';
+
+/** The first rule that a row of the candidate breaks. All other failures stop the stage. */
+export class CandidateIssue extends Error {}
+
+export function demandOfCandidate(condition: unknown, issue: string): asserts condition {
+  if (!condition) throw new CandidateIssue(issue);
+}
+
+/** Hours travel as texts of fifteen digits and lose the last ones on their way. */
+const HOURS_TOLERANCE = 1e-9;
+
+/** An interruption says nothing about the end of the visit or its hours. */
+const CHECK_OUT_MEMBERS = ['check_out', 'checkOut', 'checkOutTs', 'hours_worked', 'hoursWorked'];
+
+export function requireVisitOfRow(row: StoredRow, entry: StoredRow | null, session: StoredRow | null): StoredRow {
+  const { company_id, worker_id, project_id } = row;
+  const isOfRow = (other: StoredRow | null): other is StoredRow =>
+    other?.company_id === company_id && other?.worker_id === worker_id && other?.project_id === project_id;
+  demandOfCandidate(isOfRow(entry) && isOfRow(session), 'different_visit_link');
+  demandOfCandidate(entry.session_id === row.session_id, 'different_visit_link');
+  const isSameTime = isPositive(entry.check_in_ts) && entry.check_in_ts === session.check_in_ts;
+  demandOfCandidate(isSameTime && entry.check_out_ts === session.check_out_ts, 'different_visit_times');
+  const isExpected = session.status === 'needs_review' || session.status === sessionStatusOf(entry);
+  demandOfCandidate(isExpected, 'different_session_state');
+  return entry;
+}
+
+function sessionStatusOf({ check_out_ts, operational_state }: StoredRow): string {
+  if (check_out_ts !== null) return 'closed_local';
+  return operational_state === 'interrupted' ? 'interrupted_local' : 'active_local';
+}
+
+export function payloadOf({ payload_json }: StoredRow): PlainRecord {
+  const payload = parsedOrNothing(payload_json);
+  demandOfCandidate(importObject(payload), 'invalid_candidate_payload');
+  return payload;
+}
+
+const OPERATION_RULES = new Map<unknown, { issue: string; fits(row: StoredRow, entry: StoredRow): boolean }>([
+  [
+    'checkin_create',
+    {
+      issue: 'different_checkin_operation',
+      fits: (row, entry) =>
+        row.operation_id === entry.operation_id &&
+        row.idempotency_key === entry.idempotency_key &&
+        payloadOf(row).check_in === entry.check_in_ts,
+    },
+  ],
+  [
+    'checkout_update',
+    {
+      issue: 'different_checkout_time',
+      fits(row, entry) {
+        const { check_out, hours_worked } = payloadOf(row);
+        return (
+          isPositive(entry.check_out_ts) &&
+          check_out === entry.check_out_ts &&
+          (isAbsent(hours_worked) || areSameHours(hours_worked, entry.hours_worked))
+        );
+      },
+    },
+  ],
+  [
+    'session_interrupted',
+    {
+      issue: 'invalid_interruption',
+      fits(row, entry) {
+        const payload = payloadOf(row);
+        const { interruptedAt } = payload;
+        return (
+          payload.interruptionVersion === 1 &&
+          payload.check_in === entry.check_in_ts &&
+          isPositive(interruptedAt) &&
+          interruptedAt >= Number(entry.check_in_ts) &&
+          importText(payload.interruptionReason) &&
+          CHECK_OUT_MEMBERS.every((member) => payload[member] === undefined)
+        );
+      },
+    },
+  ],
+]);
+
+export function areSameHours(hours: unknown, others: unknown): boolean {
+  return typeof hours === 'number' && typeof others === 'number' && Math.abs(hours - others) <= HOURS_TOLERANCE;
+}
+
+export function requireOperationOfVisit(row: StoredRow, entry: StoredRow): void {
+  const rule = OPERATION_RULES.get(row.event_type);
+  demandOfCandidate(rule, 'unsupported_candidate_operation');
+  demandOfCandidate(rule.fits(row, entry), rule.issue);
+}
+
+export function requireOpenOrClosed(entry: StoredRow): 'open' | 'interrupted' | 'closed' {
+  const { check_in_ts, check_out_ts, operational_state: state, hours_worked: hours } = entry;
+  if (check_out_ts !== null) {
+    const isSound =
+      isPositive(check_out_ts) &&
+      check_out_ts >= Number(check_in_ts) &&
+      (state === null || state === 'closed') &&
+      typeof hours === 'number' &&
+      Number.isFinite(hours) &&
+      hours >= 0;
+    demandOfCandidate(isSound, 'invalid_closed_visit');
+    return 'closed';
+  }
+  demandOfCandidate(hours === null, 'duration_without_departure');
+  if (state === 'interrupted') return 'interrupted';
+  demandOfCandidate(state === null || state === 'active', 'invalid_open_visit');
+  return 'open';
+}
+
+/**
+ * The phone forgets an operation that was sent long ago, and never had the check-in of a visit that the server began.
+ * Then the server's own entry stands for it.
+ */
+export function mayLackCheckIn(restored: StoredRow | null): boolean {
+  return Boolean(restored?.server_entry_id);
+}
+
+export function mayLackCheckOut(restored: StoredRow | null): boolean {
+  const isSettled = restored?.sync_state === 'synced' || restored?.sync_state === 'resolved_by_review';
+  return mayLackCheckIn(restored) && isSettled;
+}

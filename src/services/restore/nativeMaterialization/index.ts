@@ -1,0 +1,2 @@
+export { discoverRestoreNativeIdentities } from './discovery';
+export { materializeRestoreNative } from './materialization';

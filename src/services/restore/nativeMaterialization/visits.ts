@@ -1,0 +1,142 @@
+import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
+import type { NativeReceiptIdentity } from '../types';
+import { demandOrDefer, demandOrIssue } from './issue';
+
+type Owner = Pick<NativeReceiptIdentity, 'companyId' | 'workerId'>;
+
+export interface VisitIds {
+  entryId: string | null;
+  sessionId: string | null;
+}
+
+export interface StoredOperation {
+  eventType: string;
+  idempotencyKey: string;
+  projectId: string;
+  entryId: string;
+  sessionId: string;
+  sessionGeneration: number | null;
+}
+
+/** A visit that its worker has not left yet, as far as the candidate ledger knows. */
+export interface UnfinishedVisit {
+  entryId: string;
+  sessionId: string;
+  isInterrupted: boolean;
+  interruptionOperationId: string | null;
+  localRevision: number;
+  serverEntryId: string | null;
+}
+
+interface StoredVisit extends Omit<UnfinishedVisit, 'isInterrupted'> {
+  checkInTs: number;
+  checkOutTs: number | null;
+  operationalState: string | null;
+  sessionStatus: string;
+}
+
+/** An operation of the candidate ledger by either of its names. */
+export function findOperation(
+  db: SqliteConnection,
+  { companyId, workerId }: Owner,
+  operationId: string,
+  idempotencyKey: string | null = null,
+): Promise<StoredOperation | null> {
+  return db.first<StoredOperation>(
+    `SELECT event_type AS eventType, idempotency_key AS idempotencyKey, project_id AS projectId, entry_id AS entryId,
+        session_id AS sessionId, session_generation AS sessionGeneration
+      FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND (operation_id = ? OR idempotency_key = ?) LIMIT 1`,
+    [companyId, workerId, operationId, idempotencyKey],
+  );
+}
+
+export async function hasActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<boolean> {
+  const open = await db.first(
+    `SELECT 1 FROM time_entries_v2 WHERE company_id = ? AND worker_id = ? AND check_out_ts IS NULL
+      AND (operational_state IS NULL OR operational_state = 'active') LIMIT 1`,
+    [companyId, workerId],
+  );
+  return open !== null;
+}
+
+/** The visit that an interruption or a check-out of the native core belongs to. */
+export async function findVisit(
+  db: SqliteConnection,
+  record: {
+    identity: NativeReceiptIdentity;
+    capture: Pick<NativeAttendancePayload, 'originCheckInOperationId'>;
+    checkInTs: number;
+    sent: object | null;
+    ids: VisitIds;
+  },
+): Promise<UnfinishedVisit> {
+  const { identity, checkInTs, sent } = record;
+  const { originCheckInOperationId: originId } = record.capture;
+  const origin = originId ? await findOperation(db, identity, originId) : null;
+  if (origin) {
+    const { entryId, sessionId } = record.ids;
+    const isOrigin =
+      origin.eventType === 'checkin_create' &&
+      origin.projectId === identity.projectId &&
+      (entryId ?? origin.entryId) === origin.entryId &&
+      (sessionId ?? origin.sessionId) === origin.sessionId;
+    demandOrIssue(isOrigin, 'native_linkage_conflict');
+  }
+
+  const ids = origin ?? record.ids;
+  let found = await listVisits(db, identity, {
+    ...(ids.entryId && { entry_id: ids.entryId }),
+    ...(ids.sessionId && { session_id: ids.sessionId }),
+  });
+  // The core learns the ledger's ids only from the application. Without it, the visit is known by its beginning.
+  if (found.length === 0 && !sent) found = await listVisits(db, identity, { check_in_ts: checkInTs });
+  demandOrDefer(found.length > 0, originId && !origin ? 'native_origin_operation_missing' : 'native_linkage_missing');
+  demandOrIssue(found.length === 1, 'native_linkage_ambiguous');
+
+  const { checkInTs: storedCheckInTs, checkOutTs, operationalState, sessionStatus, ...visit } = found[0]!;
+  demandOrIssue(storedCheckInTs === checkInTs, 'native_linkage_conflict');
+  const isOpen = sessionStatus === 'active_local' || sessionStatus === 'interrupted_local';
+  demandOrIssue(checkOutTs === null && isOpen, 'native_visit_already_closed');
+  return { ...visit, isInterrupted: operationalState === 'interrupted' };
+}
+
+/** Two are enough to tell that it is not one. */
+async function listVisits(
+  db: SqliteConnection,
+  { companyId, workerId, projectId }: NativeReceiptIdentity,
+  known: Record<string, SqlValue>,
+): Promise<StoredVisit[]> {
+  const columns = Object.keys(known);
+  if (columns.length === 0) return [];
+  return db.all<StoredVisit>(
+    `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.check_in_ts AS checkInTs,
+        e.check_out_ts AS checkOutTs, e.operational_state AS operationalState, e.local_revision AS localRevision,
+        e.interruption_operation_id AS interruptionOperationId, e.server_entry_id AS serverEntryId,
+        s.status AS sessionStatus
+      FROM time_entries_v2 e JOIN sessions s ON s.session_id = e.session_id
+        AND s.company_id = e.company_id AND s.worker_id = e.worker_id AND s.project_id = e.project_id
+      WHERE e.company_id = ? AND e.worker_id = ? AND e.project_id = ?
+        AND ${columns.map((column) => `e.${column} = ?`).join(' AND ')} LIMIT 2`,
+    [companyId, workerId, projectId, ...Object.values(known)],
+  );
+}
+
+/**
+ * The sign-in under which a visit goes on is that of its check-in. A visit that the server reported has no check-in
+ * here, and no generation.
+ */
+export async function requireVisitGeneration(
+  db: SqliteConnection,
+  { companyId, workerId, sessionGeneration }: NativeReceiptIdentity,
+  { entryId, sessionId, serverEntryId }: UnfinishedVisit,
+): Promise<number | null> {
+  const checkIn = await db.first<{ generation: number | null }>(
+    `SELECT session_generation AS generation FROM outbox_v2
+      WHERE company_id = ? AND worker_id = ? AND entry_id = ? AND session_id = ? AND event_type = 'checkin_create'`,
+    [companyId, workerId, entryId, sessionId],
+  );
+  const isKnown = checkIn ? checkIn.generation === sessionGeneration : serverEntryId;
+  demandOrIssue(isKnown, 'native_original_generation_mismatch');
+  return checkIn && sessionGeneration;
+}
