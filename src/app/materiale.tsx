@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function MaterialeScreen() {
-  return <NotAvailableYet title="Materiale" />;
-}
+export { MaterialeScreen as default } from '@/screens/materials/MaterialeScreen';

@@ -92,7 +92,7 @@ export function ActionButton({ icon, isBusy = false, ...button }: ButtonProps & 
 
 interface ChoicesProps<Value> {
   label?: string;
-  options: readonly { value: Value; text: string; isWarning?: boolean }[];
+  options: readonly { value: Value; text: string; isWarning?: boolean; accessibilityLabel?: string }[];
   chosen: Value;
   onChoose(value: Value): void;
   isDisabled?: boolean;
@@ -108,11 +108,11 @@ export function Choices<Value>({ label, options, chosen, onChoose, isDisabled = 
     >
       {!!label && <FieldLabel text={label} />}
       <View style={chips}>
-        {options.map(({ value, text, isWarning }) => (
+        {options.map(({ value, text, isWarning, accessibilityLabel = text }) => (
           <Pressable
             key={String(value)}
             accessibilityRole="radio"
-            accessibilityLabel={text}
+            accessibilityLabel={accessibilityLabel}
             aria-checked={value === chosen}
             disabled={isDisabled}
             onPress={() => onChoose(value)}

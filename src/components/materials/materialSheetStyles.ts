@@ -5,6 +5,8 @@ import { type } from '../pageStyles';
 /** What the material sheets and cards share. Fields and buttons are the kit's. */
 export const materialSheetStyles = StyleSheet.create({
   group: { gap: 10 },
+  form: { gap: 22, paddingBottom: 8 },
+  quantity: { width: 130 },
   chips: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
   chip: {
     minWidth: 48,

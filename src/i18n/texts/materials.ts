@@ -50,4 +50,56 @@ export const materialTexts = {
   'Ai confirmat primirea': 'You confirmed the receipt',
   'Respinsă de responsabil': 'Rejected by your supervisor',
   'Trimisă pe {{date}}': 'Sent on {{date}}',
+
+  'Se verifică…': 'Checking…',
+  'Cerere nouă': 'New request',
+  'Cerere nouă de materiale': 'New material request',
+  'Cererea este salvată pe telefon și se trimite automat. Nu avem încă confirmarea primirii.':
+    'The request is saved on the phone and is sent automatically. We do not have the confirmation of receipt yet.',
+  'Cererea ajunge direct la responsabilul tău.': 'The request goes straight to your supervisor.',
+  'Pentru ce loc de muncă?': 'For which work location?',
+  'Pentru ce lucrare? (opțional)': 'For which task? (optional)',
+  'Ce + cât': 'What and how much',
+  'cât?': 'how much?',
+  'Unitatea de măsură': 'Unit of measure',
+  'Unitate {{unit}}': 'Unit {{unit}}',
+  Critic: 'Critical',
+  'Detalii (opțional)': 'Details (optional)',
+  'Trimite cererea de materiale': 'Send the material request',
+  'Se trimite singură când ai net. Vezi statusul aici.':
+    'It sends itself when you are online. You can see its status here.',
+  'Cererea nu a putut fi salvată pe telefon. Încearcă din nou.':
+    'The request could not be saved on the phone. Try again.',
+  'Înregistrarea pregătită se reîncearcă folosind aceleași date.': 'The prepared record is retried with the same data.',
+  'Nu s-a putut salva pe telefon. Încearcă din nou.': 'It could not be saved on the phone. Try again.',
+
+  'Am notat': 'Noted',
+  'E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează.':
+    'It is saved on the phone and sends itself when you are online. If the register shows less, the storekeeper sees the declaration and records it.',
+  'Spune ce ai folosit azi, ca să iasă din stocul șantierului.':
+    'Say what you used today, so that it leaves the site’s stock.',
+  'Pe ce șantier?': 'On which site?',
+  'Cât?': 'How much?',
+  'Virgulă sau punct pentru zecimale, fără separatori de mii.': 'Comma or point for decimals, no thousands separators.',
+  'Cantitatea folosită': 'Quantity used',
+  'Scrie o cantitate pozitivă, cu cel mult 3 zecimale.': 'Write a positive quantity with at most 3 decimals.',
+  'Cantitate: {{quantity}} {{unit}}.': 'Quantity: {{quantity}} {{unit}}.',
+  'Ziua înregistrării: {{date}}': 'Day of the record: {{date}}',
+  'Salvează ce am folosit': 'Save what I used',
+  'Reia aceeași înregistrare': 'Resume the same record',
+
+  'Ce ai primit efectiv?': 'What did you actually receive?',
+  'Scrie cât ai primit în total pentru fiecare articol, inclusiv primirile deja confirmate. Poți confirma și o primire parțială; restul rămâne de rezolvat.':
+    'Write how much you received in total of each item, including receipts already confirmed. You can also confirm a partial receipt; the rest stays open.',
+  'Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.':
+    'A confirmation is under way. We retry exactly the same quantities until the server answers.',
+  '(livrat: {{quantity}})': '(delivered: {{quantity}})',
+  'Cantitate primită {{name}}': 'Quantity received {{name}}',
+  'Confirmă cantitățile primite': 'Confirm the quantities received',
+  'Confirmarea salvată nu a putut fi citită. Reîncearcă fără a crea o comandă nouă.':
+    'The saved confirmation could not be read. Try again without creating a new one.',
+  'Livrarea s-a schimbat. Reîncarcă cererea înainte de confirmare.':
+    'The delivery has changed. Reload the request before confirming.',
+  'Nu am primit confirmarea exactă de la server. Reîncearcă aceeași comandă când ai conexiune.':
+    'We did not get the exact confirmation from the server. Retry the same one when you are connected.',
 };

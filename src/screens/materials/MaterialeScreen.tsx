@@ -1,0 +1,116 @@
+import { router } from 'expo-router';
+import { ActivityIndicator, RefreshControl, View } from 'react-native';
+import { Button } from '@/components/Button';
+import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
+import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
+import { QueuedMaterialWorkCard } from '@/components/materials/QueuedMaterialWorkCard';
+import { type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { SectionLabel } from '@/components/SectionLabel';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useMobileCopy } from '@/i18n';
+import { retryMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
+import { useAuthStore } from '@/store/authStore';
+import { workerPrivateSessionKey } from '@/store/privateSession';
+import { GN_ACCENTS } from '@/theme/ink';
+import { FieldPage } from '../fieldWork/FieldPage';
+import { MaterialUseSheet } from './forms/MaterialUseSheet';
+import { RequestSheet } from './forms/RequestSheet';
+import { ReceiptSheet } from './receipt/ReceiptSheet';
+import { useMaterialsScreen } from './useMaterialsScreen';
+
+/** All that a worker does about material. Another session gets another screen, and nothing of this one. */
+export function MaterialeScreen() {
+  const key = useAuthStore(workerPrivateSessionKey);
+  return key ? <Materials key={key} /> : <SessionNeeded />;
+}
+
+function Header() {
+  const { copy } = useMobileCopy();
+  return <ScreenHeader title={copy('Materiale')} />;
+}
+
+function SessionNeeded() {
+  const { copy } = useMobileCopy();
+  const isLoading = useAuthStore((state) => state.isLoading);
+  return (
+    <FieldPage header={<Header />}>
+      {isLoading ? (
+        <ActivityIndicator accessibilityLabel={copy('Se verifică…')} color={GN_ACCENTS.lime} size="large" />
+      ) : (
+        <View style={styles.form}>
+          <CopyText style={type.body}>
+            Accesul contului trebuie verificat. Intră din nou în cont înainte de a trimite; formularul salvat rămâne pe
+            telefon.
+          </CopyText>
+          <Button label={copy('Autentificare')} onPress={() => router.replace('/(auth)/login')} />
+        </View>
+      )}
+    </FieldPage>
+  );
+}
+
+function Materials() {
+  const { copy } = useMobileCopy();
+  const isFocused = useIsScreenFocused();
+  const screen = useMaterialsScreen();
+  const { catalog, queued, opening, receipt } = screen;
+  return (
+    <>
+      <FieldPage
+        header={<Header />}
+        refreshControl={
+          <RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} tintColor={GN_ACCENTS.steel} />
+        }
+      >
+        <View style={fieldLayout.group}>
+          <ActionButton
+            icon="add"
+            size="lg"
+            label={copy('Cerere nouă')}
+            accessibilityLabel={copy('Cerere nouă de materiale')}
+            onPress={screen.openRequest}
+          />
+          <ActionButton
+            icon="hammer-outline"
+            variant="secondary"
+            label={copy('Am folosit material')}
+            onPress={screen.openUse}
+          />
+        </View>
+        {queued.actions.length > 0 && (
+          <View style={fieldLayout.group}>
+            <SectionLabel title={copy('Pe telefon')} />
+            {queued.actions.map((action) => (
+              <QueuedMaterialWorkCard
+                key={action.operationId}
+                action={action}
+                onRetry={retryMobileAgentRelease1FieldAction}
+                onReload={queued.reload}
+              />
+            ))}
+          </View>
+        )}
+        {receipt.error && (
+          <FontScaleText accessibilityRole="alert" style={styles.error}>
+            {copy(receipt.error)}
+          </FontScaleText>
+        )}
+      </FieldPage>
+      <RequestSheet
+        catalog={catalog}
+        form={screen.requestForm}
+        visible={isFocused && opening?.sheet === 'request'}
+        onClose={screen.closeSheet}
+      />
+      <MaterialUseSheet
+        catalog={catalog}
+        form={screen.usageForm}
+        visible={isFocused && opening?.sheet === 'use'}
+        onClose={screen.closeSheet}
+      />
+      <ReceiptSheet form={receipt} isShown={isFocused} />
+    </>
+  );
+}

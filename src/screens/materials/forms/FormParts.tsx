@@ -1,0 +1,132 @@
+import type { ReactNode } from 'react';
+import { View } from 'react-native';
+import { Button } from '@/components/Button';
+import { ActionButton, Choices, FieldLabel } from '@/components/fieldWork/pieces';
+import { Icon } from '@/components/Icon';
+import { MaterialProjectChoices } from '@/components/materials/MaterialProjectChoices';
+import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
+import { openScreen } from '@/components/openScreen';
+import { layout, type } from '@/components/pageStyles';
+import { TextLink } from '@/components/TextLink';
+import { CopyText, FontScaleText } from '@/components/text';
+import type { OpenMaterialDraft } from '@/hooks/materials/useMaterialDraft';
+import { useMobileCopy } from '@/i18n';
+import type { MaterialDraft } from '@/services/materials/drafts/draftService';
+import { TONES } from '@/theme/ink';
+import type { useMaterialForm } from './useMaterialForm';
+
+type DraftProps = { draft: Pick<OpenMaterialDraft<MaterialDraft>, 'value' | 'error'> & { editor: { retry(): void } } };
+type FormProps = { form: ReturnType<typeof useMaterialForm> };
+
+export function SavedOnPhone({ text, onClose }: { text: string; onClose(): void }) {
+  const { copy } = useMobileCopy();
+  return (
+    <View style={styles.group}>
+      <View accessibilityLiveRegion="polite" style={layout.row}>
+        <Icon name="checkmark-circle-outline" size={28} color={TONES.green.base} />
+        <FontScaleText style={[type.body, layout.grow]}>{copy(text)}</FontScaleText>
+      </View>
+      <Button label={copy('Gata')} onPress={onClose} />
+    </View>
+  );
+}
+
+/** In place of a form that is not loaded. */
+export function FormNotLoaded({ draft: { error, editor } }: DraftProps) {
+  const { copy } = useMobileCopy();
+  if (!error) return <CopyText style={type.muted}>Se verifică formularul salvat…</CopyText>;
+  return (
+    <View style={styles.group}>
+      <CopyText accessibilityRole="alert" style={styles.error}>
+        Formularul salvat nu poate fi citit. Reîncearcă înainte de a începe altul.
+      </CopyText>
+      <Button variant="outline" label={copy('Reîncearcă citirea formularului')} onPress={() => editor.retry()} />
+    </View>
+  );
+}
+
+export function viewLocations(leave: () => void): void {
+  leave();
+  openScreen('/(tabs)/projects');
+}
+
+interface SiteChipsProps extends FormProps {
+  label: string;
+  /** Of the draft. */
+  projectId: string | null;
+  onLeave(): void;
+}
+
+export function SiteChips({ form, label, projectId, onLeave }: SiteChipsProps) {
+  return (
+    <View style={styles.group}>
+      <FieldLabel text={label} />
+      <MaterialProjectChoices
+        state={form.sites}
+        requestedId={projectId}
+        onSelect={form.chooseSite}
+        onViewProjects={() => viewLocations(onLeave)}
+      />
+    </View>
+  );
+}
+
+export function TaskChips({ form, taskId }: FormProps & { taskId: string | null }) {
+  const { copy } = useMobileCopy();
+  const { tasks, chooseTask } = form;
+  if (tasks.length === 0 && !taskId) return null;
+  const isListed = !taskId || tasks.some(({ id }) => id === taskId);
+  return (
+    <Choices
+      label={copy('Pentru ce lucrare? (opțional)')}
+      chosen={taskId}
+      onChoose={chooseTask}
+      options={[
+        { value: null, text: copy('Nicio lucrare anume') },
+        ...(isListed ? [] : [{ value: taskId, text: copy('Lucrare') }]),
+        ...tasks.map(({ id, title }) => ({ value: id, text: title })),
+      ]}
+    />
+  );
+}
+
+interface SendPartProps extends DraftProps, FormProps {
+  failure: string;
+  label: string;
+  accessibilityLabel?: string;
+  /** Of a form whose earlier send has not come to its end. */
+  labelAgain: string;
+  children?: ReactNode;
+}
+
+/** What went wrong, and the button that sends. */
+export function SendPart({ form, draft, failure, label, labelAgain, accessibilityLabel, children }: SendPartProps) {
+  const { copy } = useMobileCopy();
+  const isFrozen = !!draft.value?.submission;
+  const isUnwritten = draft.error === 'write';
+  return (
+    <View style={styles.group}>
+      {(form.hasFailed || isUnwritten) && (
+        <FontScaleText accessibilityRole="alert" style={styles.error}>
+          {copy(form.hasFailed ? failure : 'Nu s-a putut salva pe telefon. Încearcă din nou.')}
+        </FontScaleText>
+      )}
+      {isUnwritten && !isFrozen && (
+        <TextLink
+          iconBefore="refresh"
+          label={copy('Reîncearcă salvarea formularului')}
+          onPress={() => draft.editor.retry()}
+        />
+      )}
+      <ActionButton
+        size="lg"
+        label={copy(isFrozen ? labelAgain : label)}
+        accessibilityLabel={copy(isFrozen ? labelAgain : (accessibilityLabel ?? label))}
+        isBusy={form.isSending}
+        isDisabled={!form.canSend}
+        onPress={form.send}
+      />
+      {children}
+    </View>
+  );
+}

@@ -1,0 +1,151 @@
+import { useWindowDimensions, View } from 'react-native';
+import { Button } from '@/components/Button';
+import { FieldLabel } from '@/components/fieldWork/pieces';
+import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
+import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
+import { layout, type } from '@/components/pageStyles';
+import { TextField } from '@/components/TextField';
+import { CopyText, FontScaleText } from '@/components/text';
+import { WorkerSheet } from '@/components/WorkerSheet';
+import { useMobileCopy } from '@/i18n';
+import { amountWords } from '@/services/materials/amountWords';
+import type { MaterialUseDraft } from '@/services/materials/drafts/usageDraft';
+import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
+import { FormNotLoaded, SavedOnPhone, SendPart, SiteChips, TaskChips, viewLocations } from './FormParts';
+import type { UsageForm } from './useUsageForm';
+
+const NARROW = 240;
+
+interface MaterialUseSheetProps {
+  form: UsageForm;
+  visible: boolean;
+  onClose(): void;
+  catalog: { sessionToken: string | null; cacheKey: string | null };
+}
+
+export function MaterialUseSheet({ form, visible, onClose, catalog }: MaterialUseSheetProps) {
+  const { copy } = useMobileCopy();
+  const { draft, isSaved } = form;
+  const { value } = draft;
+  return (
+    <WorkerSheet
+      dark
+      scrollable
+      visible={visible}
+      onClose={onClose}
+      title={copy(isSaved ? 'Am notat' : 'Am folosit material')}
+    >
+      {isSaved ? (
+        <SavedOnPhone
+          text="E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează."
+          onClose={onClose}
+        />
+      ) : (
+        <View style={styles.form}>
+          {!value && <FormNotLoaded draft={draft} />}
+          {value?.submission && <Prepared value={value} form={form} onLeave={onClose} />}
+          {value && !value.submission && <UseFields value={value} form={form} catalog={catalog} onLeave={onClose} />}
+          {value && (
+            <SendPart
+              form={form}
+              draft={draft}
+              failure="Nu s-a putut salva pe telefon. Încearcă din nou."
+              label="Salvează ce am folosit"
+              labelAgain="Reia aceeași înregistrare"
+            />
+          )}
+        </View>
+      )}
+    </WorkerSheet>
+  );
+}
+
+interface FieldsProps {
+  value: MaterialUseDraft;
+  form: UsageForm;
+  onLeave(): void;
+}
+
+function Prepared({ value, form, onLeave }: FieldsProps) {
+  const { copy } = useMobileCopy();
+  const { materialName, quantity, unit, projectId, submission } = value;
+  const site = form.sites.projects.find(({ id }) => id === projectId);
+  const date = submission!.occurredOnDayKey.split('-').reverse().join('.');
+  return (
+    <View style={styles.group}>
+      <CopyText style={type.warning}>Înregistrarea pregătită se reîncearcă folosind aceleași date.</CopyText>
+      <FontScaleText style={type.strong}>{`${materialName} · ${quantity} ${unit}`}</FontScaleText>
+      {site && <FontScaleText style={type.muted}>{site.name}</FontScaleText>}
+      <FontScaleText style={type.body}>{copy('Ziua înregistrării: {{date}}', { date })}</FontScaleText>
+      {!form.siteId && (
+        <>
+          <CopyText accessibilityLiveRegion="polite" style={type.warning}>
+            Repartizarea pentru materiale nu este confirmată. Cere responsabilului să verifice accesul la locație.
+          </CopyText>
+          <Button variant="outline" label={copy('Vezi locațiile mele')} onPress={() => viewLocations(onLeave)} />
+        </>
+      )}
+    </View>
+  );
+}
+
+function UseFields({ value, form, catalog, onLeave }: FieldsProps & Pick<MaterialUseSheetProps, 'catalog'>) {
+  const { copy } = useMobileCopy();
+  const { width, fontScale } = useWindowDimensions();
+  const { materialName, materialId, unit } = value;
+  const isNarrow = (width - 40) / fontScale < NARROW;
+  return (
+    <>
+      <CopyText style={type.muted}>Spune ce ai folosit azi, ca să iasă din stocul șantierului.</CopyText>
+      <SiteChips form={form} label={copy('Pe ce șantier?')} projectId={value.projectId} onLeave={onLeave} />
+      <TaskChips form={form} taskId={value.taskId} />
+      <View style={styles.group}>
+        <FieldLabel text={copy('Ce material?')} />
+        <MaterialCatalogPicker
+          {...catalog}
+          requireCatalog
+          value={{ name: materialName, materialId, unit }}
+          onChange={form.pick}
+        />
+      </View>
+      <View style={styles.group}>
+        <FieldLabel text={copy('Cât?')} />
+        <CopyText style={styles.hint}>Virgulă sau punct pentru zecimale, fără separatori de mii.</CopyText>
+        <View style={isNarrow ? styles.group : layout.row}>
+          <View style={isNarrow ? undefined : styles.quantity}>
+            <TextField
+              placeholder="0"
+              accessibilityLabel={copy('Cantitatea folosită')}
+              keyboardType="decimal-pad"
+              returnKeyType="done"
+              maxLength={16}
+              value={value.quantity}
+              onChangeText={form.typeQuantity}
+            />
+          </View>
+          <FontScaleText style={type.strong}>{unit}</FontScaleText>
+        </View>
+        <QuantityLine value={value} />
+      </View>
+    </>
+  );
+}
+
+/** The quantity as it was understood: a comma in the wrong place takes ten times as much out of the stock. */
+function QuantityLine({ value: { quantity, unit } }: Pick<FieldsProps, 'value'>) {
+  const { copy, locale } = useMobileCopy();
+  if (!quantity.trim()) return null;
+  const milli = parseQuantityMilli(quantity);
+  if (milli === null) {
+    return (
+      <CopyText accessibilityRole="alert" style={styles.error}>
+        Scrie o cantitate pozitivă, cu cel mult 3 zecimale.
+      </CopyText>
+    );
+  }
+  const text =
+    locale === 'en-GB'
+      ? copy('Cantitate: {{quantity}} {{unit}}.', { quantity: formatQuantityMilli(milli, '.'), unit })
+      : `Cantitate: ${amountWords(milli / 1000, unit)}.`;
+  return <FontScaleText style={styles.hint}>{text}</FontScaleText>;
+}

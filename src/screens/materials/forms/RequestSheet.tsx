@@ -1,0 +1,146 @@
+import { View } from 'react-native';
+import { AccordionItem } from '@/components/Accordion';
+import { Choices, FieldLabel } from '@/components/fieldWork/pieces';
+import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
+import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
+import { type } from '@/components/pageStyles';
+import { TextField } from '@/components/TextField';
+import { CopyText, FontScaleText } from '@/components/text';
+import { WorkerSheet } from '@/components/WorkerSheet';
+import { useMobileCopy } from '@/i18n';
+import { LONGEST_NOTES, type MaterialRequestDraft, URGENCIES } from '@/services/materials/drafts/requestDraft';
+import { FormNotLoaded, SavedOnPhone, SendPart, SiteChips, TaskChips } from './FormParts';
+import { unitsFor } from './formRules';
+import type { RequestForm } from './useRequestForm';
+
+const URGENCY_WORDS = { normal: 'Normal', urgent: 'Urgent', critical: 'Critic' };
+
+interface RequestSheetProps {
+  form: RequestForm;
+  visible: boolean;
+  onClose(): void;
+  /** Of the worker; names his recent picks. */
+  catalog: { sessionToken: string | null; cacheKey: string | null };
+}
+
+export function RequestSheet({ form, visible, onClose, catalog }: RequestSheetProps) {
+  const { copy } = useMobileCopy();
+  const { draft, isSaved } = form;
+  const { value } = draft;
+  return (
+    <WorkerSheet
+      dark
+      scrollable
+      visible={visible}
+      onClose={onClose}
+      title={copy(isSaved ? 'Salvată pe telefon' : 'Cerere nouă')}
+    >
+      {isSaved ? (
+        <SavedOnPhone
+          text="Cererea este salvată pe telefon și se trimite automat. Nu avem încă confirmarea primirii."
+          onClose={onClose}
+        />
+      ) : (
+        <View style={styles.form}>
+          {!value && <FormNotLoaded draft={draft} />}
+          {value?.submission && <Prepared value={value} form={form} />}
+          {value && !value.submission && (
+            <RequestFields value={value} form={form} catalog={catalog} onLeave={onClose} />
+          )}
+          {value && (
+            <SendPart
+              form={form}
+              draft={draft}
+              failure="Cererea nu a putut fi salvată pe telefon. Încearcă din nou."
+              label="Trimite cererea"
+              accessibilityLabel="Trimite cererea de materiale"
+              labelAgain="Reia aceeași cerere"
+            >
+              {!value.submission && (
+                <CopyText style={styles.hint}>Se trimite singură când ai net. Vezi statusul aici.</CopyText>
+              )}
+            </SendPart>
+          )}
+        </View>
+      )}
+    </WorkerSheet>
+  );
+}
+
+interface FieldsProps {
+  value: MaterialRequestDraft;
+  form: RequestForm;
+}
+
+/** A request that was being saved when something failed: it can only go on as it is. */
+function Prepared({ value, form }: FieldsProps) {
+  const { copy } = useMobileCopy();
+  const { materialName, quantity, unit, urgency, notes, projectId } = value;
+  const site = form.sites.projects.find(({ id }) => id === projectId);
+  return (
+    <View style={styles.group}>
+      <CopyText style={type.warning}>Înregistrarea pregătită se reîncearcă folosind aceleași date.</CopyText>
+      <FontScaleText style={type.strong}>{`${materialName} · ${quantity} ${unit}`}</FontScaleText>
+      <FontScaleText style={type.body}>{`${copy('Prioritate')}: ${copy(URGENCY_WORDS[urgency])}`}</FontScaleText>
+      {!!notes && <FontScaleText style={type.body}>{notes}</FontScaleText>}
+      {site && <FontScaleText style={type.muted}>{site.name}</FontScaleText>}
+    </View>
+  );
+}
+
+function RequestFields({
+  value,
+  form,
+  catalog,
+  onLeave,
+}: FieldsProps & { catalog: RequestSheetProps['catalog']; onLeave(): void }) {
+  const { copy } = useMobileCopy();
+  const { update } = form.draft.editor;
+  const { materialName, materialId, unit } = value;
+  return (
+    <>
+      <CopyText style={type.muted}>Cererea ajunge direct la responsabilul tău.</CopyText>
+      <SiteChips form={form} label={copy('Pentru ce loc de muncă?')} projectId={value.projectId} onLeave={onLeave} />
+      <TaskChips form={form} taskId={value.taskId} />
+      <View style={styles.group}>
+        <FieldLabel text={copy('Ce + cât')} />
+        <MaterialCatalogPicker {...catalog} value={{ name: materialName, materialId, unit }} onChange={form.pick} />
+        <TextField
+          placeholder={copy('cât?')}
+          accessibilityLabel={copy('Cantitate')}
+          keyboardType="decimal-pad"
+          maxLength={16}
+          value={value.quantity}
+          onChangeText={(quantity) => update({ quantity })}
+        />
+      </View>
+      <Choices
+        label={copy('Unitatea de măsură')}
+        chosen={unit}
+        onChoose={form.chooseUnit}
+        options={unitsFor(unit).map((one) => ({
+          value: one,
+          text: one,
+          accessibilityLabel: copy('Unitate {{unit}}', { unit: one }),
+        }))}
+      />
+      <AccordionItem title={copy('Detalii (opțional)')} active={form.showsDetails} onToggle={form.toggleDetails}>
+        <View style={styles.form}>
+          <Choices
+            label={copy('Prioritate')}
+            chosen={value.urgency}
+            onChoose={(urgency) => update({ urgency })}
+            options={URGENCIES.map((urgency) => ({ value: urgency, text: copy(URGENCY_WORDS[urgency]) }))}
+          />
+          <TextField
+            multiline
+            accessibilityLabel={copy('Detalii (opțional)')}
+            maxLength={LONGEST_NOTES}
+            value={value.notes}
+            onChangeText={(notes) => update({ notes })}
+          />
+        </View>
+      </AccordionItem>
+    </>
+  );
+}

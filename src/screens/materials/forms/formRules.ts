@@ -1,0 +1,28 @@
+import { type SiteTaskChoices, TASK_CHOICES_SHOWN } from '@/hooks/fieldWork/useSiteTaskChoices';
+import type { MaterialDraft } from '@/services/materials/drafts/draftService';
+import type { MaterialRequestDraft } from '@/services/materials/drafts/requestDraft';
+
+/** Where the worker came from: a form that is still empty is for that site and task. */
+export interface MaterialPreset {
+  projectId: string | null;
+  taskId: string | null;
+}
+
+const UNITS = ['buc', 'kg', 'm', 'm²', 'l', 'sac'];
+
+/** The catalogue has more units than these. */
+export const unitsFor = (unit: string) => (UNITS.includes(unit) ? UNITS : [...UNITS, unit]);
+
+/** Site and task alone are no content: they may be those of the task that the worker looked at before. */
+export function isUntouched(draft: MaterialDraft & Partial<MaterialRequestDraft>): boolean {
+  const { submission, materialName, quantity, materialId, notes = '', urgency = 'normal' } = draft;
+  return (
+    !submission && !materialId && urgency === 'normal' && [materialName, quantity, notes].every((text) => !text.trim())
+  );
+}
+
+/** The first few, the preset one before all others. */
+export function offeredTasks({ tasks }: SiteTaskChoices, presetId: string | null): SiteTaskChoices['tasks'] {
+  const isPreset = ({ id }: { id: string }) => id === presetId;
+  return [...tasks.filter(isPreset), ...tasks.filter((task) => !isPreset(task))].slice(0, TASK_CHOICES_SHOWN);
+}

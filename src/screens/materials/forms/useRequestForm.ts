@@ -1,0 +1,33 @@
+import { useState } from 'react';
+import { useMaterialRequestDraft } from '@/hooks/materials/useMaterialDraft';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import type { MaterialPick } from '@/services/materials/catalog';
+import { asksForSomething, type MaterialRequestDraft } from '@/services/materials/drafts/requestDraft';
+import { type MaterialFormProps, useMaterialForm } from './useMaterialForm';
+
+const isReady = (draft: MaterialRequestDraft, siteId: string | null) =>
+  !!draft.submission || (siteId !== null && asksForSomething(draft));
+
+export type RequestForm = ReturnType<typeof useRequestForm>;
+
+export function useRequestForm(props: MaterialFormProps) {
+  const { companyId, workerId } = useSessionOwner();
+  const draft = useMaterialRequestDraft(companyId, workerId);
+  const form = useMaterialForm({ ...props, draft, isReady });
+  const { value, editor } = draft;
+  const [isToggled, setToggled] = useState<boolean | null>(null);
+  const showsDetails = isToggled ?? (!!value && (value.urgency !== 'normal' || value.notes !== ''));
+  return {
+    ...form,
+    draft,
+    showsDetails,
+    toggleDetails: () => setToggled(!showsDetails),
+    pick({ name, materialId, unit }: MaterialPick): void {
+      editor.update({ materialName: name, materialId, ...(materialId && unit && { unit }) });
+    },
+    /** The catalogue knows its material by one unit: with another it is a name that the worker wrote. */
+    chooseUnit(unit: string): void {
+      if (unit !== value?.unit) editor.update({ unit, materialId: null });
+    },
+  };
+}

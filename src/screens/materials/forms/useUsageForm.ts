@@ -1,0 +1,24 @@
+import { useMaterialUseDraft } from '@/hooks/materials/useMaterialDraft';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import type { MaterialPick } from '@/services/materials/catalog';
+import { type MaterialUseDraft, saysWhatWasUsed } from '@/services/materials/drafts/usageDraft';
+import { type MaterialFormProps, useMaterialForm } from './useMaterialForm';
+
+const isReady = (draft: MaterialUseDraft, siteId: string | null) => siteId !== null && saysWhatWasUsed(draft);
+
+export type UsageForm = ReturnType<typeof useUsageForm>;
+
+export function useUsageForm(props: MaterialFormProps) {
+  const { companyId, workerId } = useSessionOwner();
+  const draft = useMaterialUseDraft(companyId, workerId);
+  const form = useMaterialForm({ ...props, draft, isReady });
+  // Every edit pins the site that the worker saw: the stock of another must not change.
+  const projectId = draft.value?.projectId ?? form.siteId;
+  return {
+    ...form,
+    draft,
+    pick: ({ name, materialId, unit }: MaterialPick) =>
+      draft.editor.update({ materialName: name, materialId, unit: unit || 'buc', projectId }),
+    typeQuantity: (quantity: string) => draft.editor.update({ quantity, projectId }),
+  };
+}

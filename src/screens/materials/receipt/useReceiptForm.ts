@@ -1,0 +1,87 @@
+import { useRef, useState } from 'react';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import {
+  canBeReceived,
+  confirmReceipt,
+  type EnteredQuantities,
+  isStaleReceipt,
+  quantitiesToStartWith,
+  readReceiptIntent,
+} from '@/services/materials/receipts';
+import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
+import { isCompleteOwner } from '@/store/authStore';
+
+const UNREADABLE = 'Confirmarea salvată nu a putut fi citită. Reîncearcă fără a crea o comandă nouă.';
+const CHANGED = 'Livrarea s-a schimbat. Reîncarcă cererea înainte de confirmare.';
+const UNCONFIRMED = 'Nu am primit confirmarea exactă de la server. Reîncearcă aceeași comandă când ai conexiune.';
+
+export type ReceiptForm = ReturnType<typeof useReceiptForm>;
+
+/** Lives under one session. `onChange` follows whatever makes the lists on the screen old. */
+export function useReceiptForm(onChange: () => void) {
+  const owner = useSessionOwner();
+  const isCurrent = useWorkerPrivateSessionCurrent();
+  const [request, setRequest] = useState<MaterialRequestRecord | null>(null);
+  const [entered, setEntered] = useState<EnteredQuantities>({});
+  const [isPending, setPending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [confirmingId, setConfirmingId] = useState<string | null>(null);
+  const openings = useRef(0);
+  const confirming = useOneAtATime();
+  const isReady = !!request?.snapshotSemanticFingerprint && canBeReceived(request, entered);
+
+  async function openReceipt(asked: MaterialRequestRecord): Promise<void> {
+    const opening = ++openings.current;
+    const isLatest = () => opening === openings.current && isCurrent();
+    setError(null);
+    setRequest(null);
+    if (!isCompleteOwner(owner)) return;
+    try {
+      const intent = await readReceiptIntent(owner, asked._id);
+      if (!isLatest()) return;
+      setPending(intent !== null);
+      setEntered(quantitiesToStartWith(asked, intent));
+      setRequest(asked);
+    } catch {
+      if (isLatest()) setError(UNREADABLE);
+    }
+  }
+
+  async function confirm(): Promise<void> {
+    const { sessionToken } = owner;
+    if (!request || !isReady || !sessionToken || !isCompleteOwner(owner)) return;
+    const opening = openings.current;
+    /** Meanwhile the worker may have opened the form of another request. */
+    const isShown = () => opening === openings.current && isCurrent();
+    setConfirmingId(request._id);
+    setError(null);
+    try {
+      const call = { sessionToken, owner, request };
+      const outcome = await confirmReceipt(call, entered, () => isShown() && setPending(true));
+      if (isShown()) {
+        setRequest(null);
+        if (outcome === 'changed') setError(CHANGED);
+      }
+      if (isCurrent()) onChange();
+    } catch (failure) {
+      if (isShown()) setError(isStaleReceipt(failure) ? CHANGED : UNCONFIRMED);
+    } finally {
+      if (isCurrent()) setConfirmingId(null);
+    }
+  }
+
+  return {
+    request,
+    entered,
+    isPending,
+    error,
+    confirmingId,
+    canConfirm: isReady && !confirming.isBusy,
+    openReceipt,
+    close: () => setRequest(null),
+    type: (itemId: string, text: string) => setEntered((before) => ({ ...before, [itemId]: text })),
+    confirmDelivered: () => confirming.run(confirm),
+  };
+}

@@ -1,0 +1,119 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { useCallback, useEffect, useState } from 'react';
+import { appState } from '#platform/appState';
+import { network } from '#platform/network';
+import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
+import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { feedback } from '@/services/feedback';
+import { resolveAssignedWorkerProjects } from '@/services/fieldWork/assignedProjects';
+import { saysOffline } from '@/services/foundation/phoneOnline';
+import { materialRequestDraftKey } from '@/services/materials/drafts/requestDraft';
+import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
+import { drainPendingSubmissions } from '@/services/submissions';
+import { isCompleteOwner } from '@/store/authStore';
+import type { MaterialPreset } from './forms/formRules';
+import { useRequestForm } from './forms/useRequestForm';
+import { useUsageForm } from './forms/useUsageForm';
+import { useReceiptForm } from './receipt/useReceiptForm';
+
+interface Opening {
+  sheet: 'request' | 'use';
+  preset: MaterialPreset | null;
+}
+
+const textOrNull = (parameter: unknown) => (typeof parameter === 'string' && parameter) || null;
+
+/** Lives under one session. */
+export function useMaterialsScreen() {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const owner = { companyId, workerId };
+  const queued = useQueuedMaterialWork();
+  const { reload } = queued;
+
+  const [refreshes, setRefreshes] = useState(0);
+  const refreshLists = useCallback(() => setRefreshes((count) => count + 1), []);
+  const [isRefreshing, setRefreshing] = useState(false);
+  /** Null until its first answer. */
+  const [hasMyRequests, setHasMyRequests] = useState<boolean | null>(null);
+
+  const sites = resolveAssignedWorkerProjects({
+    sessionToken,
+    companyId,
+    workerId,
+    bootstrap: useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 50 }),
+    offline: !usePhoneIsOnline(),
+    currentProjectId: useCurrentShiftProjectId(),
+  });
+
+  const [opening, setOpening] = useState<Opening | null>(null);
+  const formProps = (sheet: Opening['sheet']) => ({
+    sites,
+    isOpen: opening?.sheet === sheet,
+    preset: opening?.sheet === sheet ? opening.preset : null,
+    onSaved: () => void reload().then(exchange),
+  });
+  const requestForm = useRequestForm(formProps('request'));
+  const usageForm = useUsageForm(formProps('use'));
+  const receipt = useReceiptForm(refreshLists);
+
+  /** Brings what waits to the server. It waits for a connection, so nothing waits for it. */
+  const exchange = useCallback(async (): Promise<void> => {
+    await handleMobileAgentRelease1Wake()
+      .then(drainPendingSubmissions)
+      .catch(() => undefined);
+    await reload();
+  }, [reload]);
+  useEffect(() => {
+    // Also without a network: what an earlier version left in the queue goes to the agent, and shows here.
+    void drainPendingSubmissions().then(reload, reload);
+    const stops = [
+      network.subscribe((state) => !saysOffline(state) && exchange()),
+      appState.subscribe((state) => state === 'active' && refreshLists()),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [exchange, reload, refreshLists]);
+
+  const parameters = useLocalSearchParams();
+  const open = textOrNull(parameters.open);
+  const projectId = textOrNull(parameters.projectId);
+  const taskId = textOrNull(parameters.taskId);
+  useEffect(() => {
+    if (!open) return;
+    if (open === 'request' || open === 'use') setOpening({ sheet: open, preset: { projectId, taskId } });
+    router.setParams({ open: undefined });
+  }, [open, projectId, taskId]);
+
+  function openSheet(sheet: Opening['sheet'], preset: MaterialPreset | null): void {
+    feedback('navigate');
+    setOpening({ sheet, preset });
+  }
+
+  return {
+    sessionToken,
+    catalog: { sessionToken, cacheKey: isCompleteOwner(owner) ? materialRequestDraftKey(owner) : null },
+    queued,
+    refreshes,
+    refreshLists,
+    isRefreshing,
+    hasMyRequests,
+    setHasMyRequests,
+    opening,
+    requestForm,
+    usageForm,
+    receipt,
+    openRequest: () => openSheet('request', null),
+    openUse: () => openSheet('use', { projectId, taskId }),
+    closeSheet: () => setOpening(null),
+    async refresh(): Promise<void> {
+      setRefreshing(true);
+      refreshLists();
+      await reload();
+      setRefreshing(false);
+    },
+  };
+}
