@@ -21,6 +21,7 @@ export { notificationTexts } from './notifications';
 export { phoneSetupTexts } from './phoneSetup';
 export { pontajTexts } from './pontaj';
 export { profileTexts } from './profile';
+export { recoveryTexts } from './recovery';
 export { safetyTexts } from './safety';
 export { scheduleTexts } from './schedule';
 export { sessionTexts } from './session';

@@ -6,11 +6,13 @@ import { CompanyName } from '@/components/CompanyName';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon } from '@/components/Icon';
+import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { getAppBuildInfo, getInstalledReleaseLabel } from '@/services/foundation/buildInfo';
 import { INK_SURFACES } from '@/theme/ink';
+import { RecoveryStatusSheet } from '../recovery/RecoveryStatusSheet';
 import { getWorkerTabBarHeight, TopBannerOffsetContext } from '../tabs/tabMetrics';
 import { HelpSection, SupportSheet } from './Help';
 import { WorkSection } from './Menu';
@@ -59,6 +61,15 @@ function ProfileScreenContent() {
           <FontScaleText style={[type.small, type.centred]}>{getInstalledReleaseLabel(build, language)}</FontScaleText>
         </View>
       </ScrollView>
+      <RecoveryStatusSheet
+        visible={profile.overlay === 'recovery'}
+        onClose={closeOverlay}
+        onOpenHours={() => {
+          closeOverlay();
+          openScreen('/ore');
+        }}
+        onOpenSupport={() => profile.setOverlay('support')}
+      />
       <SupportSheet visible={profile.overlay === 'support'} onClose={closeOverlay} />
       <ConfirmDialog
         visible={profile.overlay === 'signOut'}

@@ -48,6 +48,7 @@ export function SettingsSection({ profile }: { profile: ProfileState }) {
           onPress={() => void phoneSettings.openApplicationPage().catch(() => undefined)}
         />
         <MenuRow icon="map-outline" title="Hărți offline" detail={profile.mapsDetail} onPress={profile.fetchMaps} />
+        <MenuRow icon="cloud-outline" title="Copie de recuperare" onPress={() => profile.setOverlay('recovery')} />
         <MenuRow
           icon="shield-checkmark-outline"
           title="Permisiuni"

@@ -21,7 +21,7 @@ export function useProfile() {
   const maps = useOfflineMapStatus({ enabled });
   const isOnline = usePhoneIsOnline();
 
-  const [overlay, setOverlay] = useState<'support' | 'signOut' | null>(null);
+  const [overlay, setOverlay] = useState<'recovery' | 'support' | 'signOut' | null>(null);
   const [languageChange, setLanguageChange] = useState<'running' | 'failed' | null>(null);
   const [hasSounds, setSounds] = useState<boolean | null>(null);
   useEffect(() => void getUiSoundsEnabled().then(setSounds), []);

@@ -1,0 +1,78 @@
+import { View } from 'react-native';
+import { Button } from '@/components/Button';
+import { Icon } from '@/components/Icon';
+import { type } from '@/components/pageStyles';
+import { CopyText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { CopyChoice } from './CopyChoice';
+import { StateHeader, styles } from './parts';
+import { RestoreActions } from './RestoreActions';
+import { RestoreOutcome, RestoreSteps } from './RestoreSteps';
+import { useOwnerKey } from './useOwnerKey';
+import { type RecoveryRestore, useRecoveryRestore } from './useRecoveryRestore';
+
+interface RecoveryRestoreContentProps {
+  onBack: () => void;
+  onOpenSupport: () => void;
+  onOpenHours?: () => void;
+  /** A restore moves on only while it is shown. */
+  active?: boolean;
+}
+
+/** From the request for the old phone's copy to attendance on this one. */
+export function RecoveryRestoreContent(props: RecoveryRestoreContentProps) {
+  return <RestoreOfOwner key={useOwnerKey()} {...props} />;
+}
+
+const CHECKING = 'Verific cererea';
+
+function iconOf({ failure, event }: RecoveryRestore) {
+  if (failure || event?.stage === 'review') return { name: 'alert-circle-outline', color: TONES.amber.base } as const;
+  if (event?.stage === 'complete') return { name: 'checkmark-circle-outline', color: GN_ACCENTS.lime } as const;
+  return { name: 'phone-portrait-outline', color: GN_ACCENTS.steel } as const;
+}
+
+function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: RecoveryRestoreContentProps) {
+  const { copy } = useMobileCopy();
+  const restore = useRecoveryRestore(active);
+  const { content, failure, event, progress, request, isDisabled } = restore;
+  const message = failure ?? progress ?? request;
+  const isComplete = event?.stage === 'complete';
+  return (
+    <View style={styles.view}>
+      <Button
+        testID="restore-back"
+        size="sm"
+        variant="ghost"
+        label={copy('Înapoi la copie')}
+        onPress={onBack}
+        style={{ alignSelf: 'flex-start', paddingHorizontal: 0 }}
+      >
+        <Icon name="chevron-back" size={20} color={INK_SURFACES.text} />
+      </Button>
+      <StateHeader icon={iconOf(restore)} title={message?.title ?? CHECKING} body={message?.body}>
+        {isDisabled && !progress && !!message && <CopyText style={type.small}>{CHECKING}</CopyText>}
+      </StateHeader>
+      {content && !failure && (
+        <>
+          <RestoreSteps restore={restore} />
+          <RestoreOutcome restore={restore} onOpenHours={onOpenHours} />
+          <CopyChoice restore={restore} />
+          <RestoreActions restore={restore} />
+        </>
+      )}
+      {(!failure || failure.canRetry) && !restore.selected && !isComplete && (
+        <Button
+          testID="restore-refresh"
+          variant="outline"
+          label={copy('Verifică răspunsul')}
+          aria-busy={isDisabled}
+          isDisabled={isDisabled}
+          onPress={restore.inspect}
+        />
+      )}
+      <Button testID="restore-support" variant="ghost" label={copy('Cere ajutor')} onPress={onOpenSupport} />
+    </View>
+  );
+}

@@ -1,0 +1,30 @@
+import { Button, type ButtonProps } from '@/components/Button';
+import { Icon, type IconName } from '@/components/Icon';
+import { useMobileCopy } from '@/i18n';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import type { RecoveryRestore } from './useRecoveryRestore';
+
+interface RestoreButtonProps extends Pick<ButtonProps, 'testID'> {
+  restore: RecoveryRestore;
+  /** Looked up here. */
+  label: string;
+  icon?: IconName;
+  primary?: boolean;
+  onPress: () => void;
+}
+
+/** Rests while a request runs: they go one at a time. */
+export function RestoreButton({ restore, label, icon, primary = false, ...props }: RestoreButtonProps) {
+  const { copy } = useMobileCopy();
+  return (
+    <Button
+      {...props}
+      variant={primary ? 'primary' : 'outline'}
+      label={copy(label)}
+      aria-busy={restore.isDisabled}
+      isDisabled={restore.isDisabled}
+    >
+      {icon && <Icon name={icon} size={20} color={primary ? GN_ACCENTS.onLime : INK_SURFACES.text} />}
+    </Button>
+  );
+}

@@ -1,0 +1,83 @@
+import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
+import {
+  acquireRestoreCaptureHold,
+  readRestoreCaptureHold,
+  releaseRestoreCaptureHold,
+} from '@/database/offlineV2/controlRecords/restoreCaptureHold';
+import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
+import { attendanceRecoveryService } from '@/services/recovery';
+import { demand, type RestoreDraft, type RestoreReceipt } from '@/services/recovery/formats';
+import { readActivatedRestore, restoreActivationTarget } from '../activation';
+import { attendanceRestoreService } from '../client';
+import { attendanceRestoreImportService } from '../importing';
+import { openLiveLedger } from '../liveLedger';
+import { cancelRestore } from './cancel';
+import { HOLD_CHANGED, isOfSameOwner, type RestoreForegroundDependencies, watchedWork } from './request';
+import { type RestoreMode, type RestoreRunOptions, runRestore } from './run';
+
+export type { RestoreMode, RestoreRunOptions } from './run';
+export type { RestoreForegroundStage } from './stage';
+
+export interface RestoreSnapshot {
+  draft: RestoreDraft | null;
+  receipt: RestoreReceipt | null;
+  /** Nothing can be recorded on this phone until the restore is complete or cancelled. */
+  capturePaused: boolean;
+}
+
+/** The only driver of a restore: it works while the worker watches, and never in the background. */
+export function createAttendanceRestoreForeground(dependencies: RestoreForegroundDependencies) {
+  let isBusy = false;
+
+  async function alone<T>(work: () => Promise<T>): Promise<T> {
+    demand(!isBusy, 'recovery_restore_foreground_busy');
+    isBusy = true;
+    try {
+      return await work();
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  return {
+    async inspect(): Promise<RestoreSnapshot> {
+      const authority = await dependencies.authority(false);
+      const { step } = watchedWork(authority, () => true);
+      const { draft, receipt } = await step(dependencies.control.read());
+      const hold = await step(dependencies.local.read());
+      const isOurs =
+        !hold || (isOfSameOwner(hold, authority) && draft && (!receipt || receipt.restoreId === hold.restoreId));
+      demand(isOurs, HOLD_CHANGED);
+      return { draft, receipt, capturePaused: hold !== null };
+    },
+
+    run: (receipt: RestoreReceipt, mode: RestoreMode, options: RestoreRunOptions) =>
+      alone(() => runRestore(dependencies, receipt, mode, options)),
+
+    cancel: (receipt: RestoreReceipt, isForeground: () => boolean) =>
+      alone(() => cancelRestore(dependencies, receipt, isForeground)),
+  };
+}
+
+export const attendanceRestoreForeground = createAttendanceRestoreForeground({
+  authority: (isForRun) =>
+    attendanceRecoveryService.getRestoreAuthority(
+      isForRun ? { archiveRead: true, transfer: true, captureHold: true } : {},
+    ),
+  control: attendanceRestoreService,
+  importer: attendanceRestoreImportService,
+  native: {
+    read: core.getRecoveryRestoreHold,
+    acquire: core.acquireRecoveryRestoreHold,
+    release: core.releaseRecoveryRestoreHold,
+  },
+  local: {
+    read: async () => readRestoreCaptureHold(await openLiveLedger()),
+    acquire: (scope, check) => restoreActivationTarget.use((ledger) => acquireRestoreCaptureHold(ledger, scope, check)),
+    release: (scope, check) => restoreActivationTarget.use((ledger) => releaseRestoreCaptureHold(ledger, scope, check)),
+  },
+  activated: async (scope, transfer) =>
+    readActivatedRestore(await openLiveLedger(), scope, transfer, (text) => crypto.sha256(text)),
+  yield: () => new Promise((drawn) => clock.setTimeout(() => drawn(), 0)),
+});

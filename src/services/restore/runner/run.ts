@@ -1,0 +1,158 @@
+import type { RestoreHoldScope } from '#platform/attendanceCore';
+import {
+  demand,
+  isRestoreTransfer,
+  type RestoreReceipt,
+  type RestoreTransfer,
+  restoreTransferBoundaryJson,
+} from '@/services/recovery/formats';
+import type { RestoreActivationReceipt } from '../types';
+import {
+  HOLD_CHANGED,
+  isSameHold,
+  isSameRequest,
+  type RestoreForegroundDependencies,
+  readShownRequest,
+  watchedWork,
+} from './request';
+import { isReviewRequired, type RestoreForegroundStage } from './stage';
+
+/** "prepare" stops before the point of no return. */
+export type RestoreMode = 'prepare' | 'restore';
+
+export interface RestoreRunOptions {
+  isForeground(): boolean;
+  onProgress(stage: RestoreForegroundStage): void;
+}
+
+const MOST_REPEATS = 3;
+
+const boundaryOf = (transfer: RestoreTransfer) => restoreTransferBoundaryJson(transfer.expectedRevision, transfer);
+
+/**
+ * Carries an approved request on from wherever it stands. Attendance is held on this phone before it moves and until it
+ * is complete here: a run that ends in between leaves both holds for the next one.
+ */
+export async function runRestore(
+  dependencies: RestoreForegroundDependencies,
+  shown: RestoreReceipt,
+  mode: RestoreMode,
+  { isForeground, onProgress }: RestoreRunOptions,
+): Promise<RestoreForegroundStage> {
+  const { control, importer, native, local } = dependencies;
+  const authority = await dependencies.authority(true);
+  const work = watchedWork(authority, isForeground);
+  const { check, step } = work;
+  const request = await readShownRequest(dependencies, work, authority, shown);
+  const { draft } = request;
+  let { receipt } = request;
+  demand(receipt.status === 'approved' && !draft.cancellation, 'recovery_restore_not_approved');
+
+  function publish<Stage extends RestoreForegroundStage>(stage: Stage): Stage {
+    check();
+    onProgress(stage);
+    return stage;
+  }
+
+  function holdScope(candidateHash: string): RestoreHoldScope {
+    const { companyId, workerId, installKeyId } = authority;
+    return { companyId, workerId, installKeyId, restoreId: receipt.restoreId, candidateHash };
+  }
+
+  async function requireHolds(scope: RestoreHoldScope): Promise<void> {
+    check();
+    const localHold = await step(local.read());
+    demand(localHold && isSameHold(localHold, scope), HOLD_CHANGED);
+    const nativeHold = await step(native.read(scope));
+    demand(nativeHold.status === 'held' && isSameHold(nativeHold, scope), HOLD_CHANGED);
+  }
+
+  /** Asks for the transfer, or for the same one again: the server moves attendance once. */
+  async function transfer(scope: RestoreHoldScope, expected?: RestoreTransfer): Promise<RestoreTransfer> {
+    check();
+    const answer = await step(control.transfer(receipt, scope.candidateHash));
+    const confirmed = answer.transfer;
+    demand(
+      isSameRequest(answer, receipt) &&
+        isRestoreTransfer(confirmed) &&
+        confirmed.candidateHash === scope.candidateHash &&
+        (!expected || boundaryOf(confirmed) === boundaryOf(expected)),
+      'recovery_restore_authority_changed',
+    );
+    receipt = answer;
+    return confirmed;
+  }
+
+  /** Ends both holds; what a run before this one has already ended stays so. */
+  async function complete(scope: RestoreHoldScope, activation: RestoreActivationReceipt) {
+    const hold = await step(native.read(scope));
+    demand(hold.status !== 'none' && isSameHold(hold, scope), HOLD_CHANGED);
+    demand(hold.status !== 'released' || hold.outcome === 'activated', HOLD_CHANGED);
+    await step(local.release(scope, check));
+    await step(native.release(scope, 'activated'));
+    return publish({ stage: 'complete', receipt: activation });
+  }
+
+  async function activate(expected: RestoreTransfer) {
+    const scope = holdScope(expected.candidateHash);
+    await requireHolds(scope);
+    publish({ stage: 'activating' });
+    const activation = await step(
+      importer.activate(receipt, async () => {
+        await requireHolds(scope);
+        const confirmed = await transfer(scope, expected);
+        await requireHolds(scope);
+        return confirmed;
+      }),
+    );
+    const recorded = await step(dependencies.activated(scope, expected));
+    demand(
+      recorded && JSON.stringify(recorded.receipt) === JSON.stringify(activation),
+      'recovery_restore_activation_invalid',
+    );
+    return complete(scope, activation);
+  }
+
+  if (draft.transfer) {
+    const scope = holdScope(draft.transfer.candidateHash);
+    const earlier = await step(dependencies.activated(scope, draft.transfer));
+    if (earlier) {
+      await transfer(scope, earlier.transfer);
+      return complete(scope, earlier.receipt);
+    }
+    await requireHolds(scope);
+    publish({ stage: 'transferring' });
+    await transfer(scope, receipt.transfer);
+  }
+  demand(draft.transfer || !receipt.transfer, 'recovery_restore_transfer_intent_missing');
+
+  let before = '';
+  let repeats = 0;
+  for (;;) {
+    check();
+    const progress = await step(importer.advance(receipt));
+    if (isReviewRequired(progress)) return publish({ stage: 'review', progress });
+
+    const prepared = receipt.transfer ? undefined : progress.transferPreparation;
+    if (prepared && mode === 'prepare') return publish({ stage: 'ready', candidateHash: prepared.candidateHash });
+    if (prepared) {
+      const scope = holdScope(prepared.candidateHash);
+      await step(local.acquire(scope, check));
+      await step(native.acquire(scope));
+      await requireHolds(scope);
+      publish({ stage: 'transferring' });
+      await transfer(scope);
+      before = '';
+      repeats = 0;
+    } else if (receipt.transfer && progress.finalValidation?.phase === 'checked') {
+      return activate(receipt.transfer);
+    } else {
+      publish({ stage: receipt.transfer ? 'checking' : 'preparing', progress });
+      const text = JSON.stringify(progress);
+      repeats = text === before ? repeats + 1 : 0;
+      demand(repeats < MOST_REPEATS, 'recovery_restore_no_progress');
+      before = text;
+    }
+    await step(dependencies.yield());
+  }
+}
