@@ -19,6 +19,7 @@ import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
 import { PermissionGroupRow } from './PermissionGroupRow';
 import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
+import { recordPermissionsStep } from './setupJournal';
 import { usePermissionFlow } from './usePermissionFlow';
 import { useUnfinishedAttendance } from './useUnfinishedAttendance';
 
@@ -52,10 +53,15 @@ function PermissionsSetupScreenContent() {
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
 
   const handleContinue = async () => {
-    const hasEvidence = await unfinished.hasEvidenceNow();
+    const evidence = await unfinished.readNow();
+    recordPermissionsStep({
+      event: 'permissions_setup_continue_degraded_manual',
+      severity: criticalGranted ? 'info' : 'warning',
+      details: { permissionState: permissions, criticalGranted, ...evidence },
+    });
     if (criticalGranted) router.replace((await isGuideSeen()) ? '/' : '/onboarding-ghid');
     // The entry route would send the worker back here.
-    else if (hasEvidence) router.replace('/(tabs)');
+    else if (evidence.criticalAttendanceEvidence) router.replace('/(tabs)');
   };
   const continueAtFirst = useRef(handleContinue);
   useEffect(() => {

@@ -8,6 +8,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
 import { useAuthStore } from '@/store/authStore';
 import { DISCLOSURE_VERSION, declineTracking } from './declineTracking';
+import { recordConsentStep } from './setupJournal';
 
 const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DISCLOSURE_VERSION);
 
@@ -30,6 +31,10 @@ export function useTrackingChoice() {
     try {
       await acceptTracking();
       if (!isCurrent()) return;
+      recordConsentStep({
+        event: 'tracking_consent_accept_request_permissions',
+        details: { consent: 'accepted', tracking: 'enabled_requested' },
+      });
       const hasLocation = await seamlessTracking.requestPermissions();
       // The worker may have withdrawn the consent elsewhere meanwhile.
       if (!isCurrent() || useAuthStore.getState().trackingConsentAccepted !== true) return;

@@ -1,8 +1,16 @@
 import { useEffect, useState } from 'react';
-import { resolveCriticalAttendanceEvidence } from '@/services/evidence/criticalAttendanceEvidence';
+import {
+  type CriticalAttendanceEvidenceResult,
+  resolveCriticalAttendanceEvidence,
+} from '@/services/evidence/criticalAttendanceEvidence';
 import { useAuthStore } from '@/store/authStore';
 
-const NONE = { criticalAttendanceEvidence: false, criticalAttendanceScopeMismatch: false };
+const NONE: CriticalAttendanceEvidenceResult = {
+  criticalAttendanceEvidence: false,
+  criticalAttendanceScopeMismatch: false,
+  activeSession: false,
+  nativeMaterializationState: 'unknown',
+};
 
 /** Whether attendance on this phone still waits for its worker, who must reach it whatever the phone allows. */
 export function useUnfinishedAttendance() {
@@ -25,9 +33,7 @@ export function useUnfinishedAttendance() {
   return {
     ...unfinished,
     /** Read anew; what was last known when that fails. */
-    hasEvidenceNow: async (): Promise<boolean> => {
-      const found = await resolveCriticalAttendanceEvidence(workerId, companyId).catch(() => unfinished);
-      return found.criticalAttendanceEvidence;
-    },
+    readNow: (): Promise<CriticalAttendanceEvidenceResult> =>
+      resolveCriticalAttendanceEvidence(workerId, companyId).catch(() => unfinished),
   };
 }

@@ -30,6 +30,8 @@ export class RouteVisibilityService {
     modal: new Map(),
     dialog: new Map(),
   };
+  /** Told of each other route and of each other surface on top. */
+  onChange: ((snapshot: RouteVisibilitySnapshot, what: 'route' | 'surface') => void) | null = null;
   private writes = 0;
   private snapshot = this.emptySnapshot();
 
@@ -38,6 +40,7 @@ export class RouteVisibilityService {
     const screenId = trimmedOrNull(route.screenId);
     if (routeId === this.snapshot.routeId && screenId === this.snapshot.screenId) return;
     this.snapshot = { ...this.snapshot, routeId, screenId, timestamp: clock.now() };
+    this.onChange?.(this.getSnapshot(), 'route');
   }
 
   setBanner(slot: string, id: string | null, priority = 0): void {
@@ -59,7 +62,10 @@ export class RouteVisibilityService {
   private write(kind: SurfaceKind, slot: string, id: string | null, priority: number): void {
     this.writes += 1;
     this.slots[kind].set(slot, { id: trimmedOrNull(id), priority, order: this.writes });
-    this.snapshot = { ...this.snapshot, [TOP_FIELDS[kind]]: this.topOf(kind), timestamp: clock.now() };
+    const earlier = this.snapshot;
+    const field = TOP_FIELDS[kind];
+    this.snapshot = { ...earlier, [field]: this.topOf(kind), timestamp: clock.now() };
+    if (this.snapshot[field] !== earlier[field]) this.onChange?.(this.getSnapshot(), 'surface');
   }
 
   private topOf(kind: SurfaceKind): string | null {

@@ -1,6 +1,7 @@
 export { connectActivity } from './activity';
 export { connectAttendanceCore } from './attendanceCore';
 export { connectAttendanceMode } from './attendanceMode';
+export { connectDiagnostics } from './diagnostics';
 export { connectMobileAgent } from './mobileAgent';
 export { connectOfflineDb } from './offlineDb';
 export { connectOfflineSync } from './offlineSync';

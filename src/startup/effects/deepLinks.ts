@@ -5,9 +5,11 @@ import { logStartupError, logStartupStage } from '@/services/foundation/startupC
 import { resolveAuthDeepLink } from '@/utils/authDeepLink';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
 import applicationConfig from '../../../app.json';
+import { type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
+import { followQaLink, isQaLink, noQaLinks } from './qaLinks';
 import type { ShellView, StartupEffect } from './runner';
 
-type LinkSource = 'initial' | 'event';
+type LinkSource = ReceivedLink['source'];
 
 const MAGIC_LINK_ROUTE = '/magic-link';
 const FALLBACK_DELAY_MS: Readonly<Record<LinkSource, number>> = { initial: 325, event: 175 };
@@ -35,7 +37,10 @@ export class DeepLinkIntake {
   private timer: TimerHandle | null = null;
   private lastRoutedToken: string | null = null;
 
-  constructor(private readonly openMagicLink: (token: string) => void) {}
+  constructor(
+    private readonly openMagicLink: (token: string) => void,
+    private readonly qaLinks = noQaLinks,
+  ) {}
 
   readonly followRoute: StartupEffect = {
     name: 'latest_route',
@@ -61,14 +66,14 @@ export class DeepLinkIntake {
             selectedScheme: link.scheme,
             selectedRoute: redactSecretsInString(routeOfLink(link)),
           });
-          if (url) this.handle(url, 'initial');
+          if (url) void this.handle(url, 'initial');
         },
         (error) => {
           console.error('[DeepLink] Failed to read initial URL:', error);
           logStartupError('deep_link_initial_url_failed', error);
         },
       );
-      const stopListening = links.subscribe((url) => this.handle(url, 'event'));
+      const stopListening = links.subscribe((url) => void this.handle(url, 'event'));
       return () => {
         stopListening();
         clock.clearTimeout(this.timer);
@@ -80,14 +85,32 @@ export class DeepLinkIntake {
     return Boolean(this.view?.hasScreens && this.view.navigation?.key);
   }
 
-  private handle(url: string, source: LinkSource): void {
+  private async handle(url: string, source: LinkSource): Promise<void> {
     logStartupStage(source === 'initial' ? 'deep_link_initial_url_received' : 'deep_link_event_received', {
       hasNavigationState: Boolean(this.view?.navigation?.key),
     });
-    const { path, hostname, query } = parseLink(url);
-    const { token } = resolveAuthDeepLink({ path, hostname, queryToken: query.token });
-    if (!token) return;
+    const link: ReceivedLink = { url, source, route: this.shownPath };
+    try {
+      if (isQaLink(url)) {
+        await followQaLink(link, this.qaLinks);
+        return;
+      }
+      const { path, hostname, query } = parseLink(url);
+      const { token } = resolveAuthDeepLink({ path, hostname, queryToken: query.token });
+      const target = targetOf(withoutSecrets(url));
+      if (token) {
+        recordLink(link, 'auth', { matchedRoute: target });
+        this.expectMagicLink(token, source);
+      } else {
+        recordLink(link, 'ordinary', { unmatchedRoute: target });
+      }
+    } catch (error) {
+      console.error('[DeepLink] Error:', error);
+      logStartupError('deep_link_event_failed', error);
+    }
+  }
 
+  private expectMagicLink(token: string, source: LinkSource): void {
     const pathname = this.shownPath;
     if (token === this.lastRoutedToken) {
       logStartupStage('deep_link_magic_link_duplicate_token_ignored', { source, pathname });

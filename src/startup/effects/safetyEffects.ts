@@ -1,7 +1,7 @@
 import { appState } from '#platform/appState';
 import { network } from '#platform/network';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
-import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
 import { isOnline } from '@/services/offlineSync/network';
 import { safetyIncidentRuntime } from '@/services/safety/incidents';
 import { runOnceMoreWhenAsked } from '@/utils/async';
@@ -9,8 +9,12 @@ import { errorText } from '@/utils/errorText';
 import type { StartupEffect } from './runner';
 
 function recordFailedCycle(error: unknown): void {
-  const details = { source: 'root_layout', message: errorText(error) };
-  errorReportingService.captureException(new Error('safety_incident_runtime_cycle_failed'), details);
+  runtimeDiagnosticsService.record({
+    source: 'root_layout',
+    event: 'safety_incident_runtime_cycle_failed',
+    severity: 'error',
+    details: { message: errorText(error) },
+  });
 }
 
 /** Watches for a fall while the worker is checked in, and sends the incidents that wait. */

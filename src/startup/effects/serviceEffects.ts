@@ -3,6 +3,8 @@ import { clock, type TimerHandle } from '#platform/clock';
 import { mobileAgentV1SqliteClient, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { runContextService } from '@/services/diagnostics/runContext/runContextService';
+import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { logStartupError, logStartupStage, markStartupReady } from '@/services/foundation/startupCrashLogger';
 import { release1MediaOutbox } from '@/services/mobileAgent/bridge';
@@ -18,6 +20,7 @@ export const reportRootNavigator: StartupEffect = {
   name: 'root_navigator',
   start({ session: { isLoading, isAuthenticated } }) {
     logStartupStage('root_layout_nav_mounted', { isLoading, isAuthenticated });
+    runContextService.ensureRuntimeSession('app_boot').catch(() => undefined);
     return undefined;
   },
 };
@@ -27,7 +30,9 @@ export const keepEvidence: StartupEffect = {
   name: 'evidence',
   start: () =>
     appState.subscribe((state) => {
-      if (state !== 'active') void releaseRuntimeEvidenceService.flush('app_state_background');
+      if (state === 'active') return;
+      void releaseRuntimeEvidenceService.flush('app_state_background');
+      void runtimeDiagnosticsService.flush('app_state_background');
     }),
 };
 

@@ -1,4 +1,5 @@
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { captureDiagnosticsAuth, type OwnerScope } from '@/services/evidence/ownerScope';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { type Effect, Effects } from '@/utils/effects';
@@ -17,6 +18,15 @@ interface Publication {
   published: TrackingDiagnosticSnapshotV2;
 }
 
+type EvaluateIncidents = (sessionId: string, owner: OwnerScope) => Promise<void>;
+
+let evaluateIncidents: EvaluateIncidents | undefined;
+
+/** Handed over at the start of the application: looks for what keeps the signed-in worker's phone from recording. */
+export function registerIncidentEvaluation(evaluate: EvaluateIncidents): void {
+  evaluateIncidents = evaluate;
+}
+
 const save: Effect<Publication> = {
   name: 'save',
   watches: ({ published }) => [published],
@@ -25,6 +35,27 @@ const save: Effect<Publication> = {
     return undefined;
   },
 };
+
+function createIncidentEvaluation(): Effect<Publication> {
+  // A failed evaluation is made again with the next picture, whatever that shows.
+  let failures = 0;
+  return {
+    name: 'incidents',
+    watches: ({ published }) => [
+      JSON.stringify(captureDiagnosticsAuth()),
+      buildPublishedDiagnosticsFingerprint(published),
+      failures,
+    ],
+    start() {
+      const owner = captureDiagnosticsAuth();
+      if (!owner) return undefined;
+      evaluateIncidents?.(`tracking_runtime:${owner.workerId}:${owner.sessionGeneration}`, owner).catch(() => {
+        failures += 1;
+      });
+      return undefined;
+    },
+  };
+}
 
 const tellNativeCore: Effect<Publication> = {
   name: 'native_core',
@@ -135,7 +166,8 @@ const noteDivergence = whileTelling(
 
 /** Carries each new picture of the tracking to those who need it, and to nobody twice. */
 export function createPublication(): Effects<Publication> {
-  return new Effects([save, tellNativeCore, reportUpgrade, noteDivergence], (effect, error) =>
-    console.error(`[useSeamlessTracking] Diagnostics not published to ${effect}:`, error),
+  return new Effects(
+    [save, createIncidentEvaluation(), tellNativeCore, reportUpgrade, noteDivergence],
+    (effect, error) => console.error(`[useSeamlessTracking] Diagnostics not published to ${effect}:`, error),
   );
 }

@@ -1,10 +1,31 @@
 import type { MobileAgentScope } from '@/database/mobileAgentV1';
-import { captureDiagnosticsAuth, isCurrentOwner } from '@/services/evidence/ownerScope';
-import { MobileAgentCommandExecutionError } from '../commandExecution';
+import { diagnosticsUploadService } from '@/services/diagnostics/upload/diagnosticsUploadService';
+import { captureDiagnosticsAuth, isCurrentOwner, type OwnerScope } from '@/services/evidence/ownerScope';
+import { pick } from '@/services/evidence/values';
+import { dropUndefined } from '@/utils/plainData';
+import { type HealthSnapshotRequest, MobileAgentCommandExecutionError } from '../commandExecution';
 import { isSameSignIn } from '../owners';
+
+const REPORTED = [
+  'capturedAt',
+  'appVersion',
+  'nativeBuildVersion',
+  'runtimeVersion',
+  'platform',
+  'permissions',
+  'servicesEnabled',
+  'sync',
+  'effectiveState',
+  'reasonCodes',
+  'batteryLevel',
+] as const;
 
 const ownerChanged = (message: string) =>
   new MobileAgentCommandExecutionError('health_snapshot_owner_changed', message, true);
+
+function assertCurrent(owner: OwnerScope): void {
+  if (!isCurrentOwner(owner)) throw ownerChanged('Health collection must remain with the original command owner');
+}
 
 /** The office is told of the health of the worker whom it asked about, or of nobody's. */
 export function captureRelease1HealthSnapshotContext(owner: MobileAgentScope) {
@@ -13,11 +34,19 @@ export function captureRelease1HealthSnapshotContext(owner: MobileAgentScope) {
     throw ownerChanged('The current authenticated owner does not match the original health command');
   }
   const expectedAuth = Object.freeze({ ...signedIn });
-  return {
-    expectedAuth,
-    assertCurrent() {
-      if (!isCurrentOwner(expectedAuth))
-        throw ownerChanged('Health collection must remain with the original command owner');
-    },
-  };
+  return { expectedAuth, assertCurrent: () => assertCurrent(expectedAuth) };
+}
+
+/** What the office asked for, or all of it when it named nothing. */
+export async function collectRelease1HealthSnapshot(request: HealthSnapshotRequest<OwnerScope>): Promise<object> {
+  const { expectedAuth, expectedOwner, requestedFields } = request;
+  if (!expectedAuth || !isSameSignIn(expectedAuth, expectedOwner)) {
+    throw ownerChanged('Health collection requires the original authenticated command context');
+  }
+  assertCurrent(expectedAuth);
+  const snapshot = await diagnosticsUploadService.getRuntimeHealthSnapshot({}, expectedAuth);
+  assertCurrent(expectedAuth);
+  const isWanted = (name: string) =>
+    requestedFields.length === 0 || name === 'capturedAt' || requestedFields.includes(name);
+  return dropUndefined(pick(snapshot, REPORTED.filter(isWanted), (value) => value));
 }

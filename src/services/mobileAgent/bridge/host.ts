@@ -1,6 +1,6 @@
 import { waitForStoredSession } from '@/store/storedSession';
 import { refreshRelease1Context } from '../adapters/contextRefresh';
-import { captureRelease1HealthSnapshotContext } from '../adapters/health';
+import { captureRelease1HealthSnapshotContext, collectRelease1HealthSnapshot } from '../adapters/health';
 import { presentRelease1InboxItem } from '../adapters/presentation';
 import { configureMobileAgentV1, getMobileAgentV1Host, type MobileAgentV1Host } from '../runtime/host';
 import type { MobileAgentWakeRequest, MobileAgentWakeResult } from '../runtime/hostTypes';
@@ -22,6 +22,7 @@ export function ensureMobileAgentRelease1Configured(wire?: MobileAgentWire): Mob
         refreshContext: refreshRelease1Context,
         presentInboxItem: presentRelease1InboxItem,
         captureHealthSnapshotContext: captureRelease1HealthSnapshotContext,
+        collectHealthSnapshot: collectRelease1HealthSnapshot,
       },
     })
   );

@@ -1,0 +1,78 @@
+import { useAuthStore } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
+
+/** For whom diagnostics are brought together. */
+export interface DiagnosticsOwner {
+  companyId: string | null;
+  workerId: string | null;
+  sessionGeneration: number | null;
+  /** Every id under which the phone's records know this person. */
+  ids: readonly string[];
+}
+
+export function readDiagnosticsOwner(): DiagnosticsOwner {
+  const { user, workerId, sessionGeneration } = useAuthStore.getState();
+  const ids = [workerId, user?.workerId, user?.id].flatMap((id) => trimmedOrNull(id) ?? []);
+  return {
+    companyId: trimmedOrNull(user?.companyId),
+    workerId: ids[0] ?? null,
+    sessionGeneration: Number.isFinite(sessionGeneration) ? Math.trunc(sessionGeneration!) : null,
+    ids: [...new Set(ids)],
+  };
+}
+
+const WORKER_FIELD = /worker_?id$/i;
+const COMPANY_FIELD = /company_?id$/i;
+
+export const isWorkerField = (name: string) => WORKER_FIELD.test(name);
+
+/** What a text holds when it is JSON of a record or a list. */
+export function parseJsonText(text: string): object | null {
+  if (!/^\s*[[{]/.test(text)) return null;
+  const parsed: unknown = attempt(() => JSON.parse(text));
+  return typeof parsed === 'object' ? parsed : null;
+}
+
+interface Sifted {
+  value: unknown;
+  /** The value itself names somebody else, or something within it does. */
+  isForeign: boolean;
+  holdsForeign: boolean;
+}
+
+/**
+ * A phone is shared, and much of what it keeps does not go with the worker. Answers plain data without the list entries
+ * that name another worker or company anywhere, and with null in place of other records that do.
+ */
+export function withoutForeignRecords<T>(data: T, owner: DiagnosticsOwner): T {
+  const isSomebodyElse = ([name, value]: [string, unknown]): boolean => {
+    const id = trimmedOrNull(value);
+    if (id === null) return false;
+    if (WORKER_FIELD.test(name)) return !owner.ids.includes(id);
+    return COMPANY_FIELD.test(name) && id !== owner.companyId;
+  };
+
+  const sift = (value: unknown): Sifted => {
+    if (typeof value === 'string') {
+      const parsed = parseJsonText(value);
+      const within = parsed && sift(parsed);
+      const isForeign = within !== null && (within.isForeign || within.holdsForeign);
+      return { value, isForeign, holdsForeign: false };
+    }
+    if (Array.isArray(value)) {
+      const own = value.map(sift).filter((entry) => !entry.isForeign && !entry.holdsForeign);
+      return { value: own.map((entry) => entry.value), isForeign: false, holdsForeign: false };
+    }
+    if (!isRecord(value)) return { value, isForeign: false, holdsForeign: false };
+    const fields = Object.entries(value).map(([name, field]) => [name, sift(field)] as const);
+    return {
+      value: Object.fromEntries(fields.map(([name, field]) => [name, field.isForeign ? null : field.value])),
+      isForeign: Object.entries(value).some(isSomebodyElse),
+      holdsForeign: fields.some(([, field]) => field.isForeign || field.holdsForeign),
+    };
+  };
+
+  const { value, isForeign } = sift(data);
+  return (isForeign ? null : value) as T;
+}

@@ -1,0 +1,53 @@
+import { diagnosticsIncidentEngine } from '@/services/diagnostics/incidents/engine';
+import { parseQaRunInputFromUrl } from '@/services/diagnostics/runContext/qaLink';
+import { runContextService } from '@/services/diagnostics/runContext/runContextService';
+import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { type ParsedLink, parseLink } from '@/utils/parseLink';
+import { emitLink, type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
+
+/** Who may run scenarios by a link, and who runs them. */
+export interface QaLinks {
+  isAllowed(url: string): boolean;
+  /** False when the link names no scenario that could be run. */
+  run(url: string): Promise<boolean>;
+}
+
+/** Until there is somebody to run them, QA links do nothing but leave a trace. */
+export const noQaLinks: QaLinks = { isAllowed: () => false, run: async () => false };
+
+const isQaRoute = ({ path, hostname }: ParsedLink) => path === 'qa' || hostname === 'qa';
+
+export const isQaLink = (url: string) => isQaRoute(parseLink(url)) || parseQaRunInputFromUrl(url) !== null;
+
+export async function followQaLink(link: ReceivedLink, qa: QaLinks): Promise<void> {
+  const { url, source } = link;
+  const parsed = withoutSecrets(url);
+  const target = targetOf(parsed);
+  const isRoute = isQaRoute(parsed);
+  if (!qa.isAllowed(url)) {
+    recordLink(link, 'qa_disabled', { unmatchedRoute: target });
+    logStartupStage('deep_link_qa_diagnostics_disabled', { source });
+    return;
+  }
+
+  const run = await runContextService.ensureRunForUrl(url, 'qa_deep_link').catch(() => null);
+  const ids = { runId: run?.runId ?? null, scenarioId: run?.scenarioId ?? null };
+  recordLink(link, 'qa', { ...ids, matchedRoute: isRoute ? 'qa' : target, maybeHandleInvoked: !isRoute });
+  await emitLink(link, { ...ids, matchedRoute: 'qa' });
+  if (isRoute) {
+    logStartupStage('deep_link_qa_route_deferred_to_router', { source, ...ids });
+    return;
+  }
+
+  const isHandled = await qa.run(url);
+  const place = isHandled ? { matchedRoute: target } : { unmatchedRoute: target };
+  const outcome = { ...ids, ...place, maybeHandleInvoked: true, maybeHandleResult: isHandled };
+  await emitLink(link, outcome);
+  recordLink(link, 'qa', outcome, run?.runId);
+  if (isHandled) {
+    logStartupStage('deep_link_qa_scenario_handled', { source, ...ids });
+  } else if (run) {
+    const failure = { sessionId: run.runId, routeId: target, reasonCode: 'qa_scenario_unhandled' };
+    await diagnosticsIncidentEngine.recordRouteHandoffFailure(failure).catch(() => undefined);
+  }
+}
