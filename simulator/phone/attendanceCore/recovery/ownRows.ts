@@ -16,7 +16,7 @@ import { keyOf, ownerOf, type RecoveryPacks } from './packs';
 type Change = Omit<RecoveryPackRecord, 'sequence'>;
 
 /** The reason's code and words travel under other names; positions and photos stay on the phone. */
-function exportedPayload({ payload, idempotencyKey }: OutboxRow): string {
+export function exportedPayload({ payload, idempotencyKey }: OutboxRow): string {
   const { reasonCode, reasonMessage, latitude: _, longitude: __, manualPhotoUri: ___, ...kept } = payload;
   const sourceContract = payload.action === 'session_interrupted' ? 'attendance_core_interruption_v1' : undefined;
   return JSON.stringify({ ...kept, idempotencyKey, triggerReason: reasonCode, notes: reasonMessage, sourceContract });

@@ -1,0 +1,120 @@
+import { identityHintOf } from '@simulator/backend/rules/recovery/identityHints';
+import type { Reader } from '@simulator/backend/store';
+import type { OutboxRow } from '@simulator/phone/attendanceCore/outbox';
+import { exportedPayload } from '@simulator/phone/attendanceCore/recovery/ownRows';
+import { FAR_AWAY, HOUR, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
+import { crypto } from '#platform/crypto';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
+import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
+import { CAME, createEngine, goTo, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import type { RestoreScope } from '@/services/recovery/formats';
+import type { RestoreRecord } from '../types';
+import { materializeCapturedNativeTx } from './capturedRecord';
+import { capturedNativeReceiptIdentity, checkedNativeReceiptIdentityHints } from './receiptIdentity';
+
+jest.mock('#platform/attendanceCore', () => ({
+  get attendanceCore() {
+    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
+  },
+}));
+
+const current = withNativeAttendance();
+const scope = WORKER as unknown as RestoreScope;
+
+const manual = (action: 'checkin' | 'checkout') =>
+  current.phone.module.submitManualFallback!({
+    ...WORKER,
+    action,
+    projectId: SITE_A.id,
+    reasonMessage: 'Fără semnal',
+  } as never);
+
+/** What the application on the old phone makes of the core's records, and with them the records as they are copied. */
+async function handOver(): Promise<StoredRow[]> {
+  const rows = (await current.phone.module.listUnresolvedAttendanceOutbox(100, null)) as OutboxRow[];
+  await createEngine().pushAttendanceCoreOutbox();
+  return rows.map((row) => ({
+    outbox_id: row.outboxId,
+    company_id: WORKER.companyId,
+    worker_id: WORKER.workerId,
+    project_id: String(row.payload.projectId),
+    operation_id: row.operationId,
+    payload_json: exportedPayload(row),
+    state: 'pending',
+    created_at: row.createdAt,
+  }));
+}
+
+async function sentOperations() {
+  const ledger = await offlineV2SqliteClient.getDb();
+  const rows = await ledger.all<StoredRow>('SELECT * FROM outbox_v2');
+  return rows.map((row) => capturedReceiptOperation(row, WORKER));
+}
+
+const workOn = (site: typeof SITE_A, until: number) => {
+  goTo(current.phone, site, until);
+  goTo(current.phone, FAR_AWAY, until + HOUR);
+};
+
+const LIVES: Record<string, () => Promise<StoredRow[]>> = {
+  async 'two automatic visits, taken over together'() {
+    workOn(SITE_A, CAME + 3 * HOUR);
+    workOn(SITE_B, CAME + 6 * HOUR);
+    return handOver();
+  },
+  async 'a visit whose check-in was taken over before its check-out'() {
+    goTo(current.phone, SITE_A, CAME + HOUR);
+    const checkIn = await handOver();
+    workOn(SITE_A, CAME + 3 * HOUR);
+    return [...checkIn, ...(await handOver())];
+  },
+  async 'a visit by hand, with a reason, on a phone whose clock is wrong'() {
+    current.phone.wallError = 3 * HOUR;
+    current.phone.learnServerTime();
+    await manual('checkin');
+    current.phone.pass(7 * HOUR + 1234);
+    await manual('checkout');
+    return handOver();
+  },
+  async 'a shift that was cut, and the one after it'() {
+    const hours = [{ from: current.phone.now, to: current.phone.now + 60 * HOUR }];
+    await current.phone.module.configure(workerConfiguration(hours), [SITE_A, SITE_B]);
+    goTo(current.phone, SITE_A, CAME + 17 * HOUR);
+    const cut = await handOver();
+    workOn(SITE_B, CAME + 26 * HOUR);
+    return [...cut, ...(await handOver())];
+  },
+};
+
+test.each(Object.entries(LIVES))('%s: rebuilt exactly as the old phone sent it', async (_, live) => {
+  current.phone.passUntil(CAME);
+  const records = await live();
+  const sent = await sentOperations();
+  const server = {
+    all: () => sent.map((operation) => ({ workerId: WORKER.workerId, operation })),
+  } as unknown as Reader;
+  const wanted = { includeMaterializationHints: true, includeNativeCheckInContextHints: true };
+
+  const ledger = await openFreshLedger();
+  const rebuilt = [];
+  for (const row of records) {
+    const identity = capturedNativeReceiptIdentity(row, scope);
+    const identityHints = [JSON.parse(JSON.stringify(identityHintOf(server, WORKER.workerId, identity, wanted)))];
+    const [hint] = checkedNativeReceiptIdentityHints([identity], { identityHints });
+    const { outboxId } = await materializeCapturedNativeTx(
+      ledger,
+      scope,
+      { row } as RestoreRecord,
+      hint!,
+      crypto.sha256,
+      CAME,
+    );
+    const stored = await ledger.first<StoredRow>('SELECT * FROM outbox_v2 WHERE outbox_id = ?', [outboxId]);
+    rebuilt.push(capturedReceiptOperation(stored!, WORKER));
+  }
+  await ledger.close();
+  expect(rebuilt.length).toBeGreaterThan(1);
+  expect(rebuilt).toEqual(sent);
+});
