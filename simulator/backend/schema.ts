@@ -231,7 +231,6 @@ export interface Tables {
     issues?: string;
     notes?: string;
   };
-  materialRequests: OfWorker & { status: string; items: { materialName: string; quantity: number; unit: string }[] };
   announcements: { companyId: string; title: string; body: string };
   announcementReads: OfWorker & { announcementId: string };
   expiringDocuments: OfWorker & { title: string; source: string; status: 'expiring' | 'expired' };

@@ -8,6 +8,7 @@ export { equipmentControls } from './equipment';
 export { evidenceControls } from './evidence';
 export { formControls } from './forms';
 export { kioskControls } from './kiosk';
+export { materialControls } from './materials';
 export { mobileAgentControls } from './mobileAgent';
 export { payrollControls } from './payroll';
 export { recoveryControls } from './recovery';

@@ -2,7 +2,7 @@ export { seedConversations } from './conversations';
 export { seedEquipment } from './equipment';
 export { seedForms } from './forms';
 export { seedKiosk } from './kiosk';
-export { seedMaterialCatalog } from './materialCatalog';
+export { seedMaterials } from './materials';
 export { seedOfficePapers } from './officePapers';
 export { seedPastWork } from './pastWork';
 export { seedSafetyRecords } from './safety';

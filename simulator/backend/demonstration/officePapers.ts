@@ -10,11 +10,6 @@ export function seedOfficePapers(db: Writer): void {
     title: 'Echipament de protecție nou',
     body: 'Căștile și mănușile noi se ridică de la magazia șantierului, începând de luni.',
   });
-  db.insert('materialRequests', {
-    ...ofIon,
-    status: 'approved',
-    items: [{ materialName: 'Ciment 42,5 R', quantity: 20, unit: 'sac' }],
-  });
   db.insert('expiringDocuments', {
     ...ofIon,
     title: 'Instruire lucru la înălțime',

@@ -1,4 +1,5 @@
 export { conversationWork } from './conversations';
 export { dailyLogWork } from './dailyLogs';
 export { equipmentWork } from './equipment';
+export { materialWork } from './materials';
 export { taskWork } from './tasks';
