@@ -14,6 +14,7 @@ interface Around {
   permissions: Permissions;
   position: PositionPart;
   apiLevel(): number;
+  availableBytes(): number;
   isInFront(): boolean;
   isOnline(): boolean;
   openSettings(action: string): void;
@@ -38,6 +39,7 @@ export function createCoreOnBoard(keep: Keep, host: ApplicationHost, around: Aro
       },
       bootCount: () => time.state.bootCount,
       apiLevel: around.apiLevel,
+      availableBytes: around.availableBytes,
       permissions: () => ({
         foreground: permissions.read('locationForeground').status === 'granted',
         background: permissions.read('locationBackground').status === 'granted',

@@ -83,6 +83,7 @@ export function createPhone({ folder: givenFolder, startApplication }: PhoneOpti
     permissions,
     position,
     apiLevel: () => device().os.apiLevel ?? 0,
+    availableBytes: room.availableBytes,
     openSettings: settingsPages.open,
     wake: application.wake,
     isOnline: () => network.value.isConnected !== false && network.value.isInternetReachable !== false,

@@ -1,5 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs';
-import { statfs } from 'node:fs/promises';
+import { mkdirSync, rmSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PhoneServices } from '@/platform/simulated/protocol';
 import type { Keep } from './parts';
@@ -9,15 +8,15 @@ export function createRoom(keep: Keep, folder: string) {
   const freeBytes = keep<number | null>('freeBytes', null);
   const cache = join(folder, 'cache');
   mkdirSync(cache, { recursive: true });
-  const service: PhoneServices['storage'] = {
-    async availableBytes() {
-      if (freeBytes.value !== null) return freeBytes.value;
-      const { bavail, bsize } = await statfs(folder);
-      return bavail * bsize;
-    },
+  const availableBytes = (): number => {
+    if (freeBytes.value !== null) return freeBytes.value;
+    const { bavail, bsize } = statfsSync(folder);
+    return bavail * bsize;
   };
+  const service: PhoneServices['storage'] = { availableBytes: async () => availableBytes() };
   return {
     service,
+    availableBytes,
     control: {
       freeBytes: () => freeBytes.value,
       /** What the phone reports; null for this computer's own figure. Writes fail by `setFaults` only. */

@@ -1,7 +1,11 @@
 import type { AttendanceCoreHealthSnapshot, NativeCaptureScope } from '@/platform/attendanceCore/attendanceCore.types';
+import { isChainStarted } from './integrity';
 import type { CoreParts } from './parts';
 
 const STALE_FIX_MS = 300_000;
+const MEGABYTE = 1_048_576;
+/** What the core keeps free for attendance itself. */
+const RESERVE_BYTES = 16 * MEGABYTE;
 
 /** The members that hold for the one worker whose capture runs; the rest describes the phone. */
 const QUALIFIED_HEALTH_FIELDS = [
@@ -31,6 +35,10 @@ const QUALIFIED_HEALTH_FIELDS = [
   'sloEligibility',
   'sensingPermitted',
   'timeTrust',
+  'storage',
+  'currentModuleConditions',
+  'nativeRuntimeCounterObservation',
+  'foregroundServiceStartFailed',
 ];
 
 const QUALIFIED_PROJECTION_FIELDS = [
@@ -79,6 +87,38 @@ function reasonCodes(core: CoreParts, isFixStale: boolean): string[] {
   ];
   return reasons.filter(([applies]) => applies).map(([, code]) => code);
 }
+
+function storageHealth(availableBytes: number) {
+  const pressureLevel =
+    availableBytes < 100 * MEGABYTE ? 'critical' : availableBytes < 500 * MEGABYTE ? 'low' : 'healthy';
+  return {
+    availableBytes,
+    reserveBytes: RESERVE_BYTES,
+    reservePresent: availableBytes >= RESERVE_BYTES,
+    pressureLevel,
+  };
+}
+
+function moduleConditions({ configuration, journal }: CoreParts) {
+  const chain = isChainStarted(journal) ? 'ready' : 'not_started';
+  return {
+    directBootStatus: 'recovered_after_unlock',
+    chainMetadataStatus: configuration.owner ? chain : 'company_scope_missing',
+    playIntegrityStatus: 'not_configured',
+    reliabilityEligible: false,
+  };
+}
+
+/** This phone never dozes, and its alarms come in time. */
+const COUNTER_OBSERVATION = {
+  observationScope: 'retained_local_runtime',
+  dozeHeartbeatFiredCount: 0,
+  dozeHeartbeatBurstCount: 0,
+  dozeHeartbeatMissedWakeCount: 0,
+  dozeStretchEpisodeCount: 0,
+  rearmFloorAlarmFiredCount: 0,
+  zeroFixBurstCount: 0,
+};
 
 export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
   const { configuration, attendance, sensing, surroundings, time, outbox, lookout, reconciliation } = core;
@@ -157,6 +197,10 @@ export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
       bootCount: surroundings.bootCount(),
       ...(time.anchorAge() === null ? {} : { serverAnchorAgeMs: time.anchorAge() }),
     },
+    ...(surroundings.availableBytes && { storage: storageHealth(surroundings.availableBytes()) }),
+    currentModuleConditions: moduleConditions(core),
+    nativeRuntimeCounterObservation: COUNTER_OBSERVATION,
+    foregroundServiceStartFailed: false,
     captureScope: captureScope(core),
   };
 }

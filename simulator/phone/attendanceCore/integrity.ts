@@ -7,6 +7,10 @@ interface ChainEnd {
   hash: string | null;
 }
 
+const endOf = (journal: Journal) => journal.cell<ChainEnd>('integrityChain', { sequence: 0, hash: null });
+
+export const isChainStarted = (journal: Journal): boolean => endOf(journal).get().sequence > 0;
+
 /** Ties every transition to the one before it, so that a changed or missing one shows. */
 export class IntegrityChain {
   private readonly end: Cell<ChainEnd>;
@@ -15,7 +19,7 @@ export class IntegrityChain {
     journal: Journal,
     private readonly key: DeviceKey,
   ) {
-    this.end = journal.cell<ChainEnd>('integrityChain', { sequence: 0, hash: null });
+    this.end = endOf(journal);
   }
 
   /** The proof that travels with the payload. */

@@ -16,6 +16,8 @@ export interface Surroundings {
   bootCount(): number;
   /** Android's API level. */
   apiLevel(): number;
+  /** The free room of the phone's storage. */
+  availableBytes?(): number;
   permissions(): PermissionsOfCore;
   battery?(): { optimized: boolean; backgroundRestricted: boolean; pausesUnusedApp: boolean };
   exactAlarms?(): boolean;

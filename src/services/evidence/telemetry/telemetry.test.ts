@@ -16,6 +16,8 @@ jest.setTimeout(60_000);
 const world = withEvidence();
 const refusal = (code: string): Fault => ({ do: 'fail', data: { code, recoverable: false } });
 
+const incidentOf = (localIncidentKey: string) => ({ localIncidentKey, captureOwner: OWNER });
+
 let health: ReportedRuntimeHealth;
 let incidents: string[];
 
@@ -25,12 +27,12 @@ beforeEach(() => {
     diagnosticsUploadService: {
       getRuntimeHealthSnapshot: async (summary) => ({ ...health, ...summary }),
       getUnsyncedEnvelopes: async () => ({
-        envelopes: incidents.map((localIncidentKey) => ({ incident: { localIncidentKey } })),
+        envelopes: incidents.map((key) => ({ incident: incidentOf(key) })),
         localIncidentKeys: incidents,
       }),
       async markSynced(keys, { expectedSnapshots }) {
         const isSent = (key: string) =>
-          keys.includes(key) && expectedSnapshots[key] === `{"localIncidentKey":"${key}"}`;
+          keys.includes(key) && expectedSnapshots[key] === JSON.stringify(incidentOf(key));
         incidents = incidents.filter((key) => !isSent(key));
       },
     },
