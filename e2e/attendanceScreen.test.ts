@@ -119,10 +119,7 @@ describe('by hand, on a small phone', () => {
       expect(visits()).toEqual([]);
 
       phone.control.network.connect();
-      await until(async () => {
-        await phone.pass(10_000);
-        return visits()[0]?.checkOut !== undefined;
-      }, 'the closed entry');
+      await phone.passUntil(() => expect(visits()[0]?.checkOut).toBeDefined(), 10_000);
       expect(visits()).toMatchObject([{ projectId: aviatiei, hoursWorked: expect.closeTo(0.28, 1) }]);
     },
     DAY_LIMIT_MS,
@@ -142,10 +139,7 @@ describe('by hand, on a small phone', () => {
       await text('Pontaj salvat pentru verificare').waitFor();
       await button('OK').click();
       await part('checked-in-status').waitFor();
-      await until(async () => {
-        await phone.pass(10_000);
-        return visits().length === 2;
-      }, 'the second entry');
+      await phone.passUntil(() => expect(visits()).toHaveLength(2), 10_000);
       const receipts = phone.simulator.backend.change((db) => db.all('attendanceReceipts'));
       const marked = receipts.filter(({ operation }) => operation.payload.requiresReview === true);
       expect(marked).toMatchObject([

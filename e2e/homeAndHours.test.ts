@@ -124,7 +124,6 @@ test('a refused month is said to be one, and a long month is loaded page by page
 
 test('without a network and after a kill nothing is lost, nothing unknown is 0, and tomorrow is a new day', async () => {
   const [workedOn, pay] = [today(), approvedHours()];
-  const isSent = async () => (await phone.ledger()).outbox.every(({ state }) => state === 'done');
   phone.control.network.disconnect();
   await work(1, async () => {
     await phone.kill();
@@ -155,9 +154,8 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   ).toBe(0);
 
   phone.control.network.connect();
-  await until(async () => {
-    await phone.pass(MINUTE);
-    expect(await isSent()).toBe(true);
+  await phone.passUntil(async () => {
+    expect((await phone.ledger()).outbox.filter(({ state }) => state !== 'done')).toEqual([]);
   });
   await press('Ore');
   await part('salary-card').waitFor();
@@ -178,21 +176,17 @@ test('a check-in that the server refuses is explained, and once the office has s
   await heroSays('ZI ÎNCHEIATĂ');
   const forgotten = office.openEntry({ workerId: ion, projectId: titan, checkIn: control.time.now() - 3 * HOUR });
   control.network.connect();
-  await until(async () => {
-    await phone.pass(MINUTE);
-    expect(office.listReviews()).not.toEqual([]);
-  });
+  await phone.passUntil(() => expect(office.listReviews()).not.toEqual([]));
 
   await part('rhythm-card').click();
   await press('Deschide clarificările');
   await part('review-card').getByText('Ai o tură din altă zi fără ieșire.').first().waitFor();
 
   office.withdrawEntry({ entryId: forgotten._id });
-  await until(async () => {
+  await phone.passUntil(async () => {
     for (const { _id: receiptId } of office.listReviews()) office.resolveReview({ receiptId, decision: 'adopt_phone' });
-    await phone.pass(10 * MINUTE);
     await text('Nu sunt pontaje blocate').waitFor({ timeout: 3_000 });
-  });
+  }, 10 * MINUTE);
   await press('Înapoi');
   await part(`day-${today()}-worked_unverified`).waitFor();
   await labelled(/Înregistrat pe telefon.*Primit pe server/).waitFor();

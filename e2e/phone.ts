@@ -17,6 +17,7 @@ export const HOUR = 60 * MINUTE;
 const SCREEN = { width: 390, height: 844 };
 const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 50;
+const ROUND_MS = 15_000;
 
 // A browser on a busy machine takes its time.
 jest.setTimeout(300_000);
@@ -153,6 +154,17 @@ export class BrowserPhone {
   /** Lets time pass, with everything that comes due on the way. */
   pass(ms: number): Promise<void> {
     return this.control.time.advance(ms);
+  }
+
+  /**
+   * Skips one step after another until the check no longer throws. In between the phone has some real time:
+   * a skipped minute also uses up the time limits of all requests that are under way.
+   */
+  async passUntil(check: () => unknown, stepMs = MINUTE): Promise<void> {
+    await until(async () => {
+      await this.pass(stepMs);
+      await until(check, ROUND_MS);
+    }, 2 * PATIENCE_MS);
   }
 
   /** To five minutes before the worker's next shift. */

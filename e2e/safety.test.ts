@@ -60,10 +60,9 @@ test('a fall offline outlives a kill, an ended session and another worker, and r
   expect(phone.office.listSafetyIncidents()).toEqual([]);
 
   await phone.handTo(ion);
-  await until(async () => {
-    if (phone.office.listSafetyIncidents().length === 0) await phone.pass(10_000);
+  await phone.passUntil(() => {
     expect(phone.office.listSafetyIncidents()).toMatchObject([
       { workerId: ion, projectId: aviatiei, type: 'fall_detected', accelerometerData: { impactMagnitude: 5 } },
     ]);
-  });
+  }, 10_000);
 });
