@@ -56,9 +56,12 @@ export function withoutForeignRecords<T>(data: T, owner: DiagnosticsOwner): T {
   const sift = (value: unknown): Sifted => {
     if (typeof value === 'string') {
       const parsed = parseJsonText(value);
-      const within = parsed && sift(parsed);
-      const isForeign = within !== null && (within.isForeign || within.holdsForeign);
-      return { value, isForeign, holdsForeign: false };
+      if (!parsed) return { value, isForeign: false, holdsForeign: false };
+      const within = sift(parsed);
+      const own = JSON.stringify(within.value);
+      // The text stays as it was written where all of it may stay.
+      const isWhole = own === JSON.stringify(parsed);
+      return { value: isWhole ? value : own, isForeign: within.isForeign || within.holdsForeign, holdsForeign: false };
     }
     if (Array.isArray(value)) {
       const own = value.map(sift).filter((entry) => !entry.isForeign && !entry.holdsForeign);

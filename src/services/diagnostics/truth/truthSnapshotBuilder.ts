@@ -18,16 +18,17 @@ import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord, type PlainRecord, recordsOf, textOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type DiagnosticsSnapshotDigest, QA_TRUTH_SNAPSHOT_SCHEMA_VERSION } from '../schemas';
 import { digestOfGeneralSnapshot, digestOfTruthSnapshot, toGeneralSnapshot } from './digest';
-import { ownOperationTimelines } from './ownOperations';
 import { type DiagnosticsOwner, readDiagnosticsOwner, withoutForeignRecords } from './owner';
-import { readTrackingDiagnostics } from './trackingHealth';
+import { ownOperationTimelines } from './ownOperations';
 import { buildTraces, countByTable } from './traces';
+import { readTrackingDiagnostics } from './trackingHealth';
 import type { DeviceContext, DiagnosticsSnapshot, ParityRecord, QaTruthSnapshot, SupportSurfaceState } from './types';
 
 const SHOWN_FAILED_ITEMS = 20;
 
 const booleanOrNull = (value: unknown) => (typeof value === 'boolean' ? value : null);
-const lifecycleOf = (config: unknown) => (isRecord(config) && isRecord(config.automationLifecycle) ? config.automationLifecycle : {});
+const lifecycleOf = (config: unknown) =>
+  isRecord(config) && isRecord(config.automationLifecycle) ? config.automationLifecycle : {};
 
 async function readStoredConfig(owner: DiagnosticsOwner): Promise<unknown> {
   const text = await keyValue.getItem(getScopedPontajStorageKey('@pontaj_config', owner.workerId)).catch(() => null);
@@ -89,7 +90,7 @@ export class TruthSnapshotBuilder {
     const lastComplianceAlerts = await readComplianceAlerts(owner);
 
     const allPending = Array.isArray(exported?.pendingAttendanceOutbox) ? exported.pendingAttendanceOutbox : [];
-    const native = withoutForeignRecords(exported && { ...exported, captureScope: null }, owner);
+    const native = withoutForeignRecords(exported, owner);
     const projection: PlainRecord | null = isRecord(native?.projection) ? { ...native.projection } : null;
     const pendingAttendanceOutbox = native?.pendingAttendanceOutbox ?? [];
     const lastScan = withoutForeignRecords(scan, owner);

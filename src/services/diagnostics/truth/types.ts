@@ -1,10 +1,10 @@
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import type { SyncStatus } from '@/services/offlineSync/status';
-import type { StartupIntegrityScanResult } from '@/services/sessionAuthority/startupIntegrityScannerService';
-import type { AuthoritySnapshot } from '@/services/timeTracking/timeTrackingService';
 import type { AppBuildInfo } from '@/services/foundation/buildInfo';
 import type { RouteVisibilitySnapshot } from '@/services/foundation/routeVisibilityService';
 import type { StartupTraceSnapshot } from '@/services/foundation/startupCrashLogger';
+import type { SyncStatus } from '@/services/offlineSync/status';
+import type { StartupIntegrityScanResult } from '@/services/sessionAuthority/startupIntegrityScannerService';
+import type { AuthoritySnapshot } from '@/services/timeTracking/timeTrackingService';
 import type { PlainRecord } from '@/utils/plainData';
 import type { DIAGNOSTICS_SNAPSHOT_SCHEMA_VERSION, QA_TRUTH_SNAPSHOT_SCHEMA_VERSION } from '../schemas';
 

@@ -1,4 +1,4 @@
-import type { OpenCanonicalSession } from '@/database/offlineV2';
+import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { normalizeWorkerScopeId } from '../session';
@@ -56,6 +56,17 @@ function describe(
   };
 }
 
+/** The ledger's entries that the pointer can mean. Rejects when one of them cannot be read. */
+export async function findMirroredEntries(
+  store: Pick<OfflineV2Store, 'getOpenEntryForWorker' | 'getEntryForCheckout'>,
+  companyId: string,
+  { workerId, offlineV2EntryId }: Pick<ActiveSession, 'workerId' | 'offlineV2EntryId'>,
+): Promise<{ open: OpenCanonicalSession | null; named: OpenCanonicalSession | null }> {
+  const open = await store.getOpenEntryForWorker(companyId, workerId);
+  const named = offlineV2EntryId ? await store.getEntryForCheckout(companyId, offlineV2EntryId) : null;
+  return { open, named };
+}
+
 export async function getActiveSessionMirrorConsistency(
   engine: OfflineSyncService,
   workerId?: string | null,
@@ -72,10 +83,9 @@ export async function getActiveSessionMirrorConsistency(
   const companyId = engine.getAuthenticatedCompanyId();
   if (!store || !companyId) return describe('unreadable', session);
   try {
-    const open = await store.getOpenEntryForWorker(companyId, session.workerId);
-    if (open && rowMatchesActiveSessionMirror(open, session)) return describe('linked', session);
-    const named = session.offlineV2EntryId && (await store.getEntryForCheckout(companyId, session.offlineV2EntryId));
-    return describe(named && rowMatchesActiveSessionMirror(named, session) ? 'linked' : 'orphaned', session);
+    const { open, named } = await findMirroredEntries(store, companyId, session);
+    const isLinked = [open, named].some((entry) => entry && rowMatchesActiveSessionMirror(entry, session));
+    return describe(isLinked ? 'linked' : 'orphaned', session);
   } catch {
     return describe('unreadable', session);
   }
