@@ -8,6 +8,8 @@ interface ChoiceRowProps {
   /** A radio button is one of several, a check box stands alone. */
   kind: 'radio' | 'checkbox';
   label: string;
+  /** Where the label alone does not say enough. */
+  accessibilityLabel?: string;
   isChosen: boolean;
   onPress: () => void;
   testID?: string;
@@ -19,11 +21,11 @@ const ICONS: Readonly<Record<ChoiceRowProps['kind'], Record<'on' | 'off', IconNa
 };
 
 /** A choice whose whole row can be pressed. */
-export function ChoiceRow({ kind, label, isChosen, onPress, testID }: ChoiceRowProps) {
+export function ChoiceRow({ kind, label, accessibilityLabel = label, isChosen, onPress, testID }: ChoiceRowProps) {
   return (
     <Pressable
       accessibilityRole={kind}
-      accessibilityLabel={label}
+      accessibilityLabel={accessibilityLabel}
       aria-checked={isChosen}
       onPress={onPress}
       style={({ pressed }) => [styles.row, isChosen && styles.chosen, pressed && styles.pressed]}

@@ -102,4 +102,69 @@ export const materialTexts = {
     'The delivery has changed. Reload the request before confirming.',
   'Nu am primit confirmarea exactă de la server. Reîncearcă aceeași comandă când ai conexiune.':
     'We did not get the exact confirmation from the server. Retry the same one when you are connected.',
+
+  'De primit pe șantier · {{count}}': 'To receive on site · {{count}}',
+  'Lista poate fi incompletă; întreabă și la birou.': 'The list may be incomplete; ask at the office too.',
+  'Vine spre {{site}}': 'On its way to {{site}}',
+  șantier: 'the site',
+  'De la {{source}}': 'From {{source}}',
+  depozit: 'the warehouse',
+  'primit în parte': 'partly received',
+  'Tu l-ai trimis; primirea o confirmă altcineva de pe șantier.':
+    'You sent it; somebody else on the site confirms its receipt.',
+  'Am primit materialul': 'I received the material',
+  'De la {{supplier}} · {{number}}': 'From {{supplier}} · {{number}}',
+  'pentru cererea {{number}}': 'for request {{number}}',
+  'vine {{day}}': 'arrives {{day}}',
+  'Am primit comanda de la {{supplier}}': 'I received the order from {{supplier}}',
+  'Cererea ta {{number}} a ajuns': 'Your request {{number}} has arrived',
+  'Cererea {{number}} a fost livrată': 'Request {{number}} was delivered',
+  'Cerută de {{name}}': 'Requested by {{name}}',
+  'Confirmă primirea': 'Confirm the receipt',
+  'Scrie cât a ajuns din fiecare. Ce lipsește rămâne pe drum și îl vede depozitul.':
+    'Write how much of each arrived. What is missing stays on its way, and the warehouse sees it.',
+  'trimis {{quantity}} {{unit}}': 'sent {{quantity}} {{unit}}',
+  'Confirm ce am primit': 'Confirm what I received',
+  'Ce a venit de la {{supplier}}?': 'What came from {{supplier}}?',
+  'Numără ce a descărcat camionul. Ce lipsește rămâne comandat; biroul vede diferența.':
+    'Count what the truck unloaded. What is missing stays on order; the office sees the difference.',
+  'mai vin {{quantity}} {{unit}}': '{{quantity}} {{unit}} still to come',
+  'Confirm ce a venit': 'Confirm what came',
+  'Scrie 0 sau o cantitate pozitivă, cu cel mult 3 zecimale.':
+    'Write 0 or a positive quantity with at most 3 decimals.',
+  'Cantitatea maximă este un miliard.': 'The largest quantity is one billion.',
+  'Se confirmă {{quantity}} {{unit}}.': 'You are confirming {{quantity}} {{unit}}.',
+  'A venit mai mult': 'More came',
+  'A venit mai mult {{name}}': 'More came {{name}}',
+  'Ai scris mai mult decât mai vine: bifează „A venit mai mult” la rândul acela.':
+    'You wrote more than is still to come: tick “More came” on that line.',
+  'Nr. avizului (opțional)': 'Delivery note no. (optional)',
+  'Numărul avizului': 'Delivery note number',
+  'Fotografiază avizul': 'Photograph the delivery note',
+  'Avizul e fotografiat · refă poza': 'Delivery note photographed · retake',
+  'Notă (opțional): ce lipsea, ce era spart': 'Note (optional): what was missing, what was broken',
+  'Notă la primire': 'Note on the receipt',
+  'Primirea e confirmată; materialul e în stocul șantierului.':
+    'The receipt is confirmed; the material is in the site’s stock.',
+  'Primirea e confirmată; materialul e în stocul șantierului. Biroul face NIR-ul.':
+    'The receipt is confirmed; the material is in the site’s stock. The office writes the goods received note.',
+  'Nu ai internet. Pornește datele mobile sau Wi-Fi ca să confirmi primirea.':
+    'No internet. Turn on mobile data or Wi-Fi to confirm the receipt.',
+  'Poza avizului se trimite doar cu internet. Poți confirma primirea și fără ea.':
+    'The delivery note’s photo can only be sent online. You can confirm the receipt without it.',
+  'Poza nu s-a trimis. Încearcă din nou sau confirmă fără ea.':
+    'The photo was not sent. Try again or confirm without it.',
+  'Altcineva a confirmat între timp. Lista s-a actualizat; verifică ce a mai rămas.':
+    'Somebody else has confirmed meanwhile. The list is up to date; check what is left.',
+  'Tu ai trimis materialul; primirea o confirmă altcineva de pe șantier.':
+    'You sent the material; somebody else on the site confirms its receipt.',
+  'Ai scris mai mult decât a mai rămas de primit.': 'You wrote more than is left to receive.',
+  'Nu mai ești repartizat pe acest șantier.': 'You are no longer assigned to this site.',
+  'Transferul nu mai așteaptă primirea.': 'The transfer no longer waits for a receipt.',
+  'Pe un rând a venit mai mult decât a rămas. Bifează „A venit mai mult” la rândul acela.':
+    'On one line more came than was left. Tick “More came” on that line.',
+  'Altcineva a primit între timp. Lista s-a actualizat; verifică ce a mai rămas.':
+    'Somebody else has received it meanwhile. The list is up to date; check what is left.',
+  'Primirea nu a fost confirmată. Încearcă din nou; nu se numără de două ori.':
+    'The receipt was not confirmed. Try again; it is not counted twice.',
 };

@@ -1,0 +1,88 @@
+import { convex } from '@/services/foundation/convex';
+import { recordsOf } from '@/utils/plainData';
+import type { MaterialRequestRecord } from '../requestRecord';
+
+export interface SiteTransfer {
+  transferId: string;
+  /** Goes back with a receipt, which is refused when the transfer has changed since. */
+  revision: number;
+  projectName?: string;
+  sourceName?: string;
+  state: string;
+  sentByMe: boolean;
+  lines: { lineId: string; materialName: string; unit: string; quantityRemainingMilli: number }[];
+}
+
+export interface SitePurchaseOrder {
+  orderId: string;
+  orderNumber: string;
+  supplier: string;
+  requestNumber?: string;
+  projectName?: string;
+  expectedAt?: number;
+  /** Goes back with a receipt, as a transfer's revision does. */
+  snapshotSemanticFingerprint: string;
+  lines: { itemId: string; materialName: string; unit: string; quantityOrdered: number; quantityReceived: number }[];
+}
+
+export interface SiteDeliveredRequest {
+  requestId: string;
+  requestNumber: string;
+  mine: boolean;
+  requestedByName?: string;
+  projectName?: string;
+  deliveredAt?: number;
+  snapshotSemanticFingerprint: string;
+  items: {
+    itemId: string;
+    materialName: string;
+    unit: string;
+    quantity: number;
+    quantityDelivered?: number;
+    quantityReceived: number;
+  }[];
+}
+
+export interface SiteDeliveries {
+  transfers: SiteTransfer[];
+  orders: SitePurchaseOrder[];
+  requests: SiteDeliveredRequest[];
+  /** The server cut the list short. */
+  partial: boolean;
+}
+
+export async function loadSiteDeliveries(sessionToken: string): Promise<SiteDeliveries> {
+  const answer = await convex.query<Partial<SiteDeliveries> | null>(
+    'materialSiteDeliveries:listSiteDeliveriesForSession',
+    { sessionToken },
+  );
+  return {
+    transfers: recordsOf(answer?.transfers),
+    orders: recordsOf(answer?.orders),
+    requests: recordsOf(answer?.requests),
+    partial: answer?.partial === true,
+  };
+}
+
+/** For the confirmation that the history opens too. */
+export function siteRequestAsWorkerRequest(request: SiteDeliveredRequest): MaterialRequestRecord {
+  const { requestId, requestNumber, deliveredAt, snapshotSemanticFingerprint, items } = request;
+  return {
+    _id: requestId,
+    requestNumber,
+    status: 'delivered',
+    urgency: null,
+    createdAt: deliveredAt ?? 0,
+    deliveredAt,
+    itemsComplete: true,
+    snapshotSemanticFingerprint,
+    items: items.map((item) => ({
+      itemId: item.itemId,
+      materialName: item.materialName,
+      quantity: item.quantity,
+      quantityDelivered: item.quantityDelivered,
+      quantityReceived: item.quantityReceived,
+      unit: item.unit,
+    })),
+  };
+}
