@@ -167,4 +167,102 @@ export const materialTexts = {
     'Somebody else has received it meanwhile. The list is up to date; check what is left.',
   'Primirea nu a fost confirmată. Încearcă din nou; nu se numără de două ori.':
     'The receipt was not confirmed. Try again; it is not counted twice.',
+
+  'În lucru': 'In progress',
+  Livrate: 'Delivered',
+  Închise: 'Closed',
+  'Intră din nou în cont': 'Sign in again',
+  'Contul trebuie verificat': 'Your account has to be checked',
+  'Roagă responsabilul să verifice legătura dintre contul tău și profilul de muncitor.':
+    'Ask your supervisor to check the link between your account and your worker profile.',
+  'Accesul la aceste cereri nu este disponibil': 'These requests are not accessible',
+  'Roagă responsabilul să verifice locațiile la care ai acces.':
+    'Ask your supervisor to check which locations you have access to.',
+  'Lista nu poate fi încărcată complet': 'The list cannot be loaded completely',
+  'Ai multe locații atribuite. Cere responsabilului să verifice lista; nu afișăm un istoric incomplet drept complet.':
+    'You have many assigned locations. Ask your supervisor to check the list; we do not show an incomplete history as complete.',
+  'Nu putem încărca cererile acum': 'We cannot load the requests now',
+  'Încearcă din nou. Cererile salvate pe telefon rămân aici.': 'Try again. Requests saved on the phone stay here.',
+  'Intră în cont': 'Sign in',
+  'Fără internet. Istoricul afișat nu este actualizat; confirmarea primirii așteaptă conexiunea.':
+    'No internet. The history shown is not up to date; confirming a receipt waits for the connection.',
+  'Îți căutăm cererile…': 'Looking for your requests…',
+  'Istoricul așteaptă conexiunea': 'The history waits for the connection',
+  'Vezi articolele': 'Show items',
+  'Ascunde articolele': 'Hide items',
+  'Vezi articolele cererii {{number}}': 'Show the items of request {{number}}',
+  'Ascunde articolele cererii {{number}}': 'Hide the items of request {{number}}',
+  'Nicio cerere accesibilă': 'No accessible request',
+  'Cererile tale pentru locațiile la care ai acces vor apărea aici. Poți începe cu Cerere nouă.':
+    'Your requests for the locations you have access to will appear here. You can begin with New request.',
+  'Mai există cereri în istoric.': 'There are more requests in the history.',
+  'Nu sunt cereri în această parte a istoricului. Poți continua căutarea.':
+    'There are no requests in this part of the history. You can go on searching.',
+  'Mai multe cereri': 'More requests',
+  'Articolele se încarcă atunci când revine internetul.': 'The items are loaded when the internet is back.',
+  'Se încarcă articolele…': 'Loading the items…',
+  'Cererea are peste 100 de articole. Cere responsabilului să o împartă înainte să confirmi primirea.':
+    'The request has more than 100 items. Ask your supervisor to split it before you confirm the receipt.',
+  'Cererea nu are articole. Roagă responsabilul să o verifice.':
+    'The request has no items. Ask your supervisor to check it.',
+  'Confirmă ce ai primit': 'Confirm what you received',
+  'Confirmă primirea materialelor': 'Confirm the receipt of the materials',
+
+  'De aprobat': 'To approve',
+  'De aprobat · {{count}}': 'To approve · {{count}}',
+  'și încă {{count}}': 'and {{count}} more',
+  urgentă: 'urgent',
+  'Cererea ta o aprobă altcineva.': 'Somebody else approves your request.',
+  'De ce o respingi? (o vede cine a cerut)': 'Why do you reject it? (whoever asked sees it)',
+  'Motivul respingerii': 'Reason for the rejection',
+  Respinge: 'Reject',
+  Aprobă: 'Approve',
+  'Aprobată. {{name}} vede pe telefon că cererea merge mai departe.':
+    'Approved. {{name}} sees on the phone that the request goes ahead.',
+  'Respinsă. {{name}} vede motivul pe telefon.': 'Rejected. {{name}} sees the reason on the phone.',
+  'Cererea s-a schimbat între timp. Am citit lista din nou.':
+    'The request has changed meanwhile. We have read the list again.',
+  'Nu mai poți aproba cererile acestui șantier de pe telefon.':
+    'You can no longer approve this site’s requests on the phone.',
+  'Serverul nu a confirmat. Încearcă din nou.': 'The server did not confirm. Try again.',
+  'Sunt afișate primele cereri de pe fiecare șantier.': 'The first requests of each site are shown.',
+
+  'Cererile mele': 'My requests',
+  'Nu ai cereri încă. „Cerere nouă” le trimite la birou.':
+    'You have no requests yet. “New request” sends them to the office.',
+  'pentru {{task}}': 'for {{task}}',
+  'Mai multe': 'More',
+  'Retrage cererea {{number}}': 'Withdraw request {{number}}',
+  'Sigur o retrag': 'Yes, withdraw it',
+  'Sigur retrag cererea {{number}}': 'Yes, withdraw request {{number}}',
+  'Nu s-au putut citi mai multe. Încearcă din nou.': 'No more could be read. Try again.',
+  'Nu ai internet. Cererea se retrage doar online.': 'No internet. A request can only be withdrawn online.',
+  'Cererea s-a schimbat între timp (poate a fost aprobată). Lista s-a actualizat.':
+    'The request has changed meanwhile (it may have been approved). The list is up to date.',
+  'Cererea nu a fost retrasă. Încearcă din nou.': 'The request was not withdrawn. Try again.',
+  'Trimisă, așteaptă aprobarea': 'Sent, waiting for approval',
+  'Respinsă: {{reason}}': 'Rejected: {{reason}}',
+  'Retrasă: {{reason}}': 'Withdrawn: {{reason}}',
+  Retrasă: 'Withdrawn',
+  'A ajuns pe șantier: confirm-o la „De primit”': 'It has reached the site: confirm it under “To receive”',
+  'Gata de plecare': 'Ready to leave',
+  'Pe drum din {{time}}, de la {{from}}': 'On its way since {{time}}, from {{from}}',
+  'Pe drum din {{time}}': 'On its way since {{time}}',
+  'Comandat la {{supplier}}, {{day}}': 'Ordered from {{supplier}}, {{day}}',
+  'Comandat la {{supplier}}': 'Ordered from {{supplier}}',
+  'Aprobată, se pregătește': 'Approved, being prepared',
+  'ieri, {{time}}': 'yesterday, {{time}}',
+  azi: 'today',
+  mâine: 'tomorrow',
+
+  'Ce am folosit': 'What I used',
+  'Vezi ultimele declarații; cele vechi sunt la birou.':
+    'You see the latest declarations; the old ones are at the office.',
+  'Scăzut din stoc': 'Taken out of the stock',
+  'Așteaptă stoc: lipsesc {{amount}}': 'Waits for stock: {{amount}} missing',
+  'Așteaptă stoc': 'Waits for stock',
+  'Se scade singur când intră materialul pe șantier. Biroul vede declarația.':
+    'It is taken out by itself when the material reaches the site. The office sees the declaration.',
+  'Pus deoparte: {{reason}}': 'Set aside: {{reason}}',
+  'Pus deoparte de birou': 'Set aside by the office',
 };

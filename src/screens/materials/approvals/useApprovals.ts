@@ -1,0 +1,96 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useLatest } from '@/hooks/useLatest';
+import { copy } from '@/i18n';
+import { failureCode } from '@/services/foundation/callFailure';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import {
+  type Decision,
+  decideRequest,
+  decisionErrorText,
+  loadRequestsToApprove,
+  type RequestsToApprove,
+  type RequestToApprove,
+  SHORTEST_REASON,
+} from '@/services/materials/approvals';
+
+export interface ApprovalsOptions {
+  sessionToken: string | null;
+  /** Follows each accepted decision. */
+  onDecided?(): void;
+  loadRows?: typeof loadRequestsToApprove;
+  decideRequest?: typeof decideRequest;
+  phoneIsOnline?: typeof phoneIsOnline;
+}
+
+const DECIDED: Record<Decision, string> = {
+  approve: 'Aprobată. {{name}} vede pe telefon că cererea merge mai departe.',
+  reject: 'Respinsă. {{name}} vede motivul pe telefon.',
+};
+
+export type Approvals = ReturnType<typeof useApprovals>;
+
+export function useApprovals(options: ApprovalsOptions) {
+  const { sessionToken, onDecided, loadRows = loadRequestsToApprove } = options;
+  const { decideRequest: decide = decideRequest, phoneIsOnline: isOnline = phoneIsOnline } = options;
+  const [list, setList] = useState<RequestsToApprove | null>(null);
+  const [rejectingId, setRejectingId] = useState<string | null>(null);
+  const [reason, setReason] = useState('');
+  const [sendingId, setSendingId] = useState<string | null>(null);
+  const isSending = useRef(false);
+  const [outcome, setOutcome] = useState<{ kind: 'done' | 'error'; text: string } | null>(null);
+
+  const reads = useRef(0);
+  const load = useCallback(async () => {
+    const read = ++reads.current;
+    // Without a network the client would answer much later.
+    const answer = sessionToken && (await isOnline()) ? await loadRows(sessionToken).catch(() => null) : null;
+    if (read === reads.current) setList(answer);
+  }, [sessionToken, loadRows, isOnline]);
+  const latestLoad = useLatest(load);
+  useEffect(() => void load(), [load]);
+
+  async function act({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) {
+    if (!sessionToken || isSending.current) return;
+    isSending.current = true;
+    setSendingId(requestId);
+    setOutcome(null);
+    try {
+      await decide(decision, {
+        sessionToken,
+        requestId,
+        expectedUpdatedAt: updatedAt,
+        ...(decision === 'reject' && { reason: reason.trim() }),
+      });
+      cancelRejection();
+      setOutcome({ kind: 'done', text: copy(DECIDED[decision], { name }) });
+      onDecided?.();
+    } catch (failure) {
+      setOutcome({ kind: 'error', text: copy(decisionErrorText(failureCode(failure))) });
+    } finally {
+      isSending.current = false;
+      setSendingId(null);
+      void latestLoad.current();
+    }
+  }
+
+  function cancelRejection(): void {
+    setRejectingId(null);
+    setReason('');
+  }
+
+  return {
+    list,
+    outcome,
+    sendingId,
+    rejectingId,
+    reason,
+    setReason,
+    canReject: reason.trim().length >= SHORTEST_REASON && sendingId === null,
+    act,
+    cancelRejection,
+    beginRejection(requestId: string): void {
+      setOutcome(null);
+      setRejectingId(requestId);
+    },
+  };
+}

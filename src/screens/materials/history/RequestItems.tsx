@@ -1,0 +1,60 @@
+import { View } from 'react-native';
+import { Button } from '@/components/Button';
+import { fieldLayout } from '@/components/fieldWork/pieces';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useMobileCopy } from '@/i18n';
+import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
+
+interface RequestItemsProps {
+  sessionToken: string;
+  requestId: string;
+  isOnline: boolean;
+  confirmingId: string | null;
+  onConfirm(request: MaterialRequestRecord): void;
+}
+
+export function RequestItems({ sessionToken, requestId, isOnline, confirmingId, onConfirm }: RequestItemsProps) {
+  const { copy, locale } = useMobileCopy();
+  const { answer: request, error } = useLiveQuery<MaterialRequestRecord>('materialRequests:getRequestForSession', {
+    sessionToken,
+    requestId,
+  });
+  if (error !== undefined) throw error;
+  if (!request) {
+    return (
+      <CopyText accessibilityLiveRegion="polite" style={type.muted}>
+        {isOnline ? 'Se încarcă articolele…' : 'Articolele se încarcă atunci când revine internetul.'}
+      </CopyText>
+    );
+  }
+  const { items, itemsComplete, status } = request;
+  const isConfirming = confirmingId === requestId;
+  return (
+    <View style={fieldLayout.group}>
+      {items.map(({ itemId, materialName, quantity, unit }) => (
+        <View key={itemId} style={layout.row}>
+          <FontScaleText style={[type.body, layout.grow]}>{materialName}</FontScaleText>
+          <FontScaleText style={type.strong}>{`${quantity.toLocaleString(locale)} ${unit || 'buc'}`}</FontScaleText>
+        </View>
+      ))}
+      {!itemsComplete && (
+        <CopyText style={type.warning}>
+          Cererea are peste 100 de articole. Cere responsabilului să o împartă înainte să confirmi primirea.
+        </CopyText>
+      )}
+      {itemsComplete && items.length === 0 && (
+        <CopyText style={type.warning}>Cererea nu are articole. Roagă responsabilul să o verifice.</CopyText>
+      )}
+      {status === 'delivered' && itemsComplete && items.length > 0 && (
+        <Button
+          label={copy(isConfirming ? 'Se verifică…' : 'Confirmă ce ai primit')}
+          accessibilityLabel={copy('Confirmă primirea materialelor')}
+          isDisabled={!isOnline || isConfirming}
+          onPress={() => onConfirm(request)}
+        />
+      )}
+    </View>
+  );
+}

@@ -1,0 +1,78 @@
+import { useEffect, useState } from 'react';
+import { View } from 'react-native';
+import { fieldLayout } from '@/components/fieldWork/pieces';
+import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
+import { layout, type } from '@/components/pageStyles';
+import { SectionLabel } from '@/components/SectionLabel';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { amountWords } from '@/services/materials/amountWords';
+import {
+  declarationWords,
+  loadMyConsumption,
+  type MyDeclarationRow,
+  type MyDeclarations,
+  shortDay,
+} from '@/services/materials/myMaterials';
+import { WHERE_STYLES } from './whereStyles';
+
+interface MyConsumptionSectionProps {
+  sessionToken: string | null;
+  /** Each change reloads the list. */
+  refreshKey: number;
+  loadMyConsumption?: typeof loadMyConsumption;
+}
+
+function useMyConsumption({
+  sessionToken,
+  refreshKey,
+  loadMyConsumption: load = loadMyConsumption,
+}: MyConsumptionSectionProps) {
+  const [declarations, setDeclarations] = useState<MyDeclarations | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
+  useEffect(() => {
+    if (!sessionToken) return;
+    let isLatest = true;
+    const show = (answer: MyDeclarations | null) => isLatest && setDeclarations(answer);
+    load(sessionToken).then(show, () => show(null));
+    return () => {
+      isLatest = false;
+    };
+  }, [sessionToken, load, refreshKey]);
+  return declarations;
+}
+
+/** What the worker declared as used, and whether it has left the site's stock. */
+export function MyConsumptionSection(props: MyConsumptionSectionProps) {
+  const { copy } = useMobileCopy();
+  const declarations = useMyConsumption(props);
+  if (!declarations?.rows.length) return null;
+  return (
+    <View style={fieldLayout.group}>
+      <SectionLabel title={copy('Ce am folosit')} />
+      {declarations.rows.map((row) => (
+        <DeclarationCard key={row.declarationId} row={row} />
+      ))}
+      {declarations.partial && (
+        <CopyText style={styles.hint}>Vezi ultimele declarații; cele vechi sunt la birou.</CopyText>
+      )}
+    </View>
+  );
+}
+
+function DeclarationCard({ row }: { row: MyDeclarationRow }) {
+  const { text, hint, tone } = declarationWords(row);
+  return (
+    <View style={fieldLayout.card}>
+      <View style={layout.row}>
+        <FontScaleText style={[type.strong, layout.grow]}>{row.materialName}</FontScaleText>
+        <FontScaleText style={type.strong}>{amountWords(row.quantityMilli / 1000, row.unit)}</FontScaleText>
+      </View>
+      <FontScaleText style={type.small}>
+        {[row.taskTitle, row.projectName, shortDay(row.occurredAt)].filter(Boolean).join(' · ')}
+      </FontScaleText>
+      <FontScaleText style={WHERE_STYLES[tone]}>{text}</FontScaleText>
+      {hint && <FontScaleText style={styles.hint}>{hint}</FontScaleText>}
+    </View>
+  );
+}

@@ -1,0 +1,98 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useLatest } from '@/hooks/useLatest';
+import { feedback } from '@/services/feedback';
+import { failureCode } from '@/services/foundation/callFailure';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import {
+  cancelMyRequest,
+  loadMyRequests,
+  type MyRequestRow,
+  type MyRequestsPage,
+} from '@/services/materials/myMaterials';
+
+export interface MyRequestsOptions {
+  sessionToken: string | null;
+  /** Each change reloads the list. */
+  refreshKey: number;
+  /** Told after each load of the first page whether the list can be read at all. */
+  onAvailability(isAvailable: boolean): void;
+  loadMyRequests?: typeof loadMyRequests;
+  cancelMyRequest?: typeof cancelMyRequest;
+  phoneIsOnline?: typeof phoneIsOnline;
+}
+
+const NO_MORE_READ = 'Nu s-au putut citi mai multe. Încearcă din nou.';
+const NO_INTERNET = 'Nu ai internet. Cererea se retrage doar online.';
+const CHANGED = 'Cererea s-a schimbat între timp (poate a fost aprobată). Lista s-a actualizat.';
+const NOT_WITHDRAWN = 'Cererea nu a fost retrasă. Încearcă din nou.';
+
+export type MyRequests = ReturnType<typeof useMyRequests>;
+
+export function useMyRequests(options: MyRequestsOptions) {
+  const { sessionToken, refreshKey, onAvailability, loadMyRequests: loadPage = loadMyRequests } = options;
+  const { cancelMyRequest: cancel = cancelMyRequest, phoneIsOnline: isOnline = phoneIsOnline } = options;
+  /** All pages so far, as one; null while nothing is known. */
+  const [list, setList] = useState<MyRequestsPage | null>(null);
+  const [confirmingId, setConfirmingId] = useState<string | null>(null);
+  const [withdrawingId, setWithdrawingId] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const loadingMore = useOneAtATime();
+  const withdrawing = useOneAtATime();
+  const tellAvailability = useLatest(onAvailability);
+
+  const reads = useRef(0);
+  const load = useCallback(async () => {
+    if (!sessionToken) return;
+    const read = ++reads.current;
+    const page = await loadPage(sessionToken).catch(() => null);
+    if (read !== reads.current) return;
+    setList(page);
+    tellAvailability.current(page !== null);
+  }, [sessionToken, loadPage, tellAvailability]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
+  useEffect(() => void load(), [load, refreshKey]);
+
+  async function loadNext(): Promise<void> {
+    if (!sessionToken || !list?.cursor || list.isDone) return;
+    const read = reads.current;
+    try {
+      const page = await loadPage(sessionToken, list.cursor);
+      // A reload meanwhile began the list anew, and this page does not join on to it.
+      if (read !== reads.current) return;
+      const known = new Set(list.rows.map(({ requestId }) => requestId));
+      setList({ ...page, rows: [...list.rows, ...page.rows.filter(({ requestId }) => !known.has(requestId))] });
+    } catch {
+      setError(NO_MORE_READ);
+    }
+  }
+
+  async function withdraw(row: MyRequestRow): Promise<void> {
+    if (!sessionToken) return;
+    if (confirmingId !== row.requestId) return setConfirmingId(row.requestId);
+    setWithdrawingId(row.requestId);
+    setError(null);
+    try {
+      if (!(await isOnline())) return setError(NO_INTERNET);
+      await cancel(sessionToken, row);
+      feedback('success');
+      setConfirmingId(null);
+    } catch (failure) {
+      const code = failureCode(failure);
+      setError(code.includes('stale') || code.includes('not_cancellable') ? CHANGED : NOT_WITHDRAWN);
+    } finally {
+      setWithdrawingId(null);
+    }
+    await load();
+  }
+
+  return {
+    list,
+    error,
+    confirmingId,
+    withdrawingId,
+    isLoadingMore: loadingMore.isBusy,
+    more: () => loadingMore.run(loadNext),
+    withdraw: (row: MyRequestRow) => withdrawing.run(() => withdraw(row)),
+  };
+}

@@ -1,0 +1,60 @@
+import { convex } from '@/services/foundation/convex';
+import { recordsOf } from '@/utils/plainData';
+
+export interface RequestToApprove {
+  requestId: string;
+  /** Goes back with the decision, which is refused when the request has changed since. */
+  updatedAt: number;
+  requesterName: string;
+  projectName?: string;
+  taskTitle?: string;
+  urgency: string;
+  lines: { materialName: string; quantity: number; unit: string }[];
+  moreLines?: number;
+  /** The worker made it, and so does not decide it. */
+  yours: boolean;
+}
+
+export interface RequestsToApprove {
+  rows: RequestToApprove[];
+  /** Only the first requests of each site were sent. */
+  partial: boolean;
+}
+
+export type Decision = 'approve' | 'reject';
+
+interface DecisionArguments {
+  sessionToken: string;
+  requestId: string;
+  expectedUpdatedAt: number;
+  reason?: string;
+}
+
+export const SHORTEST_REASON = 3;
+export const LONGEST_REASON = 500;
+
+export const isUrgent = (urgency: string) => urgency === 'urgent' || urgency === 'critical';
+
+/** Null when the server has no such list for the worker. */
+export async function loadRequestsToApprove(sessionToken: string): Promise<RequestsToApprove | null> {
+  const answer = await convex.query<{ kind?: string; rows?: RequestToApprove[]; partial?: boolean } | null>(
+    'materialPhone:listRequestsToApproveForSession',
+    { sessionToken },
+  );
+  return answer?.kind === 'ready' ? { rows: recordsOf(answer.rows), partial: answer.partial === true } : null;
+}
+
+export const decideRequest = (decision: Decision, args: DecisionArguments): Promise<unknown> =>
+  convex.mutation(`materialPhone:${decision}RequestForSession`, { ...args });
+
+/** Why a decision was not taken, by the code of its failure. */
+export function decisionErrorText(code: string): string {
+  if (code.includes('stale') || code.includes('decided')) {
+    return 'Cererea s-a schimbat între timp. Am citit lista din nou.';
+  }
+  if (code.includes('own_request')) return 'Cererea ta o aprobă altcineva.';
+  if (code.includes('not_on_site') || code.includes('cannot_approve')) {
+    return 'Nu mai poți aproba cererile acestui șantier de pe telefon.';
+  }
+  return 'Serverul nu a confirmat. Încearcă din nou.';
+}
