@@ -2,11 +2,12 @@ import { clock, type TimerHandle } from '#platform/clock';
 import { links } from '#platform/links';
 import { redactSecretsInString } from '@/config/redaction';
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { isAutomationDeepLink } from '@/services/qa/automation/links';
 import { resolveAuthDeepLink } from '@/utils/authDeepLink';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
 import applicationConfig from '../../../app.json';
 import { type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
-import { followQaLink, isQaLink, noQaLinks } from './qaLinks';
+import { followQaLink, isQaLink, noQaLinks, noteAutomationLink } from './qaLinks';
 import type { ShellView, StartupEffect } from './runner';
 
 type LinkSource = ReceivedLink['source'];
@@ -91,6 +92,10 @@ export class DeepLinkIntake {
     });
     const link: ReceivedLink = { url, source, route: this.shownPath };
     try {
+      if (isAutomationDeepLink(url)) {
+        noteAutomationLink(link, this.view?.session.user);
+        return;
+      }
       if (isQaLink(url)) {
         await followQaLink(link, this.qaLinks);
         return;

@@ -2,6 +2,9 @@ import { diagnosticsIncidentEngine } from '@/services/diagnostics/incidents/engi
 import { parseQaRunInputFromUrl } from '@/services/diagnostics/runContext/qaLink';
 import { runContextService } from '@/services/diagnostics/runContext/runContextService';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { parseAutomationPath } from '@/services/qa/automation/links';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+import type { AuthUser } from '@/store/authStore';
 import { type ParsedLink, parseLink } from '@/utils/parseLink';
 import { emitLink, type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
 
@@ -14,6 +17,23 @@ export interface QaLinks {
 
 /** Until there is somebody to run them, QA links do nothing but leave a trace. */
 export const noQaLinks: QaLinks = { isAllowed: () => false, run: async () => false };
+
+/** The router opens the automation's own screen, which decides whether the link may do anything. */
+export function noteAutomationLink(link: ReceivedLink, user: AuthUser | null | undefined): void {
+  const { url, source } = link;
+  const { action } = parseAutomationPath(url);
+  recordLink(link, 'automation', { matchedRoute: targetOf(withoutSecrets(url)) });
+  logStartupStage('deep_link_automation_deferred_to_router', { action, source });
+  void authTransitionTelemetryService
+    .captureEvent({
+      eventCode: 'route_automation_deep_link_received',
+      source: 'root_layout',
+      workerId: user?.workerId || user?.id,
+      companyId: user?.companyId,
+      metadata: { source, url, action },
+    })
+    .catch(() => undefined);
+}
 
 const isQaRoute = ({ path, hostname }: ParsedLink) => path === 'qa' || hostname === 'qa';
 
