@@ -31,8 +31,10 @@ const SOURCE = join(__dirname, '..');
 const ALWAYS_ROMANIAN = [
   'i18n/',
   'components/pontaj/dutyPrompt.ts',
+  'screens/debug/',
   'screens/session/noticeTexts.ts',
   'services/activity/',
+  'services/diagnostics/truth/authorityResolution.ts',
   'services/notifications/attendanceDutyReminders/',
   'services/autoTracking/batteryOptimizationService/oemInstructions.ts',
   'services/materials/amountWords.ts',

@@ -14,6 +14,8 @@ export {
   seamlessTracking,
   seamlessTracking as seamlessTrackingInstance,
 } from '@/services/autoTracking/seamlessTimeTracking';
+export { diagnosticBundleService } from '@/services/diagnostics/bundle/diagnosticBundleService';
+export { testModeService } from '@/services/diagnostics/testModeService';
 export { HapticPatterns, hapticFeedbackService } from '@/services/feedback';
 export { convex, convexClient } from '@/services/foundation/convex';
 export * as reliability from '@/services/foundation/reliability';
@@ -22,6 +24,7 @@ export { reliabilityRolloutGateService } from '@/services/foundation/reliability
 export { kioskService } from '@/services/kiosk/kioskService';
 export { nfcService } from '@/services/kiosk/nfcService';
 export { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+export { automationSimulationService } from '@/services/qa/automation';
 export { localRecoveryBackupService } from '@/services/recovery';
 export { ssmService } from '@/services/safety/ssmService';
 export { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function DebugScreen() {
-  return <NotAvailableYet title="Diagnostic" />;
-}
+export { DebugScreen as default } from '@/screens/debug/DebugScreen';

@@ -1,3 +1,4 @@
+import { captureDiagnosticsAuth, isCurrentOwner } from '@/services/evidence/ownerScope';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
@@ -78,4 +79,13 @@ export function withoutForeignRecords<T>(data: T, owner: DiagnosticsOwner): T {
 
   const { value, isForeign } = sift(data);
   return (isForeign ? null : value) as T;
+}
+
+/** Answers a check that throws from the moment at which the session is no longer the one of now. */
+export function holdSignedInOwner(): () => void {
+  const scope = captureDiagnosticsAuth();
+  return () => {
+    const isSame = scope ? isCurrentOwner(scope) : captureDiagnosticsAuth() === null;
+    if (!isSame) throw new Error('runtime_health_auth_scope_changed');
+  };
 }

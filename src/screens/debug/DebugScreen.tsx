@@ -1,0 +1,118 @@
+import { useContext } from 'react';
+import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { Icon, type IconName } from '@/components/Icon';
+import { layout, type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { FontScaleText } from '@/components/text';
+import { useAuthStore } from '@/store/authStore';
+import { INK_SURFACES, TONES } from '@/theme/ink';
+import { getWorkerTabBarHeight, TopBannerOffsetContext } from '../tabs/tabMetrics';
+import { type DebugSection, describeDiagnostics, mayOpenDebugScreen, type SectionTone } from './debugRules';
+import { useDebugDiagnostics } from './useDebugDiagnostics';
+
+const ICONS: Record<DebugSection['key'], IconName> = {
+  gps: 'locate-outline',
+  collection: 'pulse-outline',
+  tracking: 'warning-outline',
+  storage: 'server-outline',
+  sync: 'git-network-outline',
+  auth: 'person-outline',
+};
+
+const COLORS: Record<SectionTone, string> = {
+  green: TONES.green.base,
+  red: TONES.red.base,
+  amber: TONES.amber.base,
+  muted: INK_SURFACES.textMuted,
+};
+
+/** For whoever looks into a fault on the phone itself. Always in Romanian. */
+export function DebugScreen() {
+  const user = useAuthStore((session) => session.user);
+  return (
+    <ErrorBoundary>{mayOpenDebugScreen(user?.role) ? <Diagnostics key={user?.id} /> : <AccessRefused />}</ErrorBoundary>
+  );
+}
+
+function AccessRefused() {
+  const { top, bottom } = useSafeAreaInsets();
+  return (
+    <View style={[layout.page, layout.centre, styles.refused, { paddingTop: top, paddingBottom: bottom }]}>
+      <Icon name="warning-outline" size={48} color={TONES.red.base} />
+      <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
+        Acces restricționat
+      </FontScaleText>
+      <FontScaleText style={[type.muted, type.centred]}>
+        Ecranul de diagnostic este disponibil doar pentru administratori și manageri.
+      </FontScaleText>
+    </View>
+  );
+}
+
+function Diagnostics() {
+  const { top, bottom } = useSafeAreaInsets();
+  const { fontScale } = useWindowDimensions();
+  const bannerOffset = useContext(TopBannerOffsetContext);
+  const user = useAuthStore((session) => session.user);
+  const { snapshot, refresh, share, exportBundle } = useDebugDiagnostics();
+  return (
+    <View style={[layout.page, { paddingTop: top + bannerOffset }]}>
+      <ScreenHeader title="Diagnostic">
+        <HeaderButton name="refresh" label="Reîmprospătează" onPress={refresh} />
+        <HeaderButton name="copy-outline" label="Partajează datele" onPress={share} />
+        <HeaderButton name="download-outline" label="Exportă diagnosticul" onPress={exportBundle} />
+      </ScreenHeader>
+      <ScrollView
+        contentContainerStyle={[styles.content, { paddingBottom: getWorkerTabBarHeight(fontScale, bottom) + 24 }]}
+      >
+        {describeDiagnostics(snapshot, user).map((section) => (
+          <Section key={section.key} section={section} />
+        ))}
+      </ScrollView>
+    </View>
+  );
+}
+
+function HeaderButton({ name, label, onPress }: { name: IconName; label: string; onPress: () => unknown }) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      onPress={() => void onPress()}
+      style={({ pressed }) => [styles.button, pressed && layout.pressed]}
+    >
+      <Icon name={name} size={22} color={INK_SURFACES.text} />
+    </Pressable>
+  );
+}
+
+function Section({ section: { key, title, tone, rows } }: { section: DebugSection }) {
+  return (
+    <View style={layout.card}>
+      <View style={layout.row}>
+        <Icon name={ICONS[key]} size={18} color={COLORS[tone]} />
+        <FontScaleText accessibilityRole="header" style={[type.kicker, styles.sectionTitle]}>
+          {title}
+        </FontScaleText>
+      </View>
+      {rows.map(({ label, value, isWarning }) => (
+        <View key={label} accessible style={styles.row}>
+          <FontScaleText style={type.small}>{label}</FontScaleText>
+          <FontScaleText style={[type.small, styles.value, isWarning && styles.warning]}>{value}</FontScaleText>
+        </View>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  refused: { gap: 12, paddingHorizontal: 32 },
+  content: { gap: 12, padding: 16 },
+  button: { width: 48, height: 48, alignItems: 'center', justifyContent: 'center' },
+  sectionTitle: { textTransform: 'uppercase' },
+  row: { flexDirection: 'row', justifyContent: 'space-between', gap: 16, paddingTop: 10 },
+  value: { flexShrink: 1, color: INK_SURFACES.text, textAlign: 'right' },
+  warning: { color: TONES.red.base },
+});

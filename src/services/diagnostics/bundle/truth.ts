@@ -1,0 +1,33 @@
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { runContextService } from '../runContext/runContextService';
+import { runtimeDiagnosticsService } from '../runtimeDiagnosticsService';
+import { captureIncidentsOf } from '../truth/incidentRules';
+import { truthSnapshotBuilder } from '../truth/truthSnapshotBuilder';
+
+const BREADCRUMB_LIMIT = 80;
+
+export async function flushJournals(reason: string): Promise<void> {
+  await runtimeDiagnosticsService.flush(reason);
+  await releaseRuntimeEvidenceService.flush(reason);
+}
+
+/** The phone at this moment, under the id of the QA run, else of the diagnostics session. */
+export async function collectTruth() {
+  const run = await runContextService.getActiveContext().catch(() => null);
+  const session = await runContextService.getActiveSession().catch(() => null);
+  const id = run?.runId ?? session?.sessionId ?? null;
+  await flushJournals('collect_bundle');
+
+  const truth = id ? await truthSnapshotBuilder.build(id).catch(() => null) : null;
+  const runtimeBreadcrumbs = await runtimeDiagnosticsService.getRecent({
+    limit: BREADCRUMB_LIMIT,
+    sessionId: session?.sessionId ?? id,
+  });
+  if (id && truth) await captureIncidentsOf(id, truth).catch(() => undefined);
+  return {
+    qaTruthSnapshot: truth,
+    diagnosticsSnapshot: truth && truthSnapshotBuilder.toGeneralSnapshot(truth),
+    diagnosticsSnapshotDigest: truth && truthSnapshotBuilder.toSnapshotDigest(truth),
+    runtimeBreadcrumbs,
+  };
+}
