@@ -13,7 +13,8 @@ export interface WorkerDailyLog {
   workDescription?: string;
   issues?: string;
   notes?: string;
-  /** Only on an entry that the backend does not list yet. */
+  photos?: unknown[];
+  /** Of an entry that the backend does not list yet, how far it has come; of the others, what the backend says. */
   syncState?: 'accepted' | 'review' | 'failed' | 'local';
 }
 

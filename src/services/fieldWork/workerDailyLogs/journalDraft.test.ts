@@ -1,0 +1,123 @@
+import { phone } from '@simulator/testing/phone';
+import { keyValue } from '#platform/keyValue';
+import { JournalDraftEditor } from './journalDraftEditor';
+import {
+  emptyJournalDraft,
+  journalDraftCreateInput,
+  journalDraftService,
+  journalDraftStorageKey,
+} from './journalDraftService';
+
+const ION = { companyId: 'firma', workerId: 'ion' };
+const KEY = journalDraftStorageKey(ION);
+const MONDAY = Date.UTC(2026, 5, 14, 21);
+const FULL = [{ store: 'keyValue', operation: 'write', effect: 'full' }] as const;
+
+async function open(owner: { companyId: string; workerId: string | null } = ION) {
+  const editor = new JournalDraftEditor(owner);
+  await editor.open();
+  return { editor, state: editor.store.getState };
+}
+
+beforeEach(async () => {
+  phone.storage.setFaults([]);
+  await keyValue.removeItem(KEY);
+});
+
+test('what was typed is back after a restart, with its day and location, for its worker alone', async () => {
+  const { editor } = await open();
+  expect(await keyValue.getItem(KEY)).toBeNull();
+  await editor.start('bloc', MONDAY);
+  editor.update({ workDescription: 'Turnat' });
+  const flushed = editor.flush();
+  editor.update({ workDescription: 'Turnat placa' });
+  expect(await flushed).toMatchObject({ workDescription: 'Turnat placa' });
+
+  const next = await open();
+  await next.editor.start('școala', MONDAY + 86_400_000);
+  expect(next.state()).toMatchObject({
+    status: 'saved',
+    value: { workDescription: 'Turnat placa', date: MONDAY, projectId: 'bloc' },
+  });
+  expect((await open({ ...ION, workerId: 'ana' })).state().value).toMatchObject({ workDescription: '' });
+  const nobody = await open({ ...ION, workerId: null });
+  expect(nobody.state().status).toBe('loading');
+  await expect(nobody.editor.clearAfterQueue('x')).rejects.toThrow('journal_draft_not_loaded');
+});
+
+test('a prepared entry keeps its identity and its words until it is cleared', async () => {
+  const { editor, state } = await open();
+  await editor.start('bloc', MONDAY);
+  await expect(editor.prepare()).rejects.toThrow('journal_draft_incomplete');
+  editor.update({ workDescription: ' Zid ', temperature: '12,5' });
+  const prepared = await editor.prepare();
+  editor.update({ workDescription: 'Altceva' });
+  const again = await (await open()).editor.prepare();
+  expect(again).toEqual(prepared);
+  expect(journalDraftCreateInput(ION, again)).toEqual({
+    ...{ projectId: 'bloc', date: MONDAY, weather: 'sunny', workDescription: ' Zid ', temperature: 12.5 },
+    submission: { ...prepared.submission, expectedOwner: ION },
+  });
+
+  await editor.clearAfterQueue('another revision');
+  expect([state().value, await journalDraftService.load(ION)]).toEqual([prepared, prepared]);
+  const clearing = editor.clearAfterQueue(prepared.revision);
+  // As when the application goes to the background at this moment.
+  await Promise.all([clearing, editor.flush()]);
+  expect(await journalDraftService.load(ION)).toEqual(state().value);
+  expect(state().value).toMatchObject({ workDescription: '', submission: null });
+});
+
+const frozen = { date: MONDAY, projectId: 'bloc', workDescription: 'Zid' };
+test.each<[string, string]>([
+  ['too long', JSON.stringify({ ...emptyJournalDraft(), more: 'x'.repeat(32_768) })],
+  ['cut off', '{"version":1,'],
+  ['of an unknown weather', JSON.stringify({ ...emptyJournalDraft(), weather: 'snow' })],
+  [
+    'frozen without words',
+    JSON.stringify({
+      ...emptyJournalDraft(),
+      ...{ ...frozen, workDescription: ' ', submission: { operationId: 'field_daily_log:1', occurredAt: 1 } },
+    }),
+  ],
+  [
+    'frozen under another kind of id',
+    JSON.stringify({
+      ...emptyJournalDraft(),
+      ...{ ...frozen, submission: { operationId: 'field_daily_log:1 2', occurredAt: 1 } },
+    }),
+  ],
+])('a draft that is %s is kept until the worker discards it', async (_, text) => {
+  await keyValue.setItem(KEY, text);
+  const { editor, state } = await open();
+  editor.update({ workDescription: 'Nou' });
+  await editor.start('bloc', MONDAY);
+  await editor.retry();
+  expect([state(), await keyValue.getItem(KEY)]).toEqual([{ value: null, status: 'error', error: 'read' }, text]);
+  await editor.discard();
+  expect(state()).toEqual({ value: await journalDraftService.load(ION), status: 'saved', error: null });
+});
+
+test('what could not be written stays in the form, and is written at the next try', async () => {
+  const { editor, state } = await open();
+  phone.storage.setFaults([...FULL]);
+  editor.update({ issues: 'Plouă' });
+  await expect(editor.discard()).rejects.toThrow();
+  expect(state()).toMatchObject({ value: { issues: 'Plouă' }, status: 'error', error: 'write' });
+  phone.storage.setFaults([]);
+  await editor.retry();
+  expect(await journalDraftService.load(ION)).toMatchObject({ issues: 'Plouă' });
+});
+
+test.each([
+  ['-80', -80],
+  ['  ', undefined],
+  ['80,1', 'journal_draft_temperature_invalid'],
+  ['1,2,3', 'journal_draft_temperature_invalid'],
+  ['0x10', 'journal_draft_temperature_invalid'],
+])('the temperature "%s" becomes %s', (temperature, outcome) => {
+  const submission = { operationId: 'field_daily_log:1', occurredAt: 1 };
+  const input = () => journalDraftCreateInput(ION, { ...emptyJournalDraft(), ...frozen, temperature, submission });
+  if (typeof outcome === 'string') expect(input).toThrow(outcome);
+  else expect(input().temperature).toBe(outcome);
+});

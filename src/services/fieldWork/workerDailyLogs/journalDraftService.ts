@@ -1,0 +1,167 @@
+import { crypto } from '#platform/crypto';
+import { keyValue } from '#platform/keyValue';
+import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
+import { createKeyedChain } from '@/utils/async';
+import { isRecord } from '@/utils/plainData';
+import type { NewDailyLog } from './queued';
+
+export const JOURNAL_WEATHER = ['sunny', 'partly_cloudy', 'cloudy', 'rainy'] as const;
+export type JournalWeather = (typeof JOURNAL_WEATHER)[number];
+
+/** What an entry keeps through every retry, so that it is recorded once. */
+export interface JournalDraftSubmission {
+  operationId: string;
+  occurredAt: number;
+}
+
+/** The journal entry that a worker is writing. */
+export interface JournalDraft {
+  version: 1;
+  /** Names exactly one content of the form. */
+  revision: string;
+  /** Midnight, on the phone's own clock, of the day on which it was begun. */
+  date: number | null;
+  /** What was suggested, so that it does not count as an edit. */
+  initialProjectId: string | null;
+  projectId: string | null;
+  weather: JournalWeather;
+  temperature: string;
+  notes: string;
+  workDescription: string;
+  issues: string;
+  /** Set once the entry was made ready to be sent: it can then only be sent again as it is. */
+  submission: JournalDraftSubmission | null;
+}
+
+/** The longest that the form takes. */
+export const JOURNAL_LIMITS = { temperature: 32, notes: 2000, workDescription: 4000, issues: 2000 } as const;
+
+const MOST_CHARACTERS = 32_768;
+const LATEST_TIME = 8_640_000_000_000_000;
+const OPERATION_ID = /^field_daily_log:[A-Za-z0-9_:-]+$/;
+const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
+
+export function journalDraftStorageKey({ companyId, workerId }: SessionOwner): string {
+  const ids = [companyId, workerId].map((id) => {
+    if (!id?.trim() || id.length > 768) throw new Error('journal_draft_owner_required');
+    return encodeURIComponent(id);
+  });
+  return `@journal_draft_v1:${ids.join(':')}`;
+}
+
+export function emptyJournalDraft(): JournalDraft {
+  return {
+    version: 1,
+    revision: crypto.randomUuid(),
+    ...{ date: null, initialProjectId: null, projectId: null },
+    ...{ weather: 'sunny', temperature: '', notes: '', workDescription: '', issues: '' },
+    submission: null,
+  };
+}
+
+export function hasJournalDraftEdits(draft: JournalDraft): boolean {
+  const { temperature, notes, workDescription, issues } = draft;
+  return (
+    draft.projectId !== draft.initialProjectId ||
+    draft.weather !== 'sunny' ||
+    [temperature, notes, workDescription, issues].some((text) => text !== '')
+  );
+}
+
+const isId = (value: unknown) => typeof value === 'string' && value.trim() !== '' && value.length <= 200;
+const isTimeUpTo = (latest: number, value: unknown) =>
+  Number.isInteger(value) && (value as number) > 0 && (value as number) <= latest;
+
+function isSubmission(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const { operationId, occurredAt } = value;
+  return (
+    isId(operationId) && OPERATION_ID.test(operationId as string) && isTimeUpTo(Number.MAX_SAFE_INTEGER, occurredAt)
+  );
+}
+
+function isJournalDraft(value: unknown): value is JournalDraft {
+  if (!isRecord(value)) return false;
+  const { version, revision, date, initialProjectId, projectId, weather, workDescription, submission } = value;
+  const hasTexts = Object.entries(JOURNAL_LIMITS).every(([name, longest]) => {
+    const text = value[name];
+    return typeof text === 'string' && text.length <= longest;
+  });
+  if (!hasTexts) return false;
+  const isReady = date !== null && projectId !== null && (workDescription as string).trim() !== '';
+  return (
+    version === 1 &&
+    isId(revision) &&
+    (date === null || isTimeUpTo(LATEST_TIME, date)) &&
+    [initialProjectId, projectId].every((id) => id === null || isId(id)) &&
+    JOURNAL_WEATHER.includes(weather as JournalWeather) &&
+    (submission === null || (isReady && isSubmission(submission)))
+  );
+}
+
+function requireDraft(value: unknown): JournalDraft {
+  if (!isJournalDraft(value)) throw new Error('journal_draft_unreadable');
+  return value;
+}
+
+function bounded(text: string): string {
+  if (text.length > MOST_CHARACTERS) throw new Error('journal_draft_unreadable');
+  return text;
+}
+
+async function read(key: string): Promise<JournalDraft> {
+  const text = await keyValue.getItem(key);
+  return text === null ? emptyJournalDraft() : requireDraft(JSON.parse(bounded(text)));
+}
+
+const inTurn = createKeyedChain();
+
+/** One draft for each worker, also over a new sign-in. */
+export const journalDraftService = {
+  async load(owner: SessionOwner): Promise<JournalDraft> {
+    const key = journalDraftStorageKey(owner);
+    return inTurn(key, () => read(key));
+  },
+
+  async save(owner: SessionOwner, draft: JournalDraft): Promise<void> {
+    const text = bounded(JSON.stringify(requireDraft(draft)));
+    const key = journalDraftStorageKey(owner);
+    return inTurn(key, () => keyValue.setItem(key, text));
+  },
+
+  /** Answers what is stored afterwards: a draft of another revision is not the one that was sent, and stays. */
+  async clearSubmitted(owner: SessionOwner, revision: string): Promise<JournalDraft> {
+    const key = journalDraftStorageKey(owner);
+    return inTurn(key, async () => {
+      const stored = await read(key);
+      if (stored.revision !== revision) return stored;
+      const empty = emptyJournalDraft();
+      await keyValue.setItem(key, JSON.stringify(empty));
+      return empty;
+    });
+  },
+};
+
+/** Undefined when none was typed, null for what is no temperature of a working day. */
+export function parseJournalTemperature(typed: string): number | null | undefined {
+  const text = typed.trim().replace(',', '.');
+  if (!text) return undefined;
+  const degrees = Number(text);
+  return NUMBER.test(text) && Math.abs(degrees) <= 80 ? degrees : null;
+}
+
+export function journalDraftCreateInput(owner: CompleteSessionOwner, draft: JournalDraft): NewDailyLog {
+  journalDraftStorageKey(owner);
+  const { projectId, date, weather, notes, workDescription, issues, submission } = requireDraft(draft);
+  if (!submission || !projectId || !date) throw new Error('journal_draft_not_prepared');
+  const temperature = parseJournalTemperature(draft.temperature);
+  if (temperature === null) throw new Error('journal_draft_temperature_invalid');
+  const { companyId, workerId } = owner;
+  return {
+    ...{ projectId, date, weather, workDescription },
+    ...(temperature !== undefined && { temperature }),
+    ...(notes && { notes }),
+    ...(issues && { issues }),
+    submission: { ...submission, expectedOwner: { companyId, workerId } },
+  };
+}
