@@ -1,0 +1,72 @@
+import { phone } from '@simulator/testing/phone';
+import { clock } from '#platform/clock';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { runOfflineV2Retention } from '@/database/offlineV2/retention';
+import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { COMPANY, HOUR, recordVisit, SITE } from '@/services/offlineSync/testing/visits';
+import { copyEverything, exportedRows, type Session, signIn } from '@/services/recovery/testing/onPhone';
+
+/** The application records it, or the native core does while the application is closed. */
+export interface OldVisit {
+  by: 'application' | 'core';
+  hoursAgo: number;
+  /** Absent while the worker is still there. */
+  hours?: number;
+  /**
+   * What happens right after it; otherwise nothing does. "take" only brings the core's records into the ledger. "retire"
+   * also sends them, and then the ledger drops all that was sent so far, as it does after a month.
+   */
+  then?: 'take' | 'send' | 'retire';
+}
+
+/** Lives through these visits, oldest first, has everything copied and answers the ledger's rows as they were copied. */
+export async function live(session: Session, visits: OldVisit[]) {
+  signIn(session);
+  const engine = new OfflineSyncService();
+  for (const visit of visits) {
+    phone.network.disconnect();
+    await (visit.by === 'core' ? recordByCore(session, visit) : recordByApplication(session, visit));
+    await afterwards(engine, visit);
+  }
+  phone.time.setWallError(0);
+  phone.network.connect();
+  await copyEverything();
+  return exportedRows(session.workerId);
+}
+
+async function recordByApplication({ workerId }: Session, { hoursAgo, hours }: OldVisit): Promise<void> {
+  const checkIn = Date.now() - hoursAgo * HOUR;
+  phone.time.setWallError(-(hoursAgo - (hours ?? 0)) * HOUR);
+  await recordVisit({ workerId, checkIn, checkOut: hours === undefined ? null : checkIn + Math.round(hours * HOUR) });
+}
+
+async function recordByCore({ workerId }: Session, { hoursAgo, hours }: OldVisit): Promise<void> {
+  const command = {
+    workerId,
+    companyId: COMPANY,
+    projectId: SITE,
+    projectName: 'Titan',
+    sessionGeneration: 1,
+    reasonCode: 'manual',
+    manualUserAction: true,
+  };
+  phone.time.setWallError(-hoursAgo * HOUR);
+  const answers = [await submitNativeAuthorityCheckIn(command)];
+  if (hours !== undefined) {
+    phone.time.setWallError(-(hoursAgo - hours) * HOUR);
+    answers.push(await submitNativeAuthorityCheckOut(command));
+  }
+  const refused = answers.find(({ accepted }) => !accepted);
+  if (refused) throw new Error(`The core refused a command: ${JSON.stringify(refused)}`);
+}
+
+async function afterwards(engine: OfflineSyncService, { then }: OldVisit): Promise<void> {
+  if (!then) return;
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  if (then === 'take') return;
+  phone.network.connect();
+  const { errors } = await engine.pushOfflineV2Outbox({ forceReplay: true });
+  if (errors.length > 0) throw new Error(`The old phone could not send: ${errors.join(', ')}`);
+  if (then === 'retire') await runOfflineV2Retention(await offlineV2SqliteClient.getDb(), clock.now() + 31 * 24 * HOUR);
+}
