@@ -25,8 +25,9 @@ import type {
   FinalValidationProgress,
   RestoreStageContext,
 } from '../types';
+import { PageFull } from './candidateOperations';
 import { CANDIDATE_RECEIPT_JOBS, type CandidateReceiptJob } from './candidateReceiptJob';
-import { createCandidateInspection, PageFull } from './inspection';
+import { createCandidateInspection } from './inspection';
 import { requirePayloadSize } from './limits';
 
 const SEAL_KEY = 'attendance_restore_final_v1';
