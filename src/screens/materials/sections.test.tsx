@@ -1,0 +1,183 @@
+import { act, fireEvent, screen } from '@testing-library/react-native';
+import { press, showSignedIn } from '@/components/testing';
+import { convex } from '@/services/foundation/convex';
+import type { GateReceipt } from '@/services/materials/deliveries/receipts';
+import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
+import type { MyRequestRow } from '@/services/materials/myMaterials';
+import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
+import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
+import { WorkerMaterialHistory } from './history/WorkerMaterialHistory';
+import { MyRequestsSection } from './mine/MyRequestsSection';
+
+jest.mock('expo-router', () => ({ router: {} }));
+
+const sees = (text: string | RegExp) => screen.findByText(text, {}, { timeout: 10_000 });
+const refusal = (code: string) => Object.assign(new Error('Uncaught'), { data: { code } });
+
+function promise<T>() {
+  let settle!: { resolve(value: T): void; reject(error: Error): void };
+  const made = new Promise<T>((resolve, reject) => {
+    settle = { resolve, reject };
+  });
+  return { made, ...settle };
+}
+
+describe('site deliveries', () => {
+  const order = (orderId: string) => ({
+    ...{ orderId, orderNumber: '1', supplier: orderId, snapshotSemanticFingerprint: `${orderId} as seen` },
+    lines: [{ itemId: 'nisip', materialName: 'Nisip', unit: 'mc', quantityOrdered: 3, quantityReceived: 0 }],
+  });
+  const deliveries: SiteDeliveries = {
+    transfers: [],
+    orders: [order('Nord'), order('Sud')],
+    requests: [],
+    partial: false,
+  };
+  const sent: GateReceipt[] = [];
+  const receiveOrderAtGate = jest.fn((receipt: GateReceipt) => {
+    sent.push(receipt);
+    return Promise.resolve({ receipt: { receiptStatus: 'success', committed: 1 } });
+  });
+  const uploadGateReceiptPhoto = jest.fn<Promise<string>, [object]>();
+  const loadDeliveries = jest.fn(() => Promise.resolve(deliveries));
+
+  beforeEach(async () => {
+    sent.length = 0;
+    await showSignedIn(
+      <SiteDeliveriesSection
+        sessionToken="token"
+        refreshKey={0}
+        onConfirmRequest={jest.fn()}
+        phoneIsOnline={() => Promise.resolve(true)}
+        takeAvizPhoto={() => Promise.resolve('file:///aviz.jpg')}
+        {...{ loadDeliveries, receiveOrderAtGate, uploadGateReceiptPhoto }}
+      />,
+    );
+    await sees('De primit pe șantier · 2');
+  });
+  const open = (supplier: string) => press(`Am primit comanda de la ${supplier}`);
+  /** Does not wait for the photo. */
+  const photograph = async () => {
+    fireEvent.press(screen.getByLabelText('Fotografiază avizul'));
+    await act(async () => undefined);
+  };
+  const isPhotographed = () => screen.queryByText(/Avizul e fotografiat/) !== null;
+
+  test("one supplier's photo never gets onto another's receipt, nor does its failure", async () => {
+    const [first, second] = [promise<string>(), promise<string>()];
+    uploadGateReceiptPhoto.mockReturnValueOnce(first.made).mockReturnValueOnce(second.made);
+    await open('Nord');
+    await photograph();
+    await press('Închide');
+    await open('Nord');
+    await photograph();
+    await press('Închide');
+    await open('Sud');
+    await act(async () => first.resolve("Nord's note"));
+    await act(async () => second.reject(new Error('gate_photo_timeout')));
+    expect([isPhotographed(), screen.queryByText(/Poza nu s-a trimis/)]).toEqual([false, null]);
+
+    uploadGateReceiptPhoto.mockResolvedValueOnce("Sud's note");
+    await photograph();
+    await sees(/Avizul e fotografiat/);
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent).toMatchObject([{ orderId: 'Sud', invoicePhotoStorageId: "Sud's note" }]);
+  });
+
+  test('a retry is the same receipt, until the order is known to have changed', async () => {
+    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+      sent.push(receipt);
+      return Promise.reject(new Error('Server Error'));
+    });
+    await open('Nord');
+    await press('Confirm ce a venit');
+    await sees(/nu se numără de două ori/);
+    await press('Închide');
+    await open('Nord');
+    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+      sent.push(receipt);
+      return Promise.reject(refusal('order_snapshot_stale'));
+    });
+    const loads = loadDeliveries.mock.calls.length;
+    await press('Confirm ce a venit');
+    await sees(/^Altcineva a primit/);
+    expect(loadDeliveries.mock.calls.length).toBe(loads + 1);
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    const [first, second, third] = sent.map(({ idempotencyKey }) => idempotencyKey);
+    expect([first === second, second === third]).toEqual([true, false]);
+  });
+});
+
+test('a request is withdrawn at the second press, as it was seen, and a refusal reads the list again', async () => {
+  const row: MyRequestRow = {
+    ...{ requestId: 'r', requestNumber: 'CM-1', updatedAt: 7, status: 'pending', urgency: 'normal', taskId: null },
+    ...{ lines: [], canCancel: true },
+  };
+  const loadMyRequests = jest.fn(() => Promise.resolve({ rows: [row], isDone: true, cursor: null }));
+  const cancelMyRequest = jest.fn(() => Promise.reject(refusal('request_not_cancellable')));
+  const onAvailability = jest.fn();
+  await showSignedIn(
+    <MyRequestsSection sessionToken="token" refreshKey={0} {...{ loadMyRequests, cancelMyRequest, onAvailability }} />,
+  );
+  await press('Retrage cererea CM-1');
+  expect(cancelMyRequest).not.toHaveBeenCalled();
+  await press('Sigur retrag cererea CM-1');
+  await sees(/^Cererea s-a schimbat/);
+  expect(cancelMyRequest.mock.calls).toEqual([['token', row]]);
+  expect([loadMyRequests.mock.calls.length, onAvailability.mock.calls]).toEqual([2, [[true], [true]]]);
+});
+
+test('nobody is offered to decide a request of his own, and a rejection carries its reason', async () => {
+  const row = { updatedAt: 7, requesterName: 'Ion', urgency: 'urgent', lines: [], yours: false };
+  const rows = [
+    { ...row, requestId: 'mine', yours: true },
+    { ...row, requestId: 'his' },
+  ];
+  const decideRequest = jest.fn(() => Promise.resolve());
+  const loadRows = jest
+    .fn()
+    .mockResolvedValueOnce({ rows, partial: true })
+    .mockResolvedValue({ rows: [], partial: false });
+  await showSignedIn(<ApproveRequestsSection sessionToken="token" {...{ decideRequest, loadRows }} />);
+  await sees('De aprobat · 2+');
+  screen.getByText('Cererea ta o aprobă altcineva.');
+  expect(screen.getAllByRole('button', { name: 'Aprobă' })).toHaveLength(1);
+  await press('Respinge');
+  const reason = screen.getByLabelText('Motivul respingerii');
+  fireEvent.changeText(reason, ' nu ');
+  expect(screen.queryByRole('button', { name: 'Respinge', disabled: false })).toBeNull();
+  fireEvent.changeText(reason, ' Avem ');
+  await press('Respinge');
+  await sees('Respinsă. Ion vede motivul pe telefon.');
+  const args = { sessionToken: 'token', requestId: 'his', expectedUpdatedAt: 7, reason: 'Avem' };
+  expect(decideRequest.mock.calls).toEqual([['reject', args]]);
+});
+
+test('a refused history says why, and never that there are no requests; a retry asks anew', async () => {
+  jest.spyOn(console, 'error').mockImplementation(() => undefined);
+  const answers: (() => unknown)[] = [
+    () => {
+      throw refusal('material_history_scope_partial');
+    },
+    () => ({ page: [], isDone: true, continueCursor: '' }),
+  ];
+  jest.spyOn(convex, 'watchQuery').mockImplementation(() => {
+    const answer = answers.shift()!;
+    return { onUpdate: () => () => undefined, localQueryResult: answer } as never;
+  });
+  await showSignedIn(
+    <WorkerMaterialHistory
+      sessionToken="token"
+      hasLocalRequests={false}
+      confirmingId={null}
+      onConfirm={jest.fn()}
+      renderRequest={() => null}
+    />,
+  );
+  await sees('Lista nu poate fi încărcată complet');
+  expect(screen.queryByText('Nicio cerere accesibilă')).toBeNull();
+  await press('Încearcă din nou');
+  await sees('Nicio cerere accesibilă');
+});
