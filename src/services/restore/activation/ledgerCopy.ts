@@ -7,8 +7,7 @@ import {
 } from '@/database/offlineV2/schema/recoveryExport';
 import { insertRow, type StoredRow } from '@/database/offlineV2/store/rows';
 import { demand, importInteger, type RestoreScope } from '@/services/recovery/formats';
-import { RESTORE_ATTENDANCE_RESERVE } from '../staging';
-import { MOST_COUNTED_ROWS } from '../staging/limits';
+import { MOST_COUNTED_ROWS, RESTORE_ATTENDANCE_RESERVE } from '../staging/limits';
 import type { ActivationServices, CandidateRowCounts } from '../types';
 
 const ROWS_PER_PAGE = 10;

@@ -15,15 +15,15 @@ const LEDGER = 'recovery_restore_ledger_incomplete';
 const IDENTITIES = 'recovery_restore_native_identity_incomplete';
 const CANDIDATE = 'recovery_restore_candidate_incomplete';
 
-const LINK_OUTCOMES: readonly LinkOutcome[] = ['valid', 'review', 'interruption', 'nativePending', 'tombstones'];
+export const LINK_OUTCOMES: readonly LinkOutcome[] = ['valid', 'review', 'interruption', 'nativePending', 'tombstones'];
 
-export interface LinkJob extends Record<LinkOutcome, number> {
+export type LinkJob = Record<LinkOutcome, number> & {
   phase: 'checking' | 'checked';
   after_table: string;
   after_id: string;
   processed: number;
   validation_version: number;
-}
+};
 
 interface LedgerJob {
   identity_json: string;

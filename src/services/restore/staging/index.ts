@@ -14,5 +14,5 @@ export function createRestoreStaging(
   { openLedger = openLiveLedger, ...dependencies }: RestoreStagingDependencies,
 ): RestoreStaging {
   const jobs = createStagingJobs(db, dependencies);
-  return { ...createDownload(jobs, openLedger), ...createStageOperations(jobs) } as RestoreStaging;
+  return { ...createDownload(jobs, openLedger), ...createStageOperations(jobs, dependencies.availableBytes) };
 }

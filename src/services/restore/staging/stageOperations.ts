@@ -1,19 +1,29 @@
+import { clock } from '#platform/clock';
+import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { type RestoreScope, restorePreparedCandidateHash } from '@/services/recovery/formats';
+import { type RestoreScope, type RestoreTransfer, restorePreparedCandidateHash } from '@/services/recovery/formats';
+import { activateRestoreCandidate, restoreActivationTarget } from '../activation';
+import { readFinalCandidateSeal, reconcileCandidateReceipts, validateFinalCandidate } from '../candidate';
+import { importRestoreLedger } from '../ledgerImport';
+import { validateRestoreLinks } from '../links';
+import { discoverRestoreNativeIdentities, materializeRestoreNative } from '../nativeMaterialization';
 import { reconcileRestoreReceipts } from '../receipts';
 import { indexRestoreRecords } from '../records/recordIndex';
-import type { RestoreStageContext, RestoreStaging } from '../types';
+import type { RestoreStageContext, RestoreStaging, RestoreStagingDependencies } from '../types';
+import type { createDownload } from './download';
 import { createStageGates } from './gates';
 import type { StagingJobs } from './jobs';
 
-type StageOperations = Pick<RestoreStaging, 'indexNext' | 'reconcileNext' | 'prepareTransfer'>;
+type StageOperations = Omit<RestoreStaging, keyof ReturnType<typeof createDownload>>;
 
 /** Each runs one bounded step of its stage, behind the gate that proves the stages before it complete. */
-export function createStageOperations(jobs: StagingJobs): StageOperations {
+export function createStageOperations(
+  jobs: StagingJobs,
+  availableBytes: RestoreStagingDependencies['availableBytes'],
+): StageOperations {
   const { db, digest, current } = jobs;
   const gates = createStageGates(jobs);
 
-  /** What all stages are given. */
   const contextOf = <Ready>(
     scope: RestoreScope,
     now: () => number,
@@ -26,6 +36,19 @@ export function createStageOperations(jobs: StagingJobs): StageOperations {
     requireReady: () => gate(scope),
   });
 
+  function activate(
+    scope: RestoreScope,
+    transfer: RestoreTransfer,
+    target: SqliteConnection,
+    confirmAuthority: () => Promise<RestoreTransfer>,
+    now: () => number,
+  ) {
+    const context = contextOf(scope, now, gates.requireCandidateReady);
+    const readSeal = () => readFinalCandidateSeal(db, scope, transfer, context);
+    const services = { digest, current, now, availableBytes, confirmAuthority, readSeal };
+    return activateRestoreCandidate(db, target, scope, transfer, services);
+  }
+
   return {
     indexNext: (scope) =>
       indexRestoreRecords(db, scope, {
@@ -34,9 +57,12 @@ export function createStageOperations(jobs: StagingJobs): StageOperations {
         charge: jobs.charge(scope),
         requireDownloaded: () => gates.requireDownloaded(scope),
       }),
-
     reconcileNext: (scope, lookup, now) =>
       reconcileRestoreReceipts(db, scope, lookup, contextOf(scope, now, gates.requireIndexed)),
+    validateNext: (scope) => validateRestoreLinks(db, scope, contextOf(scope, clock.now, gates.requireReceipts)),
+    importLedgerNext: (scope, now) => importRestoreLedger(db, scope, contextOf(scope, now, gates.requireLedgerLinks)),
+    identifyNativeNext: (scope, lookup, now) =>
+      discoverRestoreNativeIdentities(db, scope, lookup, contextOf(scope, now, gates.requireLedger)),
 
     prepareTransfer: (scope) =>
       runAtomicTransaction(db, 'restore_transfer_prepare', async () => {
@@ -45,5 +71,21 @@ export function createStageOperations(jobs: StagingJobs): StageOperations {
         current();
         return { candidateHash };
       }),
+
+    materializeNativeNext: (scope, lookup, now, transfer) =>
+      materializeRestoreNative(db, scope, lookup, {
+        ...contextOf(scope, now, gates.requireNativeIdentities),
+        transfer,
+      }),
+    reconcileCandidateNext: (scope, lookup, now, transfer) =>
+      reconcileCandidateReceipts(db, scope, lookup, {
+        ...contextOf(scope, now, gates.requireCandidateReady),
+        transfer,
+      }),
+    validateCandidateNext: (scope, transfer, now) =>
+      validateFinalCandidate(db, scope, transfer, contextOf(scope, now, gates.requireCandidateReady)),
+    activateCandidate: activate,
+    activateOnPhone: (scope, transfer, confirmAuthority, now) =>
+      restoreActivationTarget.use((target) => activate(scope, transfer, target, confirmAuthority, now)),
   };
 }

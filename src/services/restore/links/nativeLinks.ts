@@ -1,0 +1,146 @@
+import type { SqliteConnection } from '#platform/sqlite';
+import {
+  buildNativeSessionInterruptionProof,
+  type NativeSessionInterruptionEvidence,
+} from '@/services/attendanceCore/sessionInterruption';
+import {
+  agreeIn,
+  importInteger,
+  importObject,
+  importText,
+  isAbsent,
+  NATIVE_OUTBOX_TABLE,
+  parsedOrNothing,
+  type RestoreScope,
+} from '@/services/recovery/formats';
+import { attempt } from '@/utils/attempt';
+import type { PlainRecord } from '@/utils/plainData';
+import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
+import type { RestoreRecord } from '../types';
+import type { LinkedRecords } from './linkedRecords';
+import { namesNoCheckOut, payloadOf } from './operationLinks';
+import { demandOfLink, isTime, isTimeFrom, type LinkVerdict } from './verdict';
+
+const KINDS: unknown[] = ['attendance_native_commit', 'attendance_manual_fallback'];
+
+/** How the core names an event and its time, and how the ledger does. */
+const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: string }>([
+  ['checkin', { eventType: 'checkin_create', nativeTime: 'checkInTs', time: 'check_in' }],
+  ['checkout', { eventType: 'checkout_update', nativeTime: 'checkOutTs', time: 'check_out' }],
+  ['session_interrupted', { eventType: 'session_interrupted', nativeTime: 'interruptedAt', time: 'interruptedAt' }],
+]);
+
+/** A record of the native core is either told by a restored operation already, or has yet to become one. */
+export async function inspectNativeRecord(
+  db: SqliteConnection,
+  { restoreId }: RestoreScope,
+  records: LinkedRecords,
+  record: RestoreRecord,
+): Promise<LinkVerdict> {
+  const { row } = record;
+  const payload = parsedOrNothing(row.payload_json);
+  demandOfLink(importObject(payload), 'invalid_native_payload');
+  const event = EVENTS.get(payload.action);
+  demandOfLink(event && KINDS.includes(payload.kind), 'unsupported_native_event');
+  const operation_id = requireIdentity(record, payload);
+  const { checkInTs } = payload;
+  demandOfLink(isTime(checkInTs) && isTimeFrom(checkInTs, payload[event.nativeTime]), 'invalid_native_time');
+  const twin = await db.first(
+    `SELECT 1 FROM restore_links_v1 WHERE restore_id = ? AND validation_version = ? AND source_table = ?
+      AND operation_id = ? AND record_id <> ?`,
+    [restoreId, RESTORE_LINK_VALIDATION_VERSION, NATIVE_OUTBOX_TABLE, operation_id, record.ref.record_id],
+  );
+  demandOfLink(!twin, 'duplicate_native_operation');
+
+  const operation = await records.findOperation(record, operation_id);
+  if (!operation) {
+    demandOfLink(row.state === 'pending' || row.state === 'retrying', 'native_terminal_without_ledger');
+    return { outcome: 'nativePending', reason: 'native_materialization_required', operation_id };
+  }
+  const isSame =
+    operation.row.idempotency_key === payload.idempotencyKey &&
+    operation.row.session_generation === payload.sessionGeneration;
+  demandOfLink(isSame, 'different_native_identity');
+  const told = payloadOf(operation.row);
+  if (event.eventType === 'session_interrupted') {
+    await requireInterruption(records, record, payload, operation);
+  } else {
+    const hash = payload.payloadHash;
+    demandOfLink(isAbsent(hash) || hash === operation.row.payload_hash, 'different_native_payload_hash');
+  }
+  const isSameEvent = operation.row.event_type === event.eventType && told[event.time] === payload[event.nativeTime];
+  demandOfLink(isSameEvent, 'different_native_operation');
+  const { entry_id, session_id } = operation.row;
+  const names = [
+    [payload.offlineV2EntryId, entry_id],
+    [payload.localEntryId, entry_id],
+    [payload.offlineV2SessionId, session_id],
+  ];
+  const isLinked = names.every(([named, id]) => isAbsent(named) || named === id);
+  demandOfLink(isLinked, 'different_native_link');
+  return { outcome: 'valid', operation_id };
+}
+
+function requireIdentity({ row }: RestoreRecord, payload: PlainRecord): string {
+  const { operation_id: operationId } = row;
+  const isSound =
+    payload.companyId === row.company_id &&
+    payload.workerId === row.worker_id &&
+    payload.projectId === row.project_id &&
+    importText(operationId) &&
+    payload.nativeTransitionId === operationId &&
+    (isAbsent(payload.operationId) || payload.operationId === operationId) &&
+    importText(payload.idempotencyKey) &&
+    importInteger(payload.sessionGeneration);
+  demandOfLink(isSound, 'native_identity_conflict');
+  return operationId as string;
+}
+
+async function requireInterruption(
+  records: LinkedRecords,
+  { row }: RestoreRecord,
+  payload: PlainRecord,
+  operation: RestoreRecord,
+): Promise<void> {
+  const told = payloadOf(operation.row);
+  const isContract =
+    payload.kind === 'attendance_native_commit' &&
+    payload.sourceContract === 'attendance_core_interruption_v1' &&
+    payload.version === 1 &&
+    told.source === 'attendance_core_native_commit' &&
+    told.interruptionVersion === 1;
+  demandOfLink(isContract, 'invalid_native_interruption_contract');
+
+  const evidence = {
+    version: payload.version,
+    companyId: row.company_id,
+    workerId: row.worker_id,
+    projectId: row.project_id,
+    checkInTs: payload.checkInTs,
+    interruptedAt: payload.interruptedAt,
+    interruptionReason: payload.reason,
+    operationId: row.operation_id,
+    idempotencyKey: payload.idempotencyKey,
+    nativeOutboxId: row.outbox_id,
+    nativeTransitionId: payload.nativeTransitionId,
+    sessionGeneration: payload.sessionGeneration,
+    originCheckInOperationId: payload.originCheckInOperationId,
+    offlineV2EntryId: payload.offlineV2EntryId ?? payload.localEntryId,
+    offlineV2SessionId: payload.offlineV2SessionId,
+  } as NativeSessionInterruptionEvidence;
+  const proof = attempt(() => buildNativeSessionInterruptionProof(evidence));
+  demandOfLink(proof, 'invalid_native_interruption_proof');
+  const { nativeInterruption } = told;
+  const isProven = importObject(nativeInterruption) && agreeIn(nativeInterruption, proof, Object.keys(proof));
+  demandOfLink(isProven, 'different_native_interruption_proof');
+
+  const visit = await records.findVisit(operation);
+  const { originCheckInOperationId: origin } = payload;
+  const isOfVisit =
+    told.check_in === payload.checkInTs &&
+    visit.row.check_in_ts === payload.checkInTs &&
+    told.interruptionReason === payload.reason &&
+    (isAbsent(origin) || origin === visit.row.operation_id) &&
+    namesNoCheckOut(payload);
+  demandOfLink(isOfVisit, 'different_native_interruption');
+}
