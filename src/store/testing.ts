@@ -35,7 +35,8 @@ export function withBackend(): () => Backend {
     phone.network.connect();
     backend.controls.liftFault();
     await keyValue.multiRemove(await keyValue.getAllKeys());
-    for (const key of secureKeys()) await secureStore.deleteItem(key);
+    // A database that is open keeps its key, which lies under a service of its own.
+    for (const key of secureKeys().filter((one) => !one.includes('/'))) await secureStore.deleteItem(key);
   });
   return () => backend;
 }

@@ -1,3 +1,4 @@
+import { drainWorksiteQuantities } from '@/services/worksiteQuantities/quantityRuntime';
 import { handToMobileAgent } from './oldMaterialRequests';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
 import { isOfSignedInWorker, sendToOffice } from './sending';
@@ -8,4 +9,6 @@ export async function drainPendingSubmissions(): Promise<void> {
   for (const type of ['dispute', 'leave_request', 'leave_withdrawal'] as const) {
     await pendingSubmissionsService.drain(type, sendToOffice, isOfSignedInWorker);
   }
+  // Only a site chief has any. They wait in a store of their own, and a failure there is no failure of this queue.
+  await drainWorksiteQuantities({ force: true }).catch(() => undefined);
 }

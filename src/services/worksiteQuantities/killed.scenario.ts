@@ -1,0 +1,39 @@
+import '@simulator/testing/buildSettings';
+import { phone } from '@simulator/testing/phone';
+import { camera } from '#platform/camera';
+import { files } from '#platform/files';
+import { useAuthStore } from '@/store/authStore';
+import { drainWorksiteQuantities, listPhoneQuantities, saveQuantityOnPhone } from './quantityRuntime';
+import { pouredConcrete } from './testing';
+
+interface Death {
+  store: 'databases' | 'files';
+  matching: string;
+  after: number;
+}
+
+function dieAt(death: Death | null): void {
+  phone.storage.setFaults(death ? [{ ...death, operation: 'write', effect: 'die' }] : []);
+}
+
+/** Three lines with two photos each, whose originals Android then takes out of the cache. */
+export async function saveOffline(link: string, death: Death | null) {
+  await useAuthStore.getState().loginWithToken(link);
+  phone.permissions.set('mediaLibrary', 'granted');
+  phone.camera.setPicked(2);
+  phone.network.disconnect();
+  dieAt(death);
+  for (const lineCode of ['01.01', '01.02', '01.03']) {
+    const photoUris = await camera.pickPhotos({ quality: 0.6, limit: 5 });
+    await saveQuantityOnPhone(pouredConcrete({ lineCode, photoUris }));
+    for (const uri of photoUris) await files.remove(uri);
+  }
+}
+
+export async function send(death: Death | null) {
+  await useAuthStore.getState().loadStoredAuth();
+  phone.network.connect();
+  dieAt(death);
+  await drainWorksiteQuantities({ force: true });
+  return (await listPhoneQuantities(pouredConcrete().projectId)).map(({ state }) => state);
+}

@@ -1,0 +1,208 @@
+import type { Fault } from '@simulator/backend/faults';
+import { phone } from '@simulator/testing/phone';
+import type { ConvexClient } from 'convex/browser';
+import { files } from '#platform/files';
+import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
+import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
+import { drainPendingSubmissions } from '@/services/submissions';
+import { type AuthState, useAuthStore } from '@/store/authStore';
+import { COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
+import { drainQuantityQueue } from './drain';
+import {
+  countPhoneQuantitiesWaiting,
+  drainWorksiteQuantities,
+  listPhoneQuantities,
+  loadMonthEntries,
+  loadSiteLines,
+  removeRefusedQuantity,
+  resendRefusedQuantity,
+  saveQuantityOnPhone,
+} from './quantityRuntime';
+import { pouredConcrete } from './testing';
+import { worksiteQuantitiesStore } from './worksiteQuantitiesStore';
+
+const VASILE = 'worker_vasile_munteanu';
+const RECORD = 'worksiteQuantitiesSession:recordQuantityForSession';
+const LINES = 'worksiteQuantitiesSession:listFieldLinesForSession';
+const { projectId } = pouredConcrete();
+
+const backend = withBackend();
+const office = () => backend().controls;
+let connection: ConvexClient;
+
+async function become(workerId: string, role: 'sef_santier' | 'muncitor' = 'sef_santier') {
+  const sessionToken = await signIn(await startApplication(), workerId);
+  const user = { id: workerId, workerId, companyId: COMPANY, role } as AuthState['user'];
+  useAuthStore.setState({ isLoading: false, isAuthenticated: true, sessionToken, workerId, user });
+}
+const save = (lineCode: string, changes = {}) => saveQuantityOnPhone(pouredConcrete({ lineCode, ...changes }));
+const force = () => drainWorksiteQuantities({ force: true });
+const statesOf = async () =>
+  (await listPhoneQuantities(projectId)).reverse().map(({ state, attemptCount }) => `${state} ${attemptCount}`);
+const arrived = () =>
+  office()
+    .listSiteQuantities({ projectId })
+    .map(({ lineCode }) => lineCode)
+    .reverse();
+const meets = (fault: Fault, mentioning?: string, target = RECORD) =>
+  office().addFault({ target, fault, times: 1, mentioning });
+async function photo(name: string) {
+  const uri = `${files.cacheDirectory()}${name}`;
+  await files.writeText(uri, name);
+  return uri;
+}
+
+beforeAll(async () => {
+  connection = connectToBackend(backend().address);
+  const client = createBackendClient(() => connection);
+  jest.spyOn(convex, 'mutation').mockImplementation(client.mutation);
+  jest.spyOn(convex, 'query').mockImplementation(client.query);
+  jest.spyOn(console, 'error').mockImplementation(() => undefined);
+  while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
+});
+afterAll(async () => {
+  useAuthStore.setState({ sessionToken: null });
+  await connection.close();
+});
+beforeEach(async () => {
+  const db = await worksiteQuantitiesV1SqliteClient.getDb();
+  await db.exec('DELETE FROM quantity_outbox_v1; DELETE FROM deviz_lines_cache_v1');
+  backend().change((tables) => {
+    for (const { _id } of tables.all('siteQuantities')) tables.remove('siteQuantities', _id);
+  });
+  await become(VASILE);
+});
+
+test('a worker who is no site chief has no quantities, and sends none', async () => {
+  await save('01.01');
+  await become(ION, 'muncitor');
+  await expect(save('01.02')).rejects.toThrow('session_not_found');
+  expect(await loadSiteLines(projectId)).toMatchObject({
+    source: 'refused',
+    message: expect.stringContaining('șeful'),
+  });
+  expect([await countPhoneQuantitiesWaiting(), await listPhoneQuantities(projectId), await force()]).toEqual([
+    0,
+    [],
+    null,
+  ]);
+  await become(VASILE);
+  await drainPendingSubmissions();
+  expect(arrived()).toEqual(['01.01']);
+});
+
+test('whoever takes the phone in the middle of a pass sends nothing of the chief before him', async () => {
+  await save('01.01', { photoUris: [await photo('one.jpg'), await photo('two.png')] });
+  const uploaded = jest.spyOn(worksiteQuantitiesStore, 'setPhotoUploaded').mockImplementationOnce(async (...args) => {
+    await worksiteQuantitiesStore.setPhotoUploaded(...args);
+    await become(ION);
+  });
+  expect(await force()).toMatchObject({ sent: 0, stopped: 'session' });
+  uploaded.mockRestore();
+  expect(arrived()).toEqual([]);
+  await become(VASILE);
+  expect(await statesOf()).toEqual(['pending 0']);
+  await force();
+  const [entry] = office().listSiteQuantities({ projectId });
+  expect(entry).toMatchObject({ workerId: VASILE, photoStorageIds: [expect.any(String), expect.any(String)] });
+  const types = entry!.photoStorageIds.map((id) => backend().change((db) => db.get('storedFiles', id)?.contentType));
+  expect(types).toEqual(['image/jpeg', 'image/png']);
+});
+
+test.each<[string, Fault, string[], string | null]>([
+  [
+    'an ended session',
+    { do: 'fail', data: { code: 'invalid_session', sessionCode: 'session_expired' } },
+    ['pending 0', 'pending 0'],
+    'session',
+  ],
+  [
+    'a chief who is none any more',
+    { do: 'fail', data: { code: 'worksite_quantity_session_forbidden' } },
+    ['pending 0', 'pending 0'],
+    'blocked',
+  ],
+  ['a server error', { do: 'fail', message: 'Server Error' }, ['pending 1', 'pending 0'], 'offline'],
+  ['a day to come', { do: 'fail', data: { code: 'worksite_quantity_future' } }, ['pending 1', 'sent 0'], null],
+  ['a refusal', { do: 'fail', data: { code: 'line_unknown' } }, ['rejected 1', 'sent 0'], null],
+])('a quantity that meets %s is kept as it should be', async (_, fault, states, stopped) => {
+  await save('01.01');
+  await save('01.02');
+  meets(fault, '"01.01"');
+  expect(await drainWorksiteQuantities()).toMatchObject({ stopped });
+  expect(await statesOf()).toEqual(states);
+  await force();
+  expect(arrived().sort()).toEqual(states[0]!.startsWith('rejected') ? ['01.02'] : ['01.01', '01.02']);
+});
+
+test('callers share one run, which also takes what was saved meanwhile', async () => {
+  await save('01.01');
+  meets({ do: 'hold' });
+  const drain = () => drainQuantityQueue({ companyId: COMPANY, workerId: VASILE }, true);
+  const first = drain();
+  await save('01.02');
+  const second = drain();
+  office().liftFault();
+  expect(await first).toBe(await second);
+  expect(await first).toMatchObject({ sent: 2, stopped: null });
+});
+
+test('a photo that is gone is left out; one that cannot be looked for keeps its quantity waiting', async () => {
+  const photoUris = await Promise.all(['one.jpg', 'two.jpg', 'three.jpg'].map(photo));
+  const row = await save('01.01', { photoUris });
+  await files.remove(row.photoUris[1]!);
+  const broken = jest.spyOn(files, 'exists').mockRejectedValueOnce(new Error('EIO'));
+  expect(await force()).toMatchObject({ retrying: 1, stopped: 'offline' });
+  broken.mockRestore();
+  await force();
+  const [sent] = await listPhoneQuantities(projectId);
+  expect(sent).toMatchObject({ state: 'sent', photoStorageIds: [expect.any(String), '', expect.any(String)] });
+  expect(office().listSiteQuantities({ projectId })[0]!.photoStorageIds).toHaveLength(2);
+});
+
+test('a refused quantity gives its photos to its correction, and stays until that is saved', async () => {
+  const refused = await save('99.99', { photoUris: [await photo('one.jpg')] });
+  await force();
+  const [row] = await listPhoneQuantities(projectId);
+  expect(row).toMatchObject({ state: 'rejected', lastErrorMessage: 'Articolul nu mai e în devizul în vigoare.' });
+
+  const { operationKey, photoUris } = refused;
+  await expect(resendRefusedQuantity(operationKey, pouredConcrete({ photoUris: ['file:///gone'] }))).rejects.toThrow();
+  expect(await files.exists(photoUris[0]!)).toBe(true);
+  await resendRefusedQuantity(operationKey, pouredConcrete({ photoUris }));
+  await force();
+  expect([await statesOf(), await files.exists(photoUris[0]!)]).toEqual([['sent 0'], false]);
+  expect(office().listSiteQuantities({ projectId })).toMatchObject([{ photoStorageIds: [expect.any(String)] }]);
+  await removeRefusedQuantity(row!.operationKey);
+});
+
+test('without a network the lines are those kept at the last visit, at once', async () => {
+  phone.network.disconnect();
+  expect(await loadSiteLines(projectId)).toEqual({ source: 'none' });
+  phone.network.connect();
+  const fetched = await loadSiteLines(projectId);
+  expect(fetched).toMatchObject({ source: 'server', answer: { kind: 'ready', versionLabel: 'Deviz v3' } });
+  phone.network.disconnect();
+  expect(await loadSiteLines(projectId)).toEqual({ ...fetched, source: 'phone' });
+  expect(await loadMonthEntries(projectId, '2026-06')).toBeNull();
+});
+
+test('the estimate shows what was recorded, and the month who recorded it', async () => {
+  await save('01.06');
+  await save('01.06', { quantityDeltaMilli: -500, note: 'Am măsurat din nou' });
+  await save('01.06', { quantityDeltaMilli: -99_000, note: 'Am măsurat din nou' });
+  await force();
+  expect(await statesOf()).toEqual(['sent 0', 'sent 0', 'rejected 1']);
+  const lines = await loadSiteLines(projectId);
+  expect('answer' in lines && lines.answer.lines!.find(({ lineCode }) => lineCode === '01.06')).toMatchObject({
+    executedMilli: 12_000,
+  });
+  const month = await loadMonthEntries(projectId, pouredConcrete().dayKey.slice(0, 7));
+  expect(month!.page).toMatchObject([{ quantityDeltaMilli: -500 }, { recordedByName: 'Vasile Munteanu' }]);
+
+  office().setSecondEstimate({ projectId, isInForce: true });
+  expect(await loadSiteLines(projectId)).toMatchObject({ source: 'phone' });
+  office().setSecondEstimate({ projectId, isInForce: false });
+  meets({ do: 'fail', data: { code: 'worksite_quantity_session_forbidden', message: 'Nu.' } }, undefined, LINES);
+  expect(await loadSiteLines(projectId)).toEqual({ source: 'refused', message: 'Nu.' });
+});
