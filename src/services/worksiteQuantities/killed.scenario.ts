@@ -6,7 +6,7 @@ import { useAuthStore } from '@/store/authStore';
 import { drainWorksiteQuantities, listPhoneQuantities, saveQuantityOnPhone } from './quantityRuntime';
 import { pouredConcrete } from './testing';
 
-interface Death {
+export interface Death {
   store: 'databases' | 'files';
   matching: string;
   after: number;

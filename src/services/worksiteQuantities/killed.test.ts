@@ -1,6 +1,7 @@
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { withBackend } from '@/store/testing';
+import type { Death } from './killed.scenario';
 import { pouredConcrete } from './testing';
 
 const VASILE = 'worker_vasile_munteanu';
@@ -9,7 +10,7 @@ const backend = withBackend();
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));
 const { projectId } = pouredConcrete();
 
-async function savedOffline(death: Parameters<typeof import('./killed.scenario')['saveOffline']>[1]) {
+async function savedOffline(death: Death | null) {
   backend().change((db) => {
     for (const { _id } of db.all('siteQuantities')) db.remove('siteQuantities', _id);
   });
@@ -27,24 +28,25 @@ const arrived = () =>
     .map(({ lineCode, photoStorageIds }) => `${lineCode} with ${new Set(photoStorageIds).size}`)
     .reverse();
 
-test.each([
+test.each<[string, Death['store'], string, number]>([
   ['notes the first photo', 'databases', 'SET photo_storage_ids_json', 0],
   ['notes a later photo', 'databases', 'SET photo_storage_ids_json', 3],
   ['notes that a quantity has arrived', 'databases', 'SET state', 1],
   ['removes a photo that has arrived', 'files', 'worksite-quantities-v1', 0],
-] as const)('killed before it %s, the phone sends each quantity once, with all its photos', async (_, ...death) => {
-  const folder = await savedOffline(null);
-  const [store, matching, after] = death;
-  await expect(scenario.run(folder, 'send', { store, matching, after })).rejects.toThrow('SIGKILL');
-  expect(await scenario.run(folder, 'send', null)).toEqual(['sent', 'sent', 'sent']);
-  expect(arrived()).toEqual(['01.01 with 2', '01.02 with 2', '01.03 with 2']);
-});
+])(
+  'killed before it %s, the phone sends each quantity once, with all its photos',
+  async (_, store, matching, after) => {
+    const folder = await savedOffline(null);
+    await expect(scenario.run(folder, 'send', { store, matching, after })).rejects.toThrow('SIGKILL');
+    expect(await scenario.run(folder, 'send', null)).toEqual(['sent', 'sent', 'sent']);
+    expect(arrived()).toEqual(['01.01 with 2', '01.02 with 2', '01.03 with 2']);
+  },
+);
 
-test.each([
+test.each<[string, Death['store'], string, number]>([
   ['copies its second photo', 'files', 'worksite-quantities-v1', 6],
   ['stores its row', 'databases', 'INSERT INTO quantity_outbox', 1],
-] as const)('killed while it saves, before it %s, the phone keeps what was saved before', async (_, ...death) => {
-  const [store, matching, after] = death;
+])('killed while it saves, before it %s, the phone keeps what was saved before', async (_, store, matching, after) => {
   const folder = await savedOffline({ store, matching, after });
   expect(await scenario.run(folder, 'send', null)).toEqual(['sent']);
   expect(arrived()).toEqual(['01.01 with 2']);

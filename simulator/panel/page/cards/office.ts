@@ -15,5 +15,6 @@ export { MaterialsCard } from './MaterialsCard';
 export { ProblemsCard } from './ProblemsCard';
 export { RecoveryCard } from './RecoveryCard';
 export { SafetyCard } from './SafetyCard';
+export { SiteRecordsCard } from './SiteRecordsCard';
 export { TasksCard } from './TasksCard';
 export { TeamsCard } from './TeamsCard';
