@@ -20,6 +20,28 @@ export const ACTIVITY_PLACEMENTS = [
 ] as const;
 export const ACTIVITY_PLACEMENT_SUPPORT_STATES = ['supported', 'degraded', 'unsupported'] as const;
 export const ACTIVITY_CALIBRATION_REVIEW_STATES = ['raw', 'verified', 'rejected'] as const;
+/** What may stand as evidence by itself. */
+export const TIER_A_ACTIVITY_CLAIMS = [
+  'on_site',
+  'stationary',
+  'walking',
+  'vehicle',
+  'stairs_up',
+  'stairs_down',
+  'standing_work',
+  'phone_abandoned',
+] as const;
+/** What only advises. */
+export const TIER_B_ACTIVITY_CLAIMS = [
+  'carrying',
+  'lifting',
+  'shoveling',
+  'hammering',
+  'bending',
+  'reaching_up',
+  'operating_machine',
+  'cycling',
+] as const;
 export const ACTIVITY_LABEL_SET_VERSION = 'activity_labels_v1_1_0';
 export const ACTIVITY_EVIDENCE_REPORT_VERSION = 'supervisor_activity_evidence_v1';
 

@@ -3,28 +3,10 @@ import {
   type ActivityDecisionMode,
   type ActivitySourceLane,
   normalizeActivityPlacementSupport,
+  TIER_A_ACTIVITY_CLAIMS,
+  TIER_B_ACTIVITY_CLAIMS,
 } from '@/utils/activityVocabulary';
 
-export const TIER_A_ACTIVITY_CLAIMS = [
-  'on_site',
-  'stationary',
-  'walking',
-  'vehicle',
-  'stairs_up',
-  'stairs_down',
-  'standing_work',
-  'phone_abandoned',
-] as const;
-export const TIER_B_ACTIVITY_CLAIMS = [
-  'carrying',
-  'lifting',
-  'shoveling',
-  'hammering',
-  'bending',
-  'reaching_up',
-  'operating_machine',
-  'cycling',
-] as const;
 export const TIER_C_ACTIVITY_CLAIMS = ['welding', 'painting', 'measuring', 'supervising', 'break'] as const;
 
 export type ActivityClaimTier = 'tier_a' | 'tier_b' | 'tier_c';

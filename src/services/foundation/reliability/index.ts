@@ -16,6 +16,7 @@ export {
   RELIABILITY_ERROR_CATALOG,
   type ReliabilityErrorCode,
 } from './errorCatalogue';
+export * from './harness';
 export {
   type AdaptiveHeartbeatInput,
   type AdaptiveHeartbeatPolicy,

@@ -1,0 +1,18 @@
+/** To the nearest multiple, halves upwards. */
+export function roundTo(value: number, decimals: number): number {
+  const factor = 10 ** Math.max(0, decimals);
+  return Math.round(value * factor) / factor;
+}
+
+export const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
+
+/** What cannot be a count or an amount counts as none. */
+export const toAmount = (value: unknown): number => (isFiniteNumber(value) ? Math.max(0, value) : 0);
+
+export const toCount = (value: unknown): number => Math.floor(toAmount(value));
+
+export const toShare = (value: number): number => Math.min(1, toAmount(value));
+
+export function mean(values: readonly number[]): number | null {
+  return values.length === 0 ? null : values.reduce((sum, value) => sum + value, 0) / values.length;
+}
