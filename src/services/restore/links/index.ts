@@ -7,7 +7,7 @@ import { LINK_OUTCOMES, type LinkJob, RESTORE_LINK_VALIDATION_VERSION, sumOf } f
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type { LinkOutcome, RestoreLinkProgress, RestoreRecord, RestoreRecordRef, RestoreStageContext } from '../types';
 import { createLinkedRecords, LINK_STATE_INVALID as INVALID } from './linkedRecords';
-import { inspectNativeRecord } from './nativeLinks';
+import { factsOfVisit, inspectNativeRecord } from './nativeLinks';
 import { inspectClaim, inspectOperation } from './operationLinks';
 import { LinkIssue, type LinkVerdict } from './verdict';
 import { inspectSession, inspectVisit, WITHOUT_VISIT } from './visitLinks';
@@ -142,6 +142,16 @@ export function validateRestoreLinks(
     job.valid += 1;
   }
 
+  async function settleNativeRecords(job: LinkJob, { row }: RestoreRecord): Promise<void> {
+    const { changes } = await db.run(
+      `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
+        WHERE restore_id = ? AND source_table = ? AND session_id IN (?, ?, ?) AND validation_version = ?`,
+      [scope.restoreId, NATIVE_OUTBOX_TABLE, ...factsOfVisit(row), RESTORE_LINK_VALIDATION_VERSION],
+    );
+    job.review -= changes;
+    job.valid += changes;
+  }
+
   return runAtomicTransaction(db, 'restore_record_links', async () => {
     const total = await requireTotal();
     const job = await readJob(total);
@@ -168,7 +178,8 @@ export function validateRestoreLinks(
     for (const [index, ref] of refs.entries()) {
       current();
       const { source_table, record_id, pack_id, record_offset } = ref;
-      const verdict = await judge(await reader.read(ref));
+      const record = await reader.read(ref);
+      const verdict = await judge(record);
       const link = {
         outcome: verdict.outcome,
         reason: verdict.reason ?? null,
@@ -187,7 +198,10 @@ export function validateRestoreLinks(
       job.after_table = source_table;
       job.after_id = record_id;
       // Only a sound visit names its session.
-      if (verdict.session_id) await settleSession(job, verdict.session_id);
+      if (source_table === 'time_entries_v2' && verdict.session_id) {
+        await settleSession(job, verdict.session_id);
+        await settleNativeRecords(job, record);
+      }
     }
     if (job.processed === total) job.phase = 'checked';
     await updateRow(db, JOBS, key, { ...job });

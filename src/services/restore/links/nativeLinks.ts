@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import type { StoredRow } from '@/database/offlineV2/store/rows';
 import {
   buildNativeSessionInterruptionProof,
   type NativeSessionInterruptionEvidence,
@@ -23,12 +24,30 @@ import { demandOfLink, isTime, isTimeFrom, type LinkVerdict } from './verdict';
 
 const KINDS: unknown[] = ['attendance_native_commit', 'attendance_manual_fallback'];
 
+const WITHOUT_LEDGER = 'native_terminal_without_ledger';
+
 /** How the core names an event and its time, and how the ledger does. */
 const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: string }>([
   ['checkin', { eventType: 'checkin_create', nativeTime: 'checkInTs', time: 'check_in' }],
   ['checkout', { eventType: 'checkout_update', nativeTime: 'checkOutTs', time: 'check_out' }],
   ['session_interrupted', { eventType: 'session_interrupted', nativeTime: 'interruptedAt', time: 'interruptedAt' }],
 ]);
+
+const factKey = ({ project_id }: StoredRow, eventType: string, checkIn: unknown, at: unknown) =>
+  JSON.stringify([project_id, eventType, checkIn, at]);
+
+/**
+ * The core keeps what it has handed over for longer than the ledger keeps what it has sent. Such a record names no
+ * operation any more, but the visit itself still tells the same.
+ */
+export function factsOfVisit(visit: StoredRow): string[] {
+  const { check_in_ts: checkIn, check_out_ts: checkOut, interrupted_at: interruptedAt } = visit;
+  return [
+    factKey(visit, 'checkin_create', checkIn, checkIn),
+    factKey(visit, 'checkout_update', checkIn, checkOut),
+    factKey(visit, 'session_interrupted', checkIn, interruptedAt),
+  ];
+}
 
 /** A record of the native core is either told by a restored operation already, or has yet to become one. */
 export async function inspectNativeRecord(
@@ -54,7 +73,11 @@ export async function inspectNativeRecord(
 
   const operation = await records.findOperation(record, operation_id);
   if (!operation) {
-    demandOfLink(row.state === 'pending' || row.state === 'retrying', 'native_terminal_without_ledger');
+    if (row.state === 'done') {
+      const session_id = factKey(row, event.eventType, checkInTs, payload[event.nativeTime]);
+      return { outcome: 'review', reason: WITHOUT_LEDGER, operation_id, session_id };
+    }
+    demandOfLink(row.state === 'pending' || row.state === 'retrying', WITHOUT_LEDGER);
     return { outcome: 'nativePending', reason: 'native_materialization_required', operation_id };
   }
   const isSame =

@@ -6,6 +6,7 @@ export interface LinkVerdict {
   reason?: string;
   entry_id?: string;
   server_entry_id?: string | null;
+  /** Of a native record whose operation is gone: the fact by which its visit is to find it. */
   session_id?: string;
   operation_id?: string;
   event_type?: string;

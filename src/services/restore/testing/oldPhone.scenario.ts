@@ -66,7 +66,10 @@ async function afterwards(engine: OfflineSyncService, { then }: OldVisit): Promi
   await engine.materializeAttendanceCoreOutboxToLocal();
   if (then === 'take') return;
   phone.network.connect();
-  const { errors } = await engine.pushOfflineV2Outbox({ forceReplay: true });
-  if (errors.length > 0) throw new Error(`The old phone could not send: ${errors.join(', ')}`);
+  for (let sent = 1; sent > 0; ) {
+    const { pushed, errors } = await engine.pushOfflineV2Outbox({ forceReplay: true });
+    if (errors.length > 0) throw new Error(`The old phone could not send: ${errors.join(', ')}`);
+    sent = pushed;
+  }
   if (then === 'retire') await runOfflineV2Retention(await offlineV2SqliteClient.getDb(), clock.now() + 31 * 24 * HOUR);
 }
