@@ -4,6 +4,7 @@ import { Button } from '@/components/Button';
 import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { QueuedMaterialWorkCard } from '@/components/materials/QueuedMaterialWorkCard';
+import { RequestCard } from '@/components/materials/RequestCard';
 import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
@@ -15,8 +16,13 @@ import { useAuthStore } from '@/store/authStore';
 import { workerPrivateSessionKey } from '@/store/privateSession';
 import { GN_ACCENTS } from '@/theme/ink';
 import { FieldPage } from '../fieldWork/FieldPage';
+import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
+import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { MaterialUseSheet } from './forms/MaterialUseSheet';
 import { RequestSheet } from './forms/RequestSheet';
+import { WorkerMaterialHistory } from './history/WorkerMaterialHistory';
+import { MyConsumptionSection } from './mine/MyConsumptionSection';
+import { MyRequestsSection } from './mine/MyRequestsSection';
 import { ReceiptSheet } from './receipt/ReceiptSheet';
 import { useMaterialsScreen } from './useMaterialsScreen';
 
@@ -55,7 +61,7 @@ function Materials() {
   const { copy } = useMobileCopy();
   const isFocused = useIsScreenFocused();
   const screen = useMaterialsScreen();
-  const { catalog, queued, opening, receipt } = screen;
+  const { sessionToken, catalog, queued, opening, receipt, refreshes, refreshLists, hasMyRequests } = screen;
   return (
     <>
       <FieldPage
@@ -97,6 +103,29 @@ function Materials() {
             {copy(receipt.error)}
           </FontScaleText>
         )}
+        <ApproveRequestsSection sessionToken={sessionToken} />
+        <SiteDeliveriesSection
+          sessionToken={sessionToken}
+          refreshKey={refreshes}
+          includeMine={hasMyRequests === true}
+          onReceived={refreshLists}
+          onConfirmRequest={receipt.openReceipt}
+        />
+        <MyRequestsSection
+          sessionToken={sessionToken}
+          refreshKey={refreshes + queued.actions.length}
+          onAvailability={screen.setHasMyRequests}
+        />
+        {hasMyRequests === false && (
+          <WorkerMaterialHistory
+            sessionToken={sessionToken}
+            hasLocalRequests={queued.actions.length > 0}
+            confirmingId={receipt.confirmingId}
+            onConfirm={receipt.openReceipt}
+            renderRequest={(row, details) => <RequestCard request={row}>{details}</RequestCard>}
+          />
+        )}
+        <MyConsumptionSection sessionToken={sessionToken} refreshKey={refreshes} />
       </FieldPage>
       <RequestSheet
         catalog={catalog}

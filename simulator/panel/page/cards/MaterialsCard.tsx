@@ -30,6 +30,10 @@ function amountOf(line: { materialName: string; unit: string; quantityMilli: num
   return `${line.quantityMilli / 1000} ${line.unit} ${line.materialName}${received || ''}`;
 }
 
+/** As the office last decided it. */
+const plannedOf = ({ deliveredMilli, approvedMilli, quantityMilli }: Request['items'][number]) =>
+  deliveredMilli ?? approvedMilli ?? quantityMilli;
+
 const factsOf = (request: Request) =>
   joined([
     request.workerName,
@@ -120,7 +124,7 @@ export function MaterialsCard({ workerId, backendReading, act }: CardProps) {
         none="Nobody has asked for material."
         lines={materials.requests.map((request) => ({
           key: request._id,
-          title: `${request.requestNumber}: ${request.items.map(amountOf).join(', ')}`,
+          title: `${request.requestNumber}: ${request.items.map((item) => amountOf({ ...item, quantityMilli: plannedOf(item) })).join(', ')}`,
           detail: factsOf(request),
           state: request.status,
           isGood: request.status === 'completed',
