@@ -32,6 +32,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { useAuthStore } from '@/store/authStore';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull, trimmedOrNull } from '@/utils/plainData';
 import { collectActiveSessionMirrorConsistency } from '../truth/activeSessionMirror';
+import { ask } from '../truth/ask';
 import { deriveAuthorityResolutionSummary } from '../truth/authorityResolution';
 import { extractOperationLatencyP95Ms } from '../truth/operationLatency';
 import { holdSignedInOwner, readDiagnosticsOwner, withoutForeignRecords } from '../truth/owner';
@@ -43,15 +44,6 @@ import { collectTrackingHealth, summarizeTrackingHealth } from './trackingHealth
 import { collectTruth } from './truth';
 
 export type DiagnosticBundle = Awaited<ReturnType<typeof collectBundle>>;
-
-/** A source that fails leaves its part of the bundle at what it says when nothing is known. */
-async function ask<T, Otherwise>(source: () => Promise<T> | T, otherwise: Otherwise): Promise<T | Otherwise> {
-  try {
-    return await source();
-  } catch {
-    return otherwise;
-  }
-}
 
 function describeAuth() {
   const { isAuthenticated, workerId, sessionToken, user, ...consent } = useAuthStore.getState();

@@ -17,6 +17,7 @@ import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord, type PlainRecord, recordsOf, textOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type DiagnosticsSnapshotDigest, QA_TRUTH_SNAPSHOT_SCHEMA_VERSION } from '../schemas';
+import { ask } from './ask';
 import { digestOfGeneralSnapshot, digestOfTruthSnapshot, toGeneralSnapshot } from './digest';
 import { type DiagnosticsOwner, readDiagnosticsOwner, withoutForeignRecords } from './owner';
 import { ownOperationTimelines } from './ownOperations';
@@ -61,11 +62,11 @@ export class TruthSnapshotBuilder {
     const { hasTrackingConsent, trackingConsentAccepted } = useAuthStore.getState();
     const owner = readDiagnosticsOwner();
     const [exported, queue, failedItems, startup, scan] = await Promise.all([
-      attendanceCoreModule.exportDiagnostics().catch(() => null),
-      offlineSyncService.debugGetQueue().catch(() => []),
-      offlineSyncService.getFailedItems().catch(() => []),
-      getStartupTraceSnapshot().catch(() => null),
-      startupIntegrityScannerService.getLastScanResult().catch(() => null),
+      ask(() => attendanceCoreModule.exportDiagnostics(), null),
+      ask(() => offlineSyncService.debugGetQueue(), []),
+      ask(() => offlineSyncService.getFailedItems(), []),
+      ask(getStartupTraceSnapshot, null),
+      ask(() => startupIntegrityScannerService.getLastScanResult(), null),
     ]);
     await criticalOperationTelemetryService.initialize().catch(() => undefined);
 
