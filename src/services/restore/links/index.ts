@@ -143,13 +143,15 @@ export function validateRestoreLinks(
   }
 
   async function settleNativeRecords(job: LinkJob, { row }: RestoreRecord): Promise<void> {
-    const { changes } = await db.run(
-      `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
-        WHERE restore_id = ? AND source_table = ? AND session_id IN (?, ?, ?) AND validation_version = ?`,
-      [scope.restoreId, NATIVE_OUTBOX_TABLE, ...factsOfVisit(row), RESTORE_LINK_VALIDATION_VERSION],
-    );
-    job.review -= changes;
-    job.valid += changes;
+    for (const outcome of ['review', 'nativePending'] as const) {
+      const { changes } = await db.run(
+        `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
+          WHERE restore_id = ? AND source_table = ? AND session_id IN (?, ?, ?) AND validation_version = ? AND outcome = ?`,
+        [scope.restoreId, NATIVE_OUTBOX_TABLE, ...factsOfVisit(row), RESTORE_LINK_VALIDATION_VERSION, outcome],
+      );
+      job[outcome] -= changes;
+      job.valid += changes;
+    }
   }
 
   return runAtomicTransaction(db, 'restore_record_links', async () => {

@@ -37,8 +37,9 @@ const factKey = ({ project_id }: StoredRow, eventType: string, checkIn: unknown,
   JSON.stringify([project_id, eventType, checkIn, at]);
 
 /**
- * The core keeps what it has handed over for longer than the ledger keeps what it has sent. Such a record names no
- * operation any more, but the visit itself still tells the same.
+ * The core keeps what it has handed over for longer than the ledger keeps what it has sent, and a check-out that was
+ * recovered at the start stands in the ledger under another name. Such a record finds no operation, but the visit itself
+ * still tells the same.
  */
 export function factsOfVisit(visit: StoredRow): string[] {
   const { check_in_ts: checkIn, check_out_ts: checkOut, interrupted_at: interruptedAt } = visit;
@@ -73,12 +74,10 @@ export async function inspectNativeRecord(
 
   const operation = await records.findOperation(record, operation_id);
   if (!operation) {
-    if (row.state === 'done') {
-      const session_id = factKey(row, event.eventType, checkInTs, payload[event.nativeTime]);
-      return { outcome: 'review', reason: WITHOUT_LEDGER, operation_id, session_id };
-    }
+    const session_id = factKey(row, event.eventType, checkInTs, payload[event.nativeTime]);
+    if (row.state === 'done') return { outcome: 'review', reason: WITHOUT_LEDGER, operation_id, session_id };
     demandOfLink(row.state === 'pending' || row.state === 'retrying', WITHOUT_LEDGER);
-    return { outcome: 'nativePending', reason: 'native_materialization_required', operation_id };
+    return { outcome: 'nativePending', reason: 'native_materialization_required', operation_id, session_id };
   }
   const isSame =
     operation.row.idempotency_key === payload.idempotencyKey &&
