@@ -28,6 +28,8 @@ interface WorkerSheetProps {
   dark?: boolean;
   /** A fixed height with a scrolling body, in place of a sheet as high as its content. */
   scrollable?: boolean;
+  /** Stays in sight below the scrolling body. */
+  footer?: ReactNode;
 }
 
 /** The sheet from the bottom edge in which screens show details and small forms. */
@@ -40,7 +42,14 @@ export function WorkerSheet({ visible, ...sheet }: WorkerSheetProps) {
   );
 }
 
-function OpenSheet({ title, onClose, children, dark = false, scrollable = false }: Omit<WorkerSheetProps, 'visible'>) {
+function OpenSheet({
+  title,
+  onClose,
+  children,
+  dark = false,
+  scrollable = false,
+  footer,
+}: Omit<WorkerSheetProps, 'visible'>) {
   const { copy } = useMobileCopy();
   const reducedMotion = useReducedMotion();
   const insets = useSafeAreaInsets();
@@ -118,10 +127,11 @@ function OpenSheet({ title, onClose, children, dark = false, scrollable = false 
             keyboardShouldPersistTaps="handled"
             showsVerticalScrollIndicator={false}
             style={scrollable ? styles.fill : styles.fit}
-            contentContainerStyle={[styles.body, clearance]}
+            contentContainerStyle={[styles.body, footer ? styles.aboveFooter : clearance]}
           >
             {children}
           </ScrollView>
+          {footer && <View style={[styles.footer, clearance]}>{footer}</View>}
         </Animated.View>
       </KeyboardAvoidingView>
     </View>
@@ -159,4 +169,12 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   fit: { flexGrow: 0, flexShrink: 1 },
   body: { paddingHorizontal: 20, paddingTop: 8 },
+  aboveFooter: { paddingBottom: 16 },
+  footer: {
+    gap: 8,
+    paddingHorizontal: 20,
+    paddingTop: 12,
+    borderTopWidth: 1,
+    borderTopColor: INK_SURFACES.surfaceHair,
+  },
 });

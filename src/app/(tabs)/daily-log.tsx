@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function DailyLogScreen() {
-  return <NotAvailableYet title="Jurnal zilnic" />;
-}
+export { DailyLogScreen as default } from '@/screens/dailyLog/DailyLogScreen';

@@ -71,7 +71,7 @@ export const activityTexts = {
   'Nu există înregistrări': 'No recordings',
   'Înregistrările vor apărea aici după ce faci check-in la un proiect și activezi urmărirea activității.':
     'Recordings appear here after you check in at a project and turn on activity tracking.',
-  înregistrări: 'recordings',
+  înregistrări: 'entries',
   etaje: 'floors',
   DURATA: 'DURATION',
   PAȘI: 'STEPS',

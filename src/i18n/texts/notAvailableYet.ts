@@ -2,10 +2,8 @@
 export const notAvailableYetTexts = {
   'Încă nu este disponibil în această versiune.': 'Not available in this version yet.',
 
-  'Jurnal zilnic': 'Daily log',
   Diagnostic: 'Diagnostics',
   'Stare automatizare': 'Automation status',
   Automatizare: 'Automation',
-  Cantități: 'Quantities',
   Materiale: 'Materials',
 } as const;

@@ -1,6 +1,7 @@
 export { activityTexts } from './activity';
 export { attendanceTexts } from './attendance';
 export { conversationTexts } from './conversations';
+export { dailyLogTexts } from './dailyLog';
 export { disputeTexts } from './disputes';
 export { documentTexts } from './documents';
 export { engagementTexts } from './engagement';
@@ -21,6 +22,7 @@ export { notificationTexts } from './notifications';
 export { phoneSetupTexts } from './phoneSetup';
 export { pontajTexts } from './pontaj';
 export { profileTexts } from './profile';
+export { quantityTexts } from './quantities';
 export { recoveryTexts } from './recovery';
 export { safetyTexts } from './safety';
 export { scheduleTexts } from './schedule';

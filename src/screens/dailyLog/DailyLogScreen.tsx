@@ -1,0 +1,173 @@
+import { Pressable, RefreshControl, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Button } from '@/components/Button';
+import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { fieldLayout } from '@/components/fieldWork/pieces';
+import { Icon } from '@/components/Icon';
+import { WorkerListEmpty } from '@/components/list';
+import { layout, type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { SectionLabel } from '@/components/SectionLabel';
+import { TextLink } from '@/components/TextLink';
+import { FontScaleText } from '@/components/text';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
+import type { LegacyJournalRecoveryNotice } from '@/services/fieldWork/workerDailyLogs';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
+import { JournalForm } from './JournalForm';
+import { dayHeaderLabel, groupByDay, nameOfLocation } from './journalRules';
+import { LogCard } from './LogCard';
+import { ProjectChips } from './ProjectChips';
+import { SummaryCard } from './SummaryCard';
+import { type DailyLogState, useDailyLog } from './useDailyLog';
+import { useJournalForm } from './useJournalForm';
+
+/** The worker's own journal of one site. Another worker finds nothing of it, neither a note nor a half-written one. */
+export function DailyLogScreen() {
+  const { companyId, workerId } = useSessionOwner();
+  return (
+    <ErrorBoundary key={`${companyId}:${workerId}`}>
+      <DailyLogScreenContent />
+    </ErrorBoundary>
+  );
+}
+
+function DailyLogScreenContent() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
+  const tabBarHeight = getWorkerTabBarHeight(useWindowDimensions().fontScale, bottom);
+  const screen = useDailyLog();
+  const form = useJournalForm(screen);
+  const { projectId, locations, dailyLogs } = screen;
+  return (
+    <View style={[layout.page, { paddingTop: top }]} testID="daily-log-screen">
+      <ScreenHeader title={copy('Jurnal')}>
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={copy('Înregistrare nouă')}
+          onPress={form.open}
+          style={({ pressed }) => [styles.add, pressed && layout.pressed]}
+        >
+          <Icon name="add" size={26} color={GN_ACCENTS.onLime} />
+        </Pressable>
+      </ScreenHeader>
+      <ScrollView
+        refreshControl={<RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} />}
+        contentContainerStyle={[fieldLayout.page, { paddingBottom: tabBarHeight + 24 }]}
+      >
+        <SummaryCard logs={dailyLogs} locations={locations} />
+        <ProjectChips projects={locations} selectedId={projectId} onSelect={screen.selectLocation} />
+        {(screen.localReadFailed || screen.hasRefreshFailed) && (
+          <TextLink
+            tone="amber"
+            iconBefore="refresh"
+            label={copy('Nu am putut actualiza toate notele. Încearcă din nou.')}
+            onPress={screen.refresh}
+          />
+        )}
+        <OlderNotes notice={screen.legacyRecovery} onRetry={screen.refreshLegacyRecovery} />
+        <View style={styles.call}>
+          <Button label={copy('Notează ziua de azi')} isDisabled={projectId === null} onPress={form.open}>
+            <Icon name="create-outline" size={20} color={GN_ACCENTS.onLime} />
+          </Button>
+          <FontScaleText style={type.small}>
+            {copy(
+              projectId === null
+                ? 'Conectează-te pentru a verifica locațiile atribuite. Notele salvate rămân pe telefon.'
+                : 'Ce ai lucrat, vremea, probleme — pe scurt',
+            )}
+          </FontScaleText>
+        </View>
+        <Days screen={screen} />
+        {(screen.hasMore || screen.isLoadingMore) && (
+          <Button
+            variant="outline"
+            label={copy(screen.isLoadingMore ? 'Se încarcă…' : 'Note mai vechi')}
+            isDisabled={screen.isLoadingMore || !screen.isOnline}
+            onPress={screen.loadMore}
+          />
+        )}
+      </ScrollView>
+      <JournalForm form={form} screen={screen} />
+    </View>
+  );
+}
+
+const OLDER_NOTES = {
+  checking: 'Verificăm notele din versiunea veche…',
+  held: 'Note vechi păstrate pe telefon',
+  unreadable: 'Nu putem verifica notele vechi',
+};
+
+/** Notes of an older version are never shown: nobody knows whose they are. */
+function OlderNotes({ notice: { kind }, onRetry }: { notice: LegacyJournalRecoveryNotice; onRetry(): void }) {
+  const { copy } = useMobileCopy();
+  if (kind === 'none') return null;
+  return (
+    <View accessibilityLiveRegion="polite" style={layout.card} testID="legacy-journal-recovery-notice">
+      <FontScaleText style={type.strong}>{copy(OLDER_NOTES[kind])}</FontScaleText>
+      {kind === 'held' && (
+        <FontScaleText style={type.small}>
+          {copy('Notele din versiunea veche sunt încă pe telefon. Nu le putem afișa până nu confirmăm cui aparțin.')}
+        </FontScaleText>
+      )}
+      {kind === 'unreadable' && (
+        <TextLink
+          label={copy('Reîncearcă')}
+          accessibilityLabel={copy('Reîncearcă verificarea notelor vechi')}
+          onPress={onRetry}
+        />
+      )}
+    </View>
+  );
+}
+
+function Days({ screen }: { screen: DailyLogState }) {
+  const { copy } = useMobileCopy();
+  const { dailyLogs, locations, legacyRecovery } = screen;
+  if (screen.isLoading) return <FontScaleText style={type.muted}>{copy('Îți căutăm jurnalul…')}</FontScaleText>;
+  if (screen.hasRefreshFailed && dailyLogs.length === 0) {
+    return (
+      <View style={fieldLayout.group}>
+        <FontScaleText style={type.strong}>{copy('Eroare la încărcare')}</FontScaleText>
+        <Button variant="outline" label={copy('Încearcă din nou')} onPress={screen.refresh} />
+      </View>
+    );
+  }
+  const days = groupByDay(dailyLogs);
+  if (days.length === 0) {
+    const hasOlderNotes = legacyRecovery.kind !== 'none';
+    return (
+      <WorkerListEmpty
+        icon="document-text-outline"
+        title={copy(hasOlderNotes ? 'Nicio notă verificată pentru acest cont' : 'Nicio înregistrare încă')}
+        body={copy('Notează ce ai lucrat azi — rămâne salvat, chiar și fără internet.')}
+      />
+    );
+  }
+  return days.map(({ dayKey, logs }) => (
+    <View key={dayKey} style={fieldLayout.group}>
+      <View style={layout.row}>
+        <SectionLabel title={dayHeaderLabel(dayKey)} count={logs.length} />
+        <View style={styles.rule} />
+      </View>
+      {logs.map((log) => (
+        <LogCard key={log._id} log={log} projectName={nameOfLocation(locations, log.projectId)} />
+      ))}
+    </View>
+  ));
+}
+
+const styles = StyleSheet.create({
+  add: {
+    width: 48,
+    height: 48,
+    borderRadius: 18,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: GN_ACCENTS.lime,
+  },
+  call: { gap: 8 },
+  rule: { flex: 1, height: 1, backgroundColor: INK_SURFACES.surfaceHair },
+});

@@ -1,0 +1,72 @@
+import { useEffect, useRef, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, useWindowDimensions } from 'react-native';
+import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
+import { layout, type } from '@/components/pageStyles';
+import { FontScaleText } from '@/components/text';
+import { type JournalLocation, nameOfLocation } from './journalRules';
+
+interface ProjectChipsProps {
+  projects: readonly JournalLocation[];
+  selectedId: string | null;
+  onSelect(id: string): void;
+  disabled?: boolean;
+}
+
+/** One row of locations, which scrolls so that the selected one is in sight. */
+export function ProjectChips({ projects, selectedId, onSelect, disabled = false }: ProjectChipsProps) {
+  const { width: windowWidth, fontScale } = useWindowDimensions();
+  const [width, setWidth] = useState(windowWidth - 32);
+  const [contentWidth, setContentWidth] = useState(0);
+  const row = useRef<ScrollView>(null);
+  const places = useRef(new Map<string, number>());
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the widths and the letters' size move the chips
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      const x = selectedId === null ? undefined : places.current.get(selectedId);
+      if (x !== undefined) row.current?.scrollTo({ x, animated: false });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [selectedId, width, contentWidth, fontScale]);
+
+  return (
+    <ScrollView
+      ref={row}
+      horizontal
+      keyboardShouldPersistTaps="handled"
+      onContentSizeChange={setContentWidth}
+      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+      showsHorizontalScrollIndicator={false}
+      style={styles.row}
+      contentContainerStyle={styles.chips}
+    >
+      {projects.map(({ _id }) => {
+        const name = nameOfLocation(projects, _id);
+        const isSelected = _id === selectedId;
+        return (
+          <Pressable
+            key={_id}
+            accessibilityRole="button"
+            accessibilityLabel={name}
+            aria-selected={isSelected}
+            disabled={disabled}
+            onLayout={({ nativeEvent }) => places.current.set(_id, nativeEvent.layout.x)}
+            onPress={() => onSelect(_id)}
+            style={({ pressed }) => [
+              materialSheetStyles.chip,
+              { maxWidth: width },
+              isSelected && materialSheetStyles.selectedChip,
+              pressed && layout.pressed,
+            ]}
+          >
+            <FontScaleText numberOfLines={1} style={type.body}>
+              {name}
+            </FontScaleText>
+          </Pressable>
+        );
+      })}
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({ row: { flexGrow: 0 }, chips: { gap: 8 } });

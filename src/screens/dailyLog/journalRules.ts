@@ -1,0 +1,118 @@
+import { clock } from '#platform/clock';
+import type { IconName } from '@/components/Icon';
+import { copy, getMobileLocale } from '@/i18n/copy';
+import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
+import type { JournalWeather } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
+import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
+
+// The journal follows the phone's own calendar, unlike the rest of the application: its backend keeps the phone's
+// midnight of each day.
+
+export const WEATHER: readonly { value: JournalWeather; label: string; icon: IconName }[] = [
+  { value: 'sunny', label: 'Însorit', icon: 'sunny-outline' },
+  { value: 'partly_cloudy', label: 'Parțial', icon: 'partly-sunny-outline' },
+  { value: 'cloudy', label: 'Înnorat', icon: 'cloud-outline' },
+  { value: 'rainy', label: 'Ploios', icon: 'rainy-outline' },
+];
+
+export interface JournalLocation {
+  _id: string;
+  name?: string;
+}
+
+export function localMidnight(time = clock.now(), days = 0): number {
+  const date = new Date(time);
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();
+}
+
+/** "YYYY-MM-DD" on the phone's calendar; null without a valid time. */
+export function localDayKey(time: number | null | undefined): string | null {
+  const date = new Date(time || Number.NaN);
+  if (Number.isNaN(date.getTime())) return null;
+  const padded = (part: number) => String(part).padStart(2, '0');
+  return [date.getFullYear(), padded(date.getMonth() + 1), padded(date.getDate())].join('-');
+}
+
+export function dayHeaderLabel(dayKey: string): string {
+  const day = formatWorkerDate(`${dayKey}T00:00:00`, { weekday: 'long', day: 'numeric', month: 'short' });
+  const isFrom = (days: number) => dayKey === localDayKey(localMidnight(undefined, days));
+  const prefix = (isFrom(0) && copy('AZI')) || (isFrom(-1) && copy('IERI'));
+  return (prefix ? `${prefix} · ${day}` : day).toLocaleUpperCase(getMobileLocale());
+}
+
+export function entriesWord(count: number): string {
+  if (count === 1) return 'înregistrare';
+  const rest = count % 100;
+  return count > 0 && (rest === 0 || rest >= 20) ? 'de înregistrări' : 'înregistrări';
+}
+
+/** Newest day first. An entry without a day is in none. */
+export function groupByDay(logs: readonly WorkerDailyLog[]): { dayKey: string; logs: WorkerDailyLog[] }[] {
+  const groups = new Map<string, WorkerDailyLog[]>();
+  for (const log of logs) {
+    const dayKey = localDayKey(log.date || log.createdAt);
+    if (dayKey) groups.set(dayKey, [...(groups.get(dayKey) ?? []), log]);
+  }
+  const newestFirst = [...groups].sort(([one], [other]) => (one < other ? 1 : -1));
+  return newestFirst.map(([dayKey, ofDay]) => ({ dayKey, logs: ofDay }));
+}
+
+export function summaryOf(logs: readonly WorkerDailyLog[]) {
+  const today = localDayKey(localMidnight());
+  const weekStart = localDayKey(localMidnight(undefined, -6))!;
+  const days = logs.map(({ date }) => localDayKey(date));
+  const madeAt = (log: WorkerDailyLog) => log.createdAt || log.date || 0;
+  return {
+    today: days.filter((day) => day === today).length,
+    week: days.filter((day) => day !== null && day >= weekStart).length,
+    withIssues: logs.filter(({ issues }) => issues).length,
+    newest: logs.reduce<WorkerDailyLog | null>(
+      (newest, log) => (newest && madeAt(newest) >= madeAt(log) ? newest : log),
+      null,
+    ),
+  };
+}
+
+export const nameOfLocation = (locations: readonly JournalLocation[], id: string | null | undefined) =>
+  locations.find(({ _id }) => _id === id)?.name || copy('Loc de muncă');
+
+/** What the worker chose, else where he works now, else the first location. */
+export function viewedLocation(
+  locations: readonly JournalLocation[],
+  ...wished: readonly (string | null)[]
+): string | null {
+  const isListed = (id: string | null) => locations.some(({ _id }) => _id === id);
+  return wished.find(isListed) ?? locations[0]?._id ?? null;
+}
+
+const STATUS_TEXTS: Readonly<Record<string, string>> = {
+  accepted: 'Primit de server',
+  review: 'Necesită verificare',
+  failed: 'Trimiterea necesită atenție',
+};
+
+export const statusTextOf = ({ syncState }: WorkerDailyLog) => STATUS_TEXTS[syncState ?? ''] ?? 'Salvat pe telefon';
+
+/** What a screen reader says of a card. */
+export function spokenCard(log: WorkerDailyLog, projectName: string): string {
+  const { createdAt, date, workDescription, weather, temperature, issues } = log;
+  const sky = WEATHER.find(({ value }) => value === weather);
+  return [
+    `${projectName}. ${formatWorkerTime(createdAt || date)}. `,
+    workDescription?.slice(0, 100) || copy('Fără descriere'),
+    sky && `. ${copy('Vremea')}: ${copy(sky.label)}`,
+    temperature !== undefined && `, ${temperature} °C`,
+    issues && copy('. Problemă notată.'),
+  ]
+    .filter(Boolean)
+    .join('');
+}
+
+/** Figures side by side need room for the phone's letters. */
+export const isStacked = (rowWidth: number, fontScale: number) => ((rowWidth - 4) / 3 - 16) / fontScale < 72;
+
+export function weatherChipsPerRow(rowWidth: number, fontScale: number): 1 | 2 | 4 {
+  const fits = (count: number) => ((rowWidth - 8 * (count - 1)) / count - 10) / fontScale >= 38;
+  if (fits(4)) return 4;
+  return fits(2) ? 2 : 1;
+}

@@ -1,0 +1,76 @@
+import { useState } from 'react';
+import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
+import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useOfflineDailyLogs } from '@/hooks/useOfflineData/useOfflineDailyLogs';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { hapticService } from '@/services/feedback';
+import { recordsOf } from '@/utils/plainData';
+import { type JournalLocation, viewedLocation } from './journalRules';
+
+export type DailyLogState = ReturnType<typeof useDailyLog>;
+
+export function useDailyLog() {
+  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const { locations, isListWhole } = useLocations(sessionToken, companyId, workerId);
+  const [tappedId, selectLocation] = useState<string | null>(null);
+  const projectId = viewedLocation(locations, tappedId, useCurrentShiftProjectId());
+  const logs = useOfflineDailyLogs({ projectId });
+  const [isRefreshing, setRefreshing] = useState(false);
+  const [hasRefreshFailed, setRefreshFailed] = useState(false);
+
+  async function refresh(): Promise<void> {
+    hapticService.light();
+    setRefreshing(true);
+    setRefreshFailed(
+      await logs.refresh().then(
+        () => false,
+        () => true,
+      ),
+    );
+    setRefreshing(false);
+  }
+
+  return {
+    ...logs,
+    owner: { companyId, workerId },
+    locations,
+    /** No location is missing from the list for another reason than that the worker is no longer assigned to it. */
+    isAuthoritative: isListWhole && logs.isOnline,
+    projectId,
+    selectLocation,
+    isRefreshing,
+    hasRefreshFailed,
+    refresh,
+  };
+}
+
+const MOST_LOCATIONS = 100;
+
+function useLocations(sessionToken: string | null, companyId: string | null, workerId: string | null) {
+  const { status, isBootstrapV2, isLoading, projects, bootstrap } = useMobileSessionBootstrap({
+    enabled: sessionToken !== null,
+    projectLimit: MOST_LOCATIONS,
+    recentEntryLimit: 14,
+  });
+  const isAsked = sessionToken !== null && status === 'disabled';
+  const { answer } = useLiveQuery<JournalLocation[] | { rows?: JournalLocation[] }>(
+    'projects:listForSession',
+    isAsked ? { sessionToken } : null,
+  );
+  const listed = recordsOf(Array.isArray(answer) ? answer : answer?.rows);
+  const locations: readonly JournalLocation[] = isBootstrapV2 ? projects : listed;
+  const { session, projects: section } = bootstrap ?? {};
+  const isListWhole =
+    isBootstrapV2 &&
+    !isLoading &&
+    !!companyId &&
+    !!workerId &&
+    session?.companyId === companyId &&
+    session.workerId === workerId &&
+    section?.source === 'assigned' &&
+    section.hasMore === false &&
+    section.authoritativeForScope === true &&
+    section.rows?.length === locations.length;
+  return { locations, isListWhole };
+}
