@@ -25,6 +25,7 @@ export { kioskService } from '@/services/kiosk/kioskService';
 export { nfcService } from '@/services/kiosk/nfcService';
 export { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 export { automationSimulationService } from '@/services/qa/automation';
+export { privacyAuditService, testingService } from '@/services/qa/privacy';
 export { localRecoveryBackupService } from '@/services/recovery';
 export { ssmService } from '@/services/safety/ssmService';
 export { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';

@@ -17,6 +17,7 @@ export * as equipmentSiteMachineSession from './equipmentSiteMachineSession';
 export * as equipmentSiteSession from './equipmentSiteSession';
 export * as forms from './forms';
 export * as formsPdf from './formsPdf';
+export * as gdpr from './gdpr';
 export * as issues from './issues';
 export * as leaveEntitlements from './leaveEntitlements';
 export * as locationArchive from './locationArchive';

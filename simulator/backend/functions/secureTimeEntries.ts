@@ -4,6 +4,7 @@ import { dayKeysOfMonth, isMonthKey } from '@/utils/calendarMonth';
 import { query, refusal } from '../define';
 import { projectsOf, workersSeenBy } from '../rules/access';
 import { entriesOf, todaysEntries } from '../rules/entries';
+import { auditPrivacyOf } from '../rules/privacyAudit';
 import { requireSession, signedInOrNull } from '../rules/sessions';
 import { dashboardStats, dayOf, payrollDaysOf } from '../rules/workedHours';
 
@@ -71,3 +72,13 @@ export const getMyMonthPayrollForSession = query({
 export const getMyTodayEntry = query({ args: {}, run: () => null });
 export const getMyProjects = query({ args: {}, run: () => [] });
 export const getMyTimeEntries = query({ args: { limit: v.number() }, run: () => [] });
+
+/** Only ever of the worker who asks. */
+export const getPrivacyAudit = query({
+  args: { workerId: v.string(), sessionToken: v.string() },
+  run: (context, { workerId, sessionToken }) => {
+    const { worker } = requireSession(context, sessionToken);
+    if (workerId !== worker._id) throw refusal('privacy_audit_forbidden', 'A worker may ask for his own data only');
+    return auditPrivacyOf(context.db, context.storage, worker, context.now);
+  },
+});

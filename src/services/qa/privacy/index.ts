@@ -1,0 +1,2 @@
+export { privacyAuditService } from './privacyAuditService';
+export { testingService } from './testingService';
