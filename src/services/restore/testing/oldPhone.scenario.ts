@@ -17,7 +17,7 @@ export interface OldVisit {
    * What happens right after it; otherwise nothing does. "take" only brings the core's records into the ledger. "retire"
    * also sends them, and then the ledger drops all that was sent so far, as it does after a month.
    */
-  then?: 'take' | 'send' | 'retire';
+  next?: 'take' | 'send' | 'retire';
 }
 
 /** Lives through these visits, oldest first, has everything copied and answers the ledger's rows as they were copied. */
@@ -35,9 +35,11 @@ export async function live(session: Session, visits: OldVisit[]) {
   return exportedRows(session.workerId);
 }
 
+const goBack = (hours: number) => phone.time.setWallError(-Math.round(hours * HOUR));
+
 async function recordByApplication({ workerId }: Session, { hoursAgo, hours }: OldVisit): Promise<void> {
   const checkIn = Date.now() - hoursAgo * HOUR;
-  phone.time.setWallError(-(hoursAgo - (hours ?? 0)) * HOUR);
+  goBack(hoursAgo - (hours ?? 0));
   await recordVisit({ workerId, checkIn, checkOut: hours === undefined ? null : checkIn + Math.round(hours * HOUR) });
 }
 
@@ -51,25 +53,25 @@ async function recordByCore({ workerId }: Session, { hoursAgo, hours }: OldVisit
     reasonCode: 'manual',
     manualUserAction: true,
   };
-  phone.time.setWallError(-hoursAgo * HOUR);
+  goBack(hoursAgo);
   const answers = [await submitNativeAuthorityCheckIn(command)];
   if (hours !== undefined) {
-    phone.time.setWallError(-(hoursAgo - hours) * HOUR);
+    goBack(hoursAgo - hours);
     answers.push(await submitNativeAuthorityCheckOut(command));
   }
   const refused = answers.find(({ accepted }) => !accepted);
   if (refused) throw new Error(`The core refused a command: ${JSON.stringify(refused)}`);
 }
 
-async function afterwards(engine: OfflineSyncService, { then }: OldVisit): Promise<void> {
-  if (!then) return;
+async function afterwards(engine: OfflineSyncService, { next }: OldVisit): Promise<void> {
+  if (!next) return;
   await engine.materializeAttendanceCoreOutboxToLocal();
-  if (then === 'take') return;
+  if (next === 'take') return;
   phone.network.connect();
   for (let sent = 1; sent > 0; ) {
     const { pushed, errors } = await engine.pushOfflineV2Outbox({ forceReplay: true });
     if (errors.length > 0) throw new Error(`The old phone could not send: ${errors.join(', ')}`);
     sent = pushed;
   }
-  if (then === 'retire') await runOfflineV2Retention(await offlineV2SqliteClient.getDb(), clock.now() + 31 * 24 * HOUR);
+  if (next === 'retire') await runOfflineV2Retention(await offlineV2SqliteClient.getDb(), clock.now() + 31 * 24 * HOUR);
 }

@@ -1,0 +1,91 @@
+import { phone } from '@simulator/testing/phone';
+import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
+import { ION, recordVisit } from '@/services/offlineSync/testing';
+import type { RestoreReceipt } from '@/services/recovery/formats';
+import { attendanceRestoreService } from '../client';
+import { openLiveLedger } from '../liveLedger';
+import { withRestores } from '../testing';
+import { attendanceRestoreForeground, type RestoreForegroundStage, type RestoreMode } from '.';
+
+const world = withRestores();
+const isForeground = () => true;
+const readHold = async () => readRestoreCaptureHold(await openLiveLedger());
+
+async function run(receipt: RestoreReceipt, mode: RestoreMode, watch: Partial<{ isForeground(): boolean }> = {}) {
+  const stages: RestoreForegroundStage['stage'][] = [];
+  const onProgress = ({ stage }: RestoreForegroundStage) => void stages.push(stage);
+  const end = await attendanceRestoreForeground.run(receipt, mode, { isForeground, onProgress, ...watch });
+  return { end, stages };
+}
+
+beforeAll(async () => {
+  await world.liveOnOldPhone([
+    { by: 'application', hoursAgo: 30, hours: 7.31, next: 'send' },
+    { by: 'application', hoursAgo: 20, hours: 8.12027777777778 },
+  ]);
+});
+afterEach(() => phone.storage.setFreeBytes(null));
+
+test('a worker who looks away stops the restore, and what he had prepared is still there', async () => {
+  const receipt = await world.approvedRestore();
+  let looks = 30;
+  const lookAway = { isForeground: () => looks-- > 0 };
+  await expect(run(receipt, 'prepare', lookAway)).rejects.toThrow('recovery_restore_paused');
+
+  const preparing = run(receipt, 'prepare');
+  await expect(run(receipt, 'prepare')).rejects.toThrow('recovery_restore_foreground_busy');
+  await expect(attendanceRestoreForeground.cancel(receipt, isForeground)).rejects.toThrow('foreground_busy');
+  expect((await preparing).end.stage).toBe('ready');
+  expect((await run(receipt, 'prepare')).stages).toEqual(['ready']);
+  expect(await readHold()).toBeNull();
+});
+
+test('a phone with attendance of its own keeps it: nothing moves, and the request can be cancelled', async () => {
+  const receipt = await world.approvedRestore();
+  const now = Date.now();
+  await recordVisit({ workerId: ION, checkIn: now - 1000, checkOut: now });
+  await expect(run(receipt, 'restore')).rejects.toThrow('recovery_restore_target_not_empty');
+  expect((await attendanceRestoreForeground.inspect()).receipt).toEqual(receipt);
+  const cancelled = await attendanceRestoreForeground.cancel(receipt, isForeground);
+  expect([cancelled.status, await readHold()]).toEqual(['cancelled', null]);
+});
+
+test('too little space and a changed pack stop the restore before the move', async () => {
+  const receipt = await world.approvedRestore();
+  phone.storage.setFreeBytes(1000);
+  await expect(run(receipt, 'restore')).rejects.toThrow('recovery_restore_storage_reserve');
+  phone.storage.setFreeBytes(null);
+
+  const change = (from: string, to: string) =>
+    world.backend().change((db) => {
+      for (const { _id, text } of db.all('recoveryPacks')) {
+        db.patch('recoveryPacks', _id, { text: text.replace(from, to) });
+      }
+    });
+  change('"version":1', '"version":1 ');
+  await expect(run(receipt, 'restore')).rejects.toThrow('recovery_restore_pack_invalid');
+  change('"version":1 ', '"version":1');
+  expect((await attendanceRestoreForeground.inspect()).receipt).toEqual(receipt);
+});
+
+test('a request that was cancelled while attendance was held gives it back, and another copy can be restored', async () => {
+  const receipt = await world.approvedRestore();
+  const transfer = jest.spyOn(attendanceRestoreService, 'transfer').mockRejectedValue(new Error('offline'));
+  await expect(run(receipt, 'restore')).rejects.toThrow('offline');
+  transfer.mockRestore();
+  expect((await attendanceRestoreForeground.inspect()).capturePaused).toBe(true);
+  await attendanceRestoreForeground.cancel(receipt, isForeground);
+  expect((await attendanceRestoreForeground.inspect()).capturePaused).toBe(false);
+
+  const [newest] = (await attendanceRestoreService.list(null)).candidates;
+  const { restoreId } = await attendanceRestoreService.request(newest!);
+  world.backend().controls.decideRestore({ restoreId, outcome: 'approved' });
+  const another = (await attendanceRestoreForeground.inspect()).receipt!;
+  const { end, stages } = await run(another, 'restore');
+  expect([end.stage, new Set(stages)]).toEqual([
+    'complete',
+    new Set(['preparing', 'transferring', 'checking', 'activating', 'complete']),
+  ]);
+  expect((await run((await attendanceRestoreForeground.inspect()).receipt!, 'restore')).end).toEqual(end);
+  await expect(attendanceRestoreForeground.cancel(another, isForeground)).rejects.toThrow('transfer_pending');
+});
