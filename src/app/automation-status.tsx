@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function AutomationStatusScreen() {
-  return <NotAvailableYet title="Stare automatizare" />;
-}
+export { AutomationStatusScreen as default } from '@/screens/automation/AutomationStatusScreen';

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function AutomationActionRouteScreen() {
-  return <NotAvailableYet title="Automatizare" />;
-}
+export { AutomationActionRouteScreen as default } from '@/screens/automation/AutomationActionRouteScreen';

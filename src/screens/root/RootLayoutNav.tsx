@@ -6,6 +6,7 @@ import { useAppUpdates } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
+import { AutomationSimulationBanner } from '../automation/AutomationSimulationBanner';
 import { AuthSync } from './AuthSync';
 import { MandatoryUpdateGate } from './MandatoryUpdateGate';
 import { NotificationEngineHost } from './NotificationEngineHost';
@@ -78,11 +79,13 @@ export function RootLayoutNav() {
       <OptionalUpdateBanner updateState={updateState} />
       {/* The banner already keeps clear of the phone's status bar. */}
       <SafeAreaInsetsContext value={isUpdateOffered(updateState) ? { ...insets, top: 0 } : insets}>
-        <Stack screenOptions={screenOptions}>
-          {SCREENS.map(({ name, options }) => (
-            <Stack.Screen key={name} name={name} options={options} />
-          ))}
-        </Stack>
+        <AutomationSimulationBanner>
+          <Stack screenOptions={screenOptions}>
+            {SCREENS.map(({ name, options }) => (
+              <Stack.Screen key={name} name={name} options={options} />
+            ))}
+          </Stack>
+        </AutomationSimulationBanner>
       </SafeAreaInsetsContext>
       <ToastHost />
       <NotificationEngineHost />
