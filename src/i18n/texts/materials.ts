@@ -265,4 +265,8 @@ export const materialTexts = {
     'It is taken out by itself when the material reaches the site. The office sees the declaration.',
   'Pus deoparte: {{reason}}': 'Set aside: {{reason}}',
   'Pus deoparte de birou': 'Set aside by the office',
+
+  'Materiale pentru lucrare': 'Materials for the task',
+  'Nimic cerut sau folosit încă pentru lucrarea asta.': 'Nothing requested or used for this task yet.',
+  'Am folosit {{amount}} {{material}}': 'I used {{amount}} {{material}}',
 };

@@ -55,10 +55,14 @@ export type WhereTone = 'ok' | 'wait' | 'calm' | 'refused';
 const PAGE_SIZE = 15;
 const DAY_MS = 86_400_000;
 
-export async function loadMyRequests(sessionToken: string, cursor?: string): Promise<MyRequestsPage> {
+export async function loadMyRequests(
+  sessionToken: string,
+  cursor?: string,
+  limit = PAGE_SIZE,
+): Promise<MyRequestsPage> {
   const answer = await convex.query<Partial<MyRequestsPage> | null>('materialPhone:listMyRequestsForSession', {
     sessionToken,
-    limit: PAGE_SIZE,
+    limit,
     ...(cursor && { cursor }),
   });
   return { rows: recordsOf(answer?.rows), isDone: answer?.isDone !== false, cursor: answer?.cursor ?? null };

@@ -5,7 +5,9 @@ import { LucrareBeforeWork } from '@/components/fieldWork/lucrare/LucrareBeforeW
 import { LucrareHoursField } from '@/components/fieldWork/lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoStrip';
 import { ActionButton, Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { LucrareMaterialsBlock } from '@/components/materials/LucrareMaterialsBlock';
 import { TextField } from '@/components/TextField';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import {
   fieldSubjectStatus,
@@ -27,6 +29,7 @@ const { card, pair, half } = fieldLayout;
 
 export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
   const { copy, locale } = useMobileCopy();
+  const { sessionToken } = useSessionOwner();
   const { hours, photos, blocked } = actions;
   const { subjectId: taskId, projectId } = task.subject;
   const status = fieldSubjectStatus(task);
@@ -75,6 +78,7 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
         />
       )}
       {isAtWork && <NotePanel actions={actions} isBusy={isBusy} />}
+      <LucrareMaterialsBlock sessionToken={sessionToken} taskId={taskId} />
       {isOpen && !!projectId && (
         <View style={pair}>
           <Button

@@ -35,25 +35,29 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   const [hasFailed, setFailed] = useState(false);
 
   // Once for each opening: after a send the form is empty again, and what comes next may be for another task.
-  const waiting = useRef<{ preset: MaterialPreset | null; taskId: string | null }>({ preset: null, taskId: null });
+  const wanted = useRef<MaterialPreset | null>(null);
+  /** Chosen as soon as it is known to be an open task of that site. */
+  const wantedTask = useRef<MaterialPreset | null>(null);
   useEffect(() => {
     if (!isOpen) return;
-    waiting.current = { preset, taskId: null };
+    wanted.current = preset;
+    wantedTask.current = null;
     setSaved(false);
     setFailed(false);
   }, [isOpen, preset]);
   useEffect(() => {
-    const wanted = waiting.current.preset;
-    if (!isOpen || !value || !wanted) return;
-    const isTaken = !!wanted.projectId && isUntouched(value);
-    waiting.current = { preset: null, taskId: isTaken ? wanted.taskId : null };
-    if (isTaken) editor.update({ projectId: wanted.projectId, taskId: null });
+    const place = wanted.current;
+    if (!isOpen || !value || !place) return;
+    wanted.current = null;
+    if (!place.projectId || !isUntouched(value)) return;
+    wantedTask.current = place;
+    editor.update({ projectId: place.projectId, taskId: null });
   }, [isOpen, value, editor]);
   useEffect(() => {
-    const { taskId } = waiting.current;
-    if (!taskId || !siteId || taskChoices.state !== 'ready') return;
-    waiting.current.taskId = null;
-    if (taskChoices.tasks.some(({ id }) => id === taskId)) editor.update({ projectId: siteId, taskId });
+    const place = wantedTask.current;
+    if (!place || place.projectId !== siteId || taskChoices.state !== 'ready') return;
+    wantedTask.current = null;
+    if (taskChoices.tasks.some(({ id }) => id === place.taskId)) editor.update(place);
   }, [siteId, taskChoices, editor]);
 
   async function send(): Promise<void> {
@@ -79,12 +83,12 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     isSending: sending.isBusy,
     canSend: !!value && !sending.isBusy && isReady(value, siteId),
     chooseSite(projectId: string): void {
-      waiting.current.taskId = null;
+      wantedTask.current = null;
       if (projectId !== value?.projectId) editor.update({ projectId, taskId: null });
     },
     /** Pins the site that the worker saw, so that a task never goes out with another one's site. */
     chooseTask(taskId: string | null): void {
-      waiting.current.taskId = null;
+      wantedTask.current = null;
       editor.update({ taskId, projectId: value?.projectId ?? siteId });
     },
     send: () => sending.run(send),

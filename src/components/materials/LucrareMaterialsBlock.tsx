@@ -1,0 +1,43 @@
+import { StyleSheet, View } from 'react-native';
+import { useTaskMaterials } from '@/hooks/materials/useTaskMaterials';
+import { useMobileCopy } from '@/i18n';
+import { INK_SURFACES, TONES } from '@/theme/ink';
+import { layout, type } from '../pageStyles';
+import { CopyText, FontScaleText } from '../text';
+
+interface LucrareMaterialsBlockProps {
+  sessionToken: string | null;
+  taskId: string;
+}
+
+/** What the worker asked for and used for one task, as the server has it. */
+export function LucrareMaterialsBlock({ sessionToken, taskId }: LucrareMaterialsBlockProps) {
+  const { copy } = useMobileCopy();
+  const rows = useTaskMaterials(sessionToken, taskId);
+  if (!rows) return null;
+  const title = copy('Materiale pentru lucrare');
+  return (
+    <View accessibilityLabel={title} style={layout.card}>
+      <FontScaleText accessibilityRole="header" style={type.heading}>
+        {title}
+      </FontScaleText>
+      {rows.length === 0 && (
+        <CopyText style={[type.muted, styles.row]}>Nimic cerut sau folosit încă pentru lucrarea asta.</CopyText>
+      )}
+      {rows.map(({ key, title: material, state, tone }, at) => (
+        <View key={key} style={[styles.row, at > 0 && styles.line]}>
+          <FontScaleText style={type.strong}>{material}</FontScaleText>
+          <FontScaleText style={[type.small, (tone === 'wait' || tone === 'refused') && styles.waiting]}>
+            {state}
+          </FontScaleText>
+        </View>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { paddingVertical: 10 },
+  line: { borderTopWidth: 1, borderTopColor: INK_SURFACES.surfaceHair },
+  waiting: { color: TONES.amber.base },
+});

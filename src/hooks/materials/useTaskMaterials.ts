@@ -1,0 +1,23 @@
+import { useState } from 'react';
+import { clock } from '#platform/clock';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { loadMyConsumption, loadMyRequests } from '@/services/materials/myMaterials';
+import { type LucrareMaterialRow, lucrareMaterialRows } from '@/services/materials/taskMaterials';
+import { useFocusedRun } from '../useFocusedRun';
+
+const REQUESTS_READ = 30;
+
+/** Read anew whenever the screen comes to the front. Offline and after a failure the last answer stays. */
+export function useTaskMaterials(sessionToken: string | null, taskId: string): LucrareMaterialRow[] | null {
+  const key = JSON.stringify([sessionToken, taskId]);
+  const [held, setHeld] = useState<{ key: string; rows: LucrareMaterialRow[] | null } | null>(null);
+  useFocusedRun(key, async (isCurrent) => {
+    if (!sessionToken || !(await phoneIsOnline())) return;
+    const reads = [loadMyRequests(sessionToken, undefined, REQUESTS_READ), loadMyConsumption(sessionToken)] as const;
+    const answers = await Promise.all(reads).catch(() => null);
+    if (!answers || !isCurrent()) return;
+    const [requests, declarations] = answers;
+    setHeld({ key, rows: lucrareMaterialRows(taskId, requests.rows, declarations.rows, clock.now()) });
+  });
+  return held?.key === key ? held.rows : null;
+}

@@ -1,0 +1,95 @@
+import { act, renderHook, waitFor } from '@testing-library/react-native';
+import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
+import * as agent from '@/services/mobileAgent/bridge';
+import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { useAuthStore } from '@/store/authStore';
+import type { MaterialPreset } from './formRules';
+import { useRequestForm } from './useRequestForm';
+import { useUsageForm } from './useUsageForm';
+
+const task = (subjectId: string, projectId: string) =>
+  ({
+    subject: { subjectType: 'task', subjectId, projectId },
+    payload: { title: subjectId, status: 'assigned' },
+  }) as never;
+
+const sites = (...ids: string[]): AssignedProjectsState => ({
+  kind: 'ready',
+  projects: ids.map((id) => ({ id, name: id })),
+  partial: false,
+  offline: false,
+});
+
+jest.mock('@/services/mobileAgent/bridge', () => ({
+  ...jest.requireActual('@/services/mobileAgent/bridge'),
+  listMobileAgentRelease1FieldSubjects: jest.fn(),
+  recordMobileAgentRelease1FieldAction: jest.fn(),
+}));
+const record = jest.mocked(agent.recordMobileAgentRelease1FieldAction);
+
+interface Opening {
+  preset: MaterialPreset | null;
+  isOpen?: boolean;
+  offered?: AssignedProjectsState;
+}
+
+const propsOf = ({ preset, isOpen = true, offered = sites('bloc', 'casa') }: Opening) => ({
+  preset,
+  isOpen,
+  sites: offered,
+  onSaved: () => undefined,
+});
+
+beforeAll(async () => {
+  while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
+  signInAs(BOGDAN);
+  jest
+    .mocked(agent.listMobileAgentRelease1FieldSubjects)
+    .mockResolvedValue([task('zid', 'bloc'), task('acoperiș', 'casa'), task('gard', 'casa')]);
+});
+
+test('what a form says of site and task is that of its opening, and a save does not bring them back', async () => {
+  record.mockImplementation(async ({ operationId }) => ({ status: 'recorded', id: operationId! }));
+  const { result, rerender } = renderHook((opening: Opening) => useUsageForm(propsOf(opening)), {
+    initialProps: { preset: { projectId: 'casa', taskId: 'gard' } },
+  });
+  const place = () => {
+    const { projectId, taskId } = result.current.draft.value!;
+    return [projectId, taskId];
+  };
+  await waitFor(() => expect(place()).toEqual(['casa', 'gard']));
+  expect(result.current.tasks.map(({ id }) => id)).toEqual(['gard', 'acoperiș']);
+
+  // Nothing was typed: the next task counts.
+  rerender({ preset: null, isOpen: false });
+  rerender({ preset: { projectId: 'bloc', taskId: 'zid' } });
+  await waitFor(() => expect(place()).toEqual(['bloc', 'zid']));
+
+  act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'sac' }));
+  act(() => result.current.typeQuantity('2'));
+  await act(async () => result.current.send());
+  expect(record).toHaveBeenCalledWith(expect.objectContaining({ payload: expect.objectContaining({ taskId: 'zid' }) }));
+  await act(async () => undefined);
+  expect([result.current.isSaved, place()]).toEqual([true, [null, null]]);
+});
+
+test('a request keeps the site whose task was chosen, and a half-written one its own', async () => {
+  const { result, rerender } = renderHook((opening: Opening) => useRequestForm(propsOf(opening)), {
+    initialProps: { preset: null } as Opening,
+  });
+  await waitFor(() => expect(result.current.tasks).toHaveLength(1));
+  act(() => result.current.chooseTask('zid'));
+  rerender({ preset: null, offered: sites('casa', 'bloc') });
+  expect(result.current.siteId).toBe('bloc');
+
+  act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'palet' }));
+  act(() => result.current.chooseUnit('kg'));
+  rerender({ preset: { projectId: 'casa', taskId: 'gard' } });
+  await act(async () => undefined);
+  expect(result.current.draft.value).toMatchObject({
+    ...{ projectId: 'bloc', taskId: 'zid' },
+    ...{ materialName: 'Ciment', materialId: null, unit: 'kg' },
+  });
+  act(() => result.current.chooseSite('casa'));
+  expect(result.current.draft.value?.taskId).toBeNull();
+});
