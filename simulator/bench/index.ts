@@ -9,6 +9,7 @@ import { measureKeystroke } from './conversationMeasures';
 import { measureEvidence } from './evidenceMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
+import { measureReadyQuantities } from './quantityMeasures';
 import { measureRecovery } from './recoveryMeasures';
 import { measureIdleSafetyPass } from './safetyMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
@@ -31,6 +32,7 @@ export async function measureAll(): Promise<Measure[]> {
     measureSealing,
     measureEvidence,
     measureIdleSafetyPass,
+    measureReadyQuantities,
     measureRecovery,
     measureSensingTick,
   ]) {

@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function CantitatiScreen() {
-  return <NotAvailableYet title="Cantități" />;
-}
+export { CantitatiScreen as default } from '@/screens/quantities/CantitatiScreen';

@@ -5,8 +5,8 @@ import { Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';
 
 interface ChoiceRowProps {
-  /** A radio button is one of several, a check box stands alone. */
-  kind: 'radio' | 'checkbox';
+  /** A radio button is one of several, a check box stands alone, a switch changes what is around it. */
+  kind: 'radio' | 'checkbox' | 'switch';
   label: string;
   /** Where the label alone does not say enough. */
   accessibilityLabel?: string;
@@ -18,6 +18,7 @@ interface ChoiceRowProps {
 const ICONS: Readonly<Record<ChoiceRowProps['kind'], Record<'on' | 'off', IconName>>> = {
   radio: { on: 'radio-button-on', off: 'radio-button-off' },
   checkbox: { on: 'checkbox', off: 'square-outline' },
+  switch: { on: 'toggle', off: 'toggle-outline' },
 };
 
 /** A choice whose whole row can be pressed. */

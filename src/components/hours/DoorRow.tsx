@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { INK_SURFACES } from '@/theme/ink';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Icon, type IconName } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
@@ -11,13 +11,15 @@ interface DoorRowProps {
   icon: IconName;
   title: string;
   detail?: string;
+  /** The detail waits for the worker, or for a network. */
+  isWaiting?: boolean;
   route: string;
   accessibilityLabel?: string;
   testID?: string;
 }
 
 /** A row that leads to another screen. */
-export function DoorRow({ icon, title, detail, route, accessibilityLabel, testID }: DoorRowProps) {
+export function DoorRow({ icon, title, detail, isWaiting = false, route, accessibilityLabel, testID }: DoorRowProps) {
   return (
     <Pressable
       accessibilityRole="button"
@@ -29,11 +31,14 @@ export function DoorRow({ icon, title, detail, route, accessibilityLabel, testID
       <IconTile name={icon} />
       <View style={layout.grow}>
         <FontScaleText style={type.strong}>{title}</FontScaleText>
-        {!!detail && <FontScaleText style={type.small}>{detail}</FontScaleText>}
+        {!!detail && <FontScaleText style={isWaiting ? styles.waiting : type.small}>{detail}</FontScaleText>}
       </View>
       <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
     </Pressable>
   );
 }
 
-const styles = StyleSheet.create({ door: { padding: 14, borderRadius: 22 } });
+const styles = StyleSheet.create({
+  door: { padding: 14, borderRadius: 22 },
+  waiting: { ...type.strong, fontSize: 14, lineHeight: 20, color: TONES.amber.base },
+});

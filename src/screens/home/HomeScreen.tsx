@@ -24,6 +24,7 @@ import { HomeQuickAccess } from './HomeQuickAccess';
 import { HomeRhythmCard } from './HomeRhythmCard';
 import { HomeScreenSkeleton } from './HomeScreenSkeleton';
 import { MachinesHomeDoor } from './MachinesHomeDoor';
+import { QuantitiesHomeDoor } from './QuantitiesHomeDoor';
 import { TomorrowBand } from './TomorrowBand';
 import { HomeUpdatesPanel } from './updates/HomeUpdatesPanel';
 import { useHome } from './useHome';
@@ -106,6 +107,7 @@ function HomeScreenContent() {
               <TomorrowBand {...tomorrow} />
             </Entering>
           )}
+          <QuantitiesHomeDoor />
           <MachinesHomeDoor />
           <CopyText accessibilityRole="header" style={[look.kicker, look.section]}>
             ACCES RAPID

@@ -1,0 +1,118 @@
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { vasile, mihai } = DEMONSTRATION.workers;
+const { aviatiei: projectId } = DEMONSTRATION.sites;
+const phone = phoneInBrowser();
+
+const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
+const press = (name: string | RegExp) => button(name).last().click();
+const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
+const text = (words: string | RegExp) => phone.page.getByText(words).locator('visible=true');
+const sees = (words: string | RegExp) => text(words).first().waitFor();
+const open = (path: string) => phone.page.goto(phone.simulator.address + path);
+const atOffice = (lineCode: string) =>
+  phone.office.listSiteQuantities({ projectId }).filter((one) => one.lineCode === lineCode);
+
+beforeAll(async () => {
+  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+  const { permissions } = phone.control;
+  for (const name of ['notifications', 'locationForeground', 'locationBackground'] as const) {
+    permissions.set(name, 'granted');
+  }
+  permissions.setExactAlarms(true);
+  permissions.setBatteryOptimized(false);
+  permissions.setPausesUnusedApp(false);
+  await phone.signIn(vasile);
+  await phone.page.getByTestId('consent-read-checkbox').click();
+  await phone.page.getByTestId('consent-accept-btn').click();
+});
+
+test('a site chief records what was done, and the office sees it with both photos', async () => {
+  await phone.page.getByTestId('home-quantities-door').click();
+  await field('Caută articolul').fill('armatura la radier');
+  await press('01.05 Armătură la radier');
+  await phone.page.getByLabel('Cantitatea în kg').fill('12,5');
+  await press('Fă o poză');
+  await button('Scoate poza 1').waitFor();
+  await press('Alege din galerie');
+  await button('Scoate poza 2').waitFor();
+  await press('Salvează cantitatea');
+  await sees('Trimisă. O vede și biroul.');
+  await sees('12,5 kg din 24.500 kg');
+  const [entry] = atOffice('01.05');
+  expect(entry).toMatchObject({ workerId: vasile, quantityDeltaMilli: 12_500 });
+  expect(new Set(entry!.photoStorageIds).size).toBe(2);
+});
+
+/** Saves without waiting for the sending. */
+async function record(line: RegExp, amount: string): Promise<void> {
+  await press(line);
+  await phone.page.getByLabel(/^Cantitatea în/).fill(amount);
+  await press('Alege din galerie');
+  await button('Scoate poza 1').waitFor();
+  await press('Salvează cantitatea');
+}
+
+test('what a chief saved waits through the end of his session and through another worker, and leaves when he is back', async () => {
+  phone.control.network.disconnect();
+  await record(/^01\.02 /, '3');
+  await sees('Salvată pe telefon. Pleacă singură când ai semnal.');
+  await sees('1 cantitate pe telefon: pleacă singură când ai semnal.');
+  phone.office.expireSession({ workerId: vasile });
+  phone.control.network.connect();
+  await phone.handTo(mihai);
+  await open('/cantitati');
+  await sees('Cantitățile din deviz le trece șeful de șantier.');
+  expect(atOffice('01.02')).toEqual([]);
+
+  await phone.handTo(vasile);
+  await until(() => expect(atOffice('01.02')).toHaveLength(1));
+  expect(atOffice('01.02')).toMatchObject([{ workerId: vasile, photoStorageIds: [expect.any(String)] }]);
+});
+
+test('a refused quantity tells why, and its correction keeps the photo and counts alone', async () => {
+  await open('/cantitati');
+  await button(/^01\.03 /).waitFor();
+  phone.office.removeEstimateLine({ projectId, lineCode: '01.03' });
+  await record(/^01\.03 /, '7');
+  await sees('Articolul nu mai e în devizul în vigoare.');
+  await until(async () => expect(await button(/^01\.03 /).count()).toBe(0));
+
+  await press('Corectează și trimite din nou');
+  await sees('Articolul nu mai e în deviz: alege articolul potrivit și salvează din nou.');
+  await press(/^01\.04 /);
+  await phone.page.getByLabel(/^Cantitatea în/).fill('7');
+  await button('Scoate poza 1').waitFor();
+  await press('Salvează cantitatea');
+  await sees('Trimisă. O vede și biroul.');
+  expect(await text('Refuzată').count()).toBe(0);
+  expect([atOffice('01.03'), atOffice('01.04')]).toMatchObject([
+    [],
+    [{ quantityDeltaMilli: 7000, photoStorageIds: [expect.any(String)] }],
+  ]);
+});
+
+test('half a journal note survives the death of the phone, is saved offline, and is received once', async () => {
+  const words = 'Am turnat placa peste parter';
+  await open('/daily-log');
+  await press('Notează ziua de azi');
+  await field('Ce ai lucrat').fill(words);
+  await sees('Ciornă salvată pe telefon · netrimisă');
+  await phone.kill();
+
+  await open('/daily-log');
+  await press('Notează ziua de azi');
+  await until(async () => expect(await field('Ce ai lucrat').inputValue()).toBe(words));
+  phone.control.network.disconnect();
+  await sees('Fără net? Se salvează pe telefon și se trimite singur');
+  await press('Salvează în jurnal');
+  await sees('Salvat local');
+  await press('OK');
+  await sees('Salvat pe telefon');
+
+  phone.control.network.connect();
+  await sees('Primit de server');
+  expect(await text(words).count()).toBe(1);
+  expect(phone.office.listDailyLogs({ workerId: vasile })).toMatchObject([{ workDescription: words }]);
+});

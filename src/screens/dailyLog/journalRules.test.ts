@@ -1,0 +1,69 @@
+import { clock } from '#platform/clock';
+import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
+import {
+  dayHeaderLabel,
+  entriesWord,
+  groupByDay,
+  localMidnight,
+  spokenCard,
+  summaryOf,
+  viewedLocation,
+  weatherChipsPerRow,
+} from './journalRules';
+
+const NOW = new Date(2026, 5, 15, 9, 30).getTime();
+beforeAll(() => jest.spyOn(clock, 'now').mockReturnValue(NOW));
+
+const log = (daysAgo: number, changes: Partial<WorkerDailyLog> = {}): WorkerDailyLog => ({
+  _id: String(daysAgo),
+  date: localMidnight(NOW, -daysAgo),
+  createdAt: NOW - daysAgo,
+  ...changes,
+});
+
+test('a count takes its Romanian word', () => {
+  const withDe = [0, 1, 2, 19, 20, 100, 101, 119, 120].filter((count) => entriesWord(count).startsWith('de '));
+  expect(withDe).toEqual([20, 100, 120]);
+  expect([0, 1, 101].map(entriesWord)).toEqual(['înregistrări', 'înregistrare', 'înregistrări']);
+});
+
+test('an entry stands under the day that it is for, and a week has seven days', () => {
+  const logs = [
+    log(0),
+    log(1, { issues: 'Ploaie' }),
+    log(6),
+    log(7),
+    log(8, { date: Number.NaN, createdAt: undefined }),
+  ];
+  expect(summaryOf(logs)).toEqual({ today: 1, week: 3, withIssues: 1, newest: logs[0] });
+  const days = groupByDay([...logs].reverse());
+  expect(days.map(({ dayKey }) => dayKey)).toEqual(['2026-06-15', '2026-06-14', '2026-06-09', '2026-06-08']);
+  expect(days.slice(0, 3).map(({ dayKey }) => dayHeaderLabel(dayKey))).toEqual([
+    'AZI · LUNI, 15 IUN.',
+    'IERI · DUMINICĂ, 14 IUN.',
+    'MARȚI, 9 IUN.',
+  ]);
+  expect(dayHeaderLabel('never')).toBe('—');
+});
+
+test('a card is read out whole, also at zero degrees', () => {
+  const spoken = spokenCard(log(0, { workDescription: 'Zid', weather: 'rainy', temperature: 0, issues: 'x' }), 'Bloc');
+  expect(spoken).toBe('Bloc. 09:30. Zid. Vremea: Ploios, 0 °C. Problemă notată.');
+});
+
+test('the chosen location is viewed while it is listed, then that of the shift', () => {
+  const locations = [{ _id: 'a' }, { _id: 'b' }];
+  expect([
+    viewedLocation(locations, 'gone', 'b'),
+    viewedLocation(locations, null, null),
+    viewedLocation([], 'a'),
+  ]).toEqual(['b', 'a', null]);
+});
+
+test.each([
+  [328, 1, 4],
+  [328, 2, 2],
+  [150, 2, 1],
+])('weather in %d points at %d times the letters takes %d in a row', (width, scale, count) => {
+  expect(weatherChipsPerRow(width, scale)).toBe(count);
+});

@@ -1,0 +1,204 @@
+import { type ReactNode, useRef } from 'react';
+import { ActivityIndicator, KeyboardAvoidingView, ScrollView, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useShallow } from 'zustand/react/shallow';
+import { Banner, Choices, fieldLayout } from '@/components/fieldWork/pieces';
+import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
+import { layout, type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { SectionLabel } from '@/components/SectionLabel';
+import { TextLink } from '@/components/TextLink';
+import { FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/services/worksiteQuantities/quantityRules';
+import { useAuthStore } from '@/store/authStore';
+import { GN_ACCENTS } from '@/theme/ink';
+import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
+import { formatWorkerDate } from '@/utils/workerDate';
+import { EntryCard } from './EntryCard';
+import { PhoneRow } from './PhoneRow';
+import { SearchCard } from './SearchCard';
+import { type Notice, type QuantitiesState, useQuantities } from './useQuantities';
+
+const MOST_SITES = 12;
+const MOST_OF_MONTH = 10;
+const WHEN = {
+  day: '2-digit',
+  month: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  timeZone: ROMANIA_TIME_ZONE,
+} as const;
+
+/** Only a site chief records quantities, and each chief has a screen of his own. */
+export function CantitatiScreen() {
+  const { copy } = useMobileCopy();
+  const { top } = useSafeAreaInsets();
+  const { isSignedIn, isChief, owner } = useAuthStore(
+    useShallow(({ sessionToken, user }) => ({
+      isSignedIn: !!sessionToken && !!user,
+      isChief: user?.role === 'sef_santier',
+      owner: `${user?.companyId}:${user?.workerId}`,
+    })),
+  );
+  return (
+    <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
+      <ScreenHeader title={copy('Cantități')} />
+      {isSignedIn && isChief ? (
+        <Quantities key={owner} />
+      ) : (
+        <FontScaleText style={[type.muted, fieldLayout.page]}>
+          {copy(isSignedIn ? CHIEFS_ONLY : 'Intră în cont pentru a trece cantități.')}
+        </FontScaleText>
+      )}
+    </KeyboardAvoidingView>
+  );
+}
+
+function Quantities() {
+  const { copy } = useMobileCopy();
+  const { bottom } = useSafeAreaInsets();
+  const page = useRef<ScrollView>(null);
+  const screen = useQuantities(() => page.current?.scrollTo({ y: 0 }));
+  const { sites, site, phoneRows } = screen;
+  return (
+    <ScrollView
+      ref={page}
+      keyboardShouldPersistTaps="handled"
+      contentContainerStyle={[fieldLayout.page, { paddingBottom: bottom + 24 }]}
+    >
+      <QueueBanner screen={screen} />
+      {sites.length > 0 ? (
+        <Choices
+          label={copy('Șantierul')}
+          options={sites.slice(0, MOST_SITES).map(({ id, name }) => ({
+            value: id,
+            text: name,
+            accessibilityLabel: copy('Șantierul {{name}}', { name }),
+          }))}
+          chosen={site?.id ?? ''}
+          onChoose={screen.chooseSite}
+        />
+      ) : (
+        <>
+          <SectionLabel title={copy('Șantierul')} />
+          <FontScaleText style={type.muted}>{copy('Nu ești trecut pe niciun șantier.')}</FontScaleText>
+        </>
+      )}
+      {/* Below the form it is near the button; above the search it is not lost under forty lines. */}
+      {!screen.assessment && <NoticeLine notice={screen.notice} />}
+      {site && <Lines screen={screen} siteName={site.name} />}
+      {screen.assessment && <NoticeLine notice={screen.notice} />}
+      {phoneRows.length > 0 && (
+        <View style={fieldLayout.group}>
+          <SectionLabel title={copy('De pe acest telefon')} />
+          <View style={fieldLayout.card}>
+            {phoneRows.map((row) => (
+              <PhoneRow
+                key={row.operationKey}
+                row={row}
+                onCorrect={() => screen.correctRefused(row)}
+                onDismiss={() => screen.dismissRefused(row)}
+              />
+            ))}
+          </View>
+        </View>
+      )}
+      <Month screen={screen} />
+    </ScrollView>
+  );
+}
+
+function QueueBanner({ screen: { phoneRows, stopMessage, drain } }: { screen: QuantitiesState }) {
+  const { copy } = useMobileCopy();
+  const count = phoneRows.filter(({ state }) => state === 'pending').length;
+  if (count === 0 && !stopMessage) return null;
+  return (
+    <View testID="quantities-queue">
+      <Banner
+        icon="phone-portrait-outline"
+        isWarning
+        text={stopMessage ? copy(stopMessage) : copy(waitingOnPhoneWords(count), { count })}
+      >
+        {count > 0 && <TextLink label={copy('Trimite acum')} onPress={() => void drain(true)} />}
+      </Banner>
+    </View>
+  );
+}
+
+function Lines({ screen, siteName }: { screen: QuantitiesState; siteName: string }) {
+  const { copy, locale } = useMobileCopy();
+  const { result, isLoading, assessment } = screen;
+  const warning = (text: string) => <FontScaleText style={type.warning}>{text}</FontScaleText>;
+  if (!result || (isLoading && !('answer' in result))) {
+    return (
+      <View style={layout.row}>
+        <ActivityIndicator color={GN_ACCENTS.steel} />
+        <FontScaleText style={type.muted}>{copy('Se încarcă articolele…')}</FontScaleText>
+      </View>
+    );
+  }
+  if (result.source === 'refused') return warning(copy(result.message));
+  if (result.source === 'none') {
+    return warning(
+      copy('Fără semnal, iar articolele acestui șantier nu sunt încă pe telefon. Deschide ecranul o dată cu semnal.'),
+    );
+  }
+  const { kind, versionLabel: deviz = '', coverage } = result.answer;
+  if (kind === 'no_deviz') {
+    const text = '{{site}} nu are încă un deviz în vigoare. Cantitățile se trec pe articolele lui.';
+    return warning(copy(text, { site: siteName }));
+  }
+  if (kind !== 'ready') return null;
+  const origin =
+    result.source === 'phone'
+      ? copy('Fără semnal: articolele de pe {{when}}, din {{deviz}}.', {
+          when: formatWorkerDate(result.fetchedAt, WHEN, locale),
+          deviz,
+        })
+      : copy('Devizul în vigoare: {{deviz}}.', { deviz });
+  const remark = coverage === 'partial' ? ` ${copy('Lista e parțială: caută după cod.')}` : '';
+  return (
+    <View style={fieldLayout.group}>
+      <FontScaleText style={type.small}>{origin + remark}</FontScaleText>
+      {assessment ? <EntryCard screen={screen} assessment={assessment} /> : <SearchCard screen={screen} />}
+    </View>
+  );
+}
+
+const NOTICE_LOOK = { error: materialSheetStyles.error, warn: type.warning, ok: materialSheetStyles.done };
+
+function NoticeLine({ notice }: { notice: Notice | null }) {
+  const { copy } = useMobileCopy();
+  if (!notice) return null;
+  const { tone, text } = notice;
+  return (
+    <FontScaleText accessibilityLiveRegion="polite" style={NOTICE_LOOK[tone]} testID="quantities-notice">
+      {copy(text)}
+    </FontScaleText>
+  );
+}
+
+function Month({ screen: { month, choosable } }: { screen: QuantitiesState }) {
+  const { copy } = useMobileCopy();
+  if (month.length === 0) return null;
+  const rows: ReactNode[] = month.slice(0, MOST_OF_MONTH).map((entry) => {
+    const { _id, lineCode, quantityDeltaMilli, dayKey, recordedByName } = entry;
+    const line = choosable.lines.find((one) => one.lineCode === lineCode);
+    const quantity = quantityWords(quantityDeltaMilli, line?.unit ?? '', line?.unitMultiplier);
+    return (
+      <View key={_id}>
+        <FontScaleText style={type.strong}>{line?.description ?? lineCode}</FontScaleText>
+        <FontScaleText style={type.small}>
+          {[line && lineCode, quantity, copy(dayWords(dayKey)), recordedByName].filter(Boolean).join(' · ')}
+        </FontScaleText>
+      </View>
+    );
+  });
+  return (
+    <View style={fieldLayout.group}>
+      <SectionLabel title={copy('Luna aceasta pe șantier')} />
+      <View style={fieldLayout.card}>{rows}</View>
+    </View>
+  );
+}

@@ -1,0 +1,225 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { network } from '#platform/network';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useLatest } from '@/hooks/useLatest';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useStateOf } from '@/hooks/useStateOf';
+import { feedback } from '@/services/feedback';
+import { saysOffline } from '@/services/foundation/phoneOnline';
+import {
+  type DevizLine,
+  MAX_QUANTITY_PHOTOS,
+  offeredDayKeys,
+  periodKeyOf,
+  todayDayKey,
+} from '@/services/worksiteQuantities/quantityRules';
+import {
+  drainWorksiteQuantities,
+  listPhoneQuantities,
+  loadMonthEntries,
+  loadSiteLines,
+  type MonthQuantityEntry,
+  type QuantityEntry,
+  removeRefusedQuantity,
+  resendRefusedQuantity,
+  type SiteLinesResult,
+  saveQuantityOnPhone,
+} from '@/services/worksiteQuantities/quantityRuntime';
+import { type PhotoSource, pickQuantityPhotos } from './pickQuantityPhotos';
+import {
+  assess,
+  daysToChoose,
+  emptyForm,
+  formOfRefused,
+  inputOf,
+  linesToChoose,
+  type QuantityForm,
+  sitesOf,
+} from './quantityForm';
+
+/** Its text is looked up where it is shown. */
+export interface Notice {
+  tone: 'error' | 'warn' | 'ok';
+  text: string;
+}
+
+interface SiteRecords {
+  result: SiteLinesResult | null;
+  phoneRows: QuantityEntry[];
+  month: MonthQuantityEntry[];
+  isLoading: boolean;
+}
+
+const NOTHING_KNOWN: SiteRecords = { result: null, phoneRows: [], month: [], isLoading: false };
+
+export type QuantitiesState = ReturnType<typeof useQuantities>;
+
+/** One chief's quantities: whoever signs in next gets a screen of his own. */
+export function useQuantities(showForm: () => void) {
+  const { myProjects } = useMobileSessionBootstrap({ projectLimit: 50 });
+  const sites = useMemo(() => sitesOf(myProjects), [myProjects]);
+  const [chosenId, chooseSite] = useState<string | null>(null);
+  const site = sites.find(({ id }) => id === chosenId) ?? sites[0] ?? null;
+  const records = useSiteRecords(site?.id ?? null);
+  const [query, setQuery] = useStateOf(site?.id ?? '', '');
+  const [form, setForm] = useState(emptyForm);
+  const [offeredDays] = useState(() => offeredDayKeys());
+  const [notice, setNotice] = useState<Notice | null>(null);
+  const saving = useOneAtATime();
+  const lastSave = useRef<string | null>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another site has other lines, but the same day and photos
+  useEffect(() => change({ line: null, refused: null }), [site?.id]);
+
+  const choosable = useMemo(
+    () => linesToChoose(records.result, records.phoneRows, records.month),
+    [records.result, records.phoneRows, records.month],
+  );
+  const assessment = assess(form, choosable);
+
+  function change(patch: Partial<QuantityForm>): void {
+    setForm((last) => ({ ...last, ...patch }));
+  }
+  function clear(): void {
+    setForm(({ refused, dayKey }) => emptyForm(refused ? todayDayKey() : dayKey));
+    setQuery('');
+  }
+  const warn = (text: string) => setNotice({ tone: 'error', text });
+
+  async function store(): Promise<void> {
+    if (!site || !assessment?.canSave) return;
+    setNotice(null);
+    const input = inputOf(form, assessment, site);
+    let operationKey: string;
+    try {
+      const { refused } = form;
+      const saved = refused ? resendRefusedQuantity(refused.operationKey, input) : saveQuantityOnPhone(input);
+      operationKey = (await saved).operationKey;
+    } catch {
+      return warn('Cantitatea nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.');
+    }
+    feedback('success');
+    lastSave.current = operationKey;
+    clear();
+    showForm();
+    setNotice({ tone: 'ok', text: 'Salvată pe telefon. Pleacă singură când ai semnal.' });
+    void records.readRows();
+    void followSending(operationKey);
+  }
+
+  /** Tells how the sending ended, unless the chief has gone on to something else. */
+  async function followSending(operationKey: string): Promise<void> {
+    const rows = await records.drain(true);
+    const row = rows?.find((one) => one.operationKey === operationKey);
+    if (lastSave.current !== operationKey || !row) return;
+    if (row.state === 'pending') return;
+    if (row.state === 'sent') setNotice({ tone: 'ok', text: 'Trimisă. O vede și biroul.' });
+    else warn(row.lastErrorMessage ?? 'Cantitatea a fost refuzată.');
+    // A refusal may mean that the estimate has changed, and the correction must begin with the new one.
+    await records.readLines();
+  }
+
+  return {
+    ...records,
+    sites,
+    site,
+    chooseSite,
+    query,
+    setQuery,
+    form,
+    change,
+    days: daysToChoose(offeredDays, form),
+    choosable,
+    assessment,
+    notice,
+    isSaving: saving.isBusy,
+    save: () => void saving.run(store),
+    chooseLine(line: DevizLine) {
+      change({ line, text: '', isCorrection: false, note: '' });
+      setNotice(null);
+      showForm();
+      feedback('tap');
+    },
+    async addPhotos(source: PhotoSource) {
+      const uris = await pickQuantityPhotos(source, form.photoUris.length, warn);
+      setForm((last) => ({ ...last, photoUris: [...last.photoUris, ...uris].slice(0, MAX_QUANTITY_PHOTOS) }));
+    },
+    correctRefused(row: QuantityEntry) {
+      const corrected = formOfRefused(row, choosable.lines);
+      setForm(corrected);
+      setQuery('');
+      const text = corrected.line
+        ? 'Corectează ce trebuie și salvează din nou. Cea refuzată pleacă de pe telefon după asta.'
+        : 'Articolul nu mai e în deviz: alege articolul potrivit și salvează din nou.';
+      setNotice({ tone: 'warn', text });
+      showForm();
+      feedback('tap');
+    },
+    async dismissRefused({ operationKey }: QuantityEntry) {
+      await removeRefusedQuantity(operationKey).catch(() => undefined);
+      if (form.refused?.operationKey === operationKey) clear();
+      await records.readRows();
+    },
+  };
+}
+
+/** What the phone and the server know of one site. What is answered for an earlier one is dropped. */
+function useSiteRecords(siteId: string | null) {
+  const [held, setHeld] = useStateOf(siteId ?? '', NOTHING_KNOWN);
+  const [stopMessage, setStopMessage] = useState<string | null>(null);
+  const isFocused = useIsScreenFocused();
+  const present = useLatest({ siteId, isFocused });
+
+  function change(ofSite: string, patch: Partial<SiteRecords>): boolean {
+    const isPresent = present.current.siteId === ofSite;
+    if (isPresent) setHeld((last) => ({ ...last, ...patch }));
+    return isPresent;
+  }
+
+  /** Answers the rows, or null when another site was chosen meanwhile. */
+  async function readRows(ofSite = present.current.siteId): Promise<QuantityEntry[] | null> {
+    if (ofSite === null) return null;
+    const phoneRows = await listPhoneQuantities(ofSite).catch(() => []);
+    return change(ofSite, { phoneRows }) ? phoneRows : null;
+  }
+
+  async function readLines(): Promise<void> {
+    const ofSite = present.current.siteId;
+    if (ofSite === null) return;
+    change(ofSite, { isLoading: true });
+    if (change(ofSite, { result: await loadSiteLines(ofSite) })) {
+      const month = await loadMonthEntries(ofSite, periodKeyOf(todayDayKey()));
+      change(ofSite, { month: month?.page ?? [] });
+    }
+    change(ofSite, { isLoading: false });
+  }
+
+  async function drain(force: boolean): Promise<QuantityEntry[] | null> {
+    const ofSite = present.current.siteId;
+    const result = await drainWorksiteQuantities({ force }).catch(() => null);
+    const needsChief = result?.stopped === 'session' || result?.stopped === 'blocked';
+    setStopMessage(needsChief ? result.message : null);
+    return readRows(ofSite);
+  }
+
+  const latest = useLatest({ readRows, readLines, drain });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another site is another question
+  useEffect(() => {
+    void latest.current.readRows();
+    void latest.current.readLines();
+  }, [siteId, latest]);
+  useEffect(() => {
+    if (isFocused) void latest.current.drain(false);
+  }, [isFocused, latest]);
+  useEffect(
+    () =>
+      network.subscribe((state) => {
+        if (!state.isConnected || saysOffline(state) || !present.current.isFocused) return;
+        void latest.current.drain(true).then(() => latest.current.readLines());
+      }),
+    [latest, present],
+  );
+
+  return { ...held, stopMessage, readRows, readLines, drain };
+}
