@@ -143,15 +143,13 @@ export function validateRestoreLinks(
   }
 
   async function settleNativeRecords(job: LinkJob, { row }: RestoreRecord): Promise<void> {
-    for (const outcome of ['review', 'nativePending'] as const) {
-      const { changes } = await db.run(
-        `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
-          WHERE restore_id = ? AND source_table = ? AND session_id IN (?, ?, ?) AND validation_version = ? AND outcome = ?`,
-        [scope.restoreId, NATIVE_OUTBOX_TABLE, ...factsOfVisit(row), RESTORE_LINK_VALIDATION_VERSION, outcome],
-      );
-      job[outcome] -= changes;
-      job.valid += changes;
-    }
+    const { changes } = await db.run(
+      `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
+        WHERE restore_id = ? AND source_table = ? AND session_id IN (?, ?, ?) AND validation_version = ?`,
+      [scope.restoreId, NATIVE_OUTBOX_TABLE, ...factsOfVisit(row), RESTORE_LINK_VALIDATION_VERSION],
+    );
+    job.nativePending -= changes;
+    job.valid += changes;
   }
 
   return runAtomicTransaction(db, 'restore_record_links', async () => {
@@ -199,11 +197,11 @@ export function validateRestoreLinks(
       job.processed += 1;
       job.after_table = source_table;
       job.after_id = record_id;
+      if (source_table !== 'time_entries_v2') continue;
       // Only a sound visit names its session.
-      if (source_table === 'time_entries_v2' && verdict.session_id) {
-        await settleSession(job, verdict.session_id);
-        await settleNativeRecords(job, record);
-      }
+      if (verdict.session_id) await settleSession(job, verdict.session_id);
+      // A visit leaves the old phone only once it has been sent.
+      if (verdict.session_id || record.deleted) await settleNativeRecords(job, record);
     }
     if (job.processed === total) job.phase = 'checked';
     await updateRow(db, JOBS, key, { ...job });

@@ -23,8 +23,8 @@ import { namesNoCheckOut, payloadOf } from './operationLinks';
 import { demandOfLink, isTime, isTimeFrom, type LinkVerdict } from './verdict';
 
 const KINDS: unknown[] = ['attendance_native_commit', 'attendance_manual_fallback'];
-
-const WITHOUT_LEDGER = 'native_terminal_without_ledger';
+/** Of a record that was handed over, and that no visit tells of, the server has to say that it knows it. */
+const KNOWN_STATES: unknown[] = ['pending', 'retrying', 'done'];
 
 /** How the core names an event and its time, and how the ledger does. */
 const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: string }>([
@@ -74,14 +74,13 @@ export async function inspectNativeRecord(
 
   const operation = await records.findOperation(record, operation_id);
   if (!operation) {
+    demandOfLink(KNOWN_STATES.includes(row.state), 'native_terminal_without_ledger');
     const session_id = factKey(row, event.eventType, checkInTs, payload[event.nativeTime]);
-    if (row.state === 'done') return { outcome: 'review', reason: WITHOUT_LEDGER, operation_id, session_id };
-    demandOfLink(row.state === 'pending' || row.state === 'retrying', WITHOUT_LEDGER);
     return { outcome: 'nativePending', reason: 'native_materialization_required', operation_id, session_id };
   }
-  const isSame =
-    operation.row.idempotency_key === payload.idempotencyKey &&
-    operation.row.session_generation === payload.sessionGeneration;
+  // A visit that the server began has no sign-in of this phone, and so has what ends it.
+  const generation = operation.row.session_generation ?? payload.sessionGeneration;
+  const isSame = operation.row.idempotency_key === payload.idempotencyKey && generation === payload.sessionGeneration;
   demandOfLink(isSame, 'different_native_identity');
   const told = payloadOf(operation.row);
   if (event.eventType === 'session_interrupted') {

@@ -36,12 +36,24 @@ interface Inspected {
   hint: { errorCode: string } | null;
   /** What is left to ask. */
   request: NativeReceiptIdentity | null;
+  isHandedOver: boolean;
 }
+
+type Judged = Pick<Inspected, 'outcome'> & { hint: NativeIdentityHint | Inspected['hint'] };
 
 const OUTCOME_OF_HINT: Record<NativeIdentityHint['status'], Outcome> = {
   identity_available: 'available',
   not_found: 'missing',
   needs_review: 'review',
+};
+
+/**
+ * What the core had handed over was in the old phone's ledger, which forgets only what was sent: when the server knows
+ * it there is nothing left to restore.
+ */
+const OF_HANDED_OVER: Partial<Record<NativeIdentityHint['status'], Judged>> = {
+  identity_available: { outcome: 'represented', hint: null },
+  not_found: { outcome: 'review', hint: { errorCode: 'native_terminal_without_ledger' } },
 };
 
 /** Learns of the next records of the native core whether the server knows their operations. */
@@ -96,12 +108,14 @@ export async function discoverRestoreNativeIdentities(
     });
     const allowed = record.deleted ? ['tombstones'] : ['valid', 'nativePending'];
     demand(link && allowed.includes(link.outcome), STATE);
-    if (record.deleted) return { ref, outcome: 'tombstones', hint: null, request: null };
-    if (link.outcome === 'valid') return { ref, outcome: 'represented', hint: null, request: null };
+    const isHandedOver = record.row.state === 'done';
+    const known = { ref, hint: null, request: null, isHandedOver };
+    if (record.deleted) return { ...known, outcome: 'tombstones' };
+    if (link.outcome === 'valid') return { ...known, outcome: 'represented' };
     const request = identityOf(record, scope);
     return request
-      ? { ref, outcome: 'missing', hint: null, request }
-      : { ref, outcome: 'review', hint: { errorCode: INVALID_IDENTITY }, request };
+      ? { ...known, outcome: 'missing', request }
+      : { ...known, outcome: 'review', hint: { errorCode: INVALID_IDENTITY } };
   }
 
   async function prepare(): Promise<{ job: Job; records: Inspected[] }> {
@@ -145,9 +159,9 @@ export async function discoverRestoreNativeIdentities(
       const stored = await findRecordRef(db, scope, ref.source_table, ref.record_id);
       const isUnchanged = stored && JSON.stringify(await inspect(reader, stored)) === JSON.stringify(record);
       demand(isUnchanged, STATE);
-      const answer = request && hints.find(({ operationId }) => operationId === request.operationId);
-      const outcome = answer ? OUTCOME_OF_HINT[answer.status] : record.outcome;
-      const hint_json = JSON.stringify(answer ?? record.hint);
+      const answer = hints.find(({ operationId }) => operationId === request?.operationId);
+      const { outcome, hint } = answer ? judge(record, answer) : record;
+      const hint_json = JSON.stringify(hint);
       await charge(3 * (utf8Bytes(hint_json) + ROW_BYTES));
       current();
       const { record_id, pack_id, record_offset } = ref;
@@ -174,6 +188,11 @@ export async function discoverRestoreNativeIdentities(
   return toProgress(
     await runAtomicTransaction(db, 'restore_native_identity_commit', () => commit(job, records, hints)),
   );
+}
+
+function judge({ isHandedOver }: Inspected, hint: NativeIdentityHint): Judged {
+  const settled = isHandedOver ? OF_HANDED_OVER[hint.status] : undefined;
+  return settled ?? { outcome: OUTCOME_OF_HINT[hint.status], hint };
 }
 
 function isSound(job: Job, expected: number): boolean {
