@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
 import {
   Animated,
   KeyboardAvoidingView,
@@ -32,6 +32,11 @@ interface WorkerSheetProps {
   footer?: ReactNode;
 }
 
+const SheetScroll = createContext<(y: number) => void>(() => undefined);
+
+/** Scrolls the sheet's content, for what appears beyond its edge. */
+export const useSheetScroll = () => useContext(SheetScroll);
+
 /** The sheet from the bottom edge in which screens show details and small forms. */
 export function WorkerSheet({ visible, ...sheet }: WorkerSheetProps) {
   if (!visible) return null;
@@ -63,6 +68,8 @@ function OpenSheet({
     else Animated.spring(opening, { toValue: 1, damping: 26, stiffness: 240, mass: 1, ...onUiThread }).start();
   }, [reducedMotion, opening]);
 
+  const content = useRef<ScrollView>(null);
+  const [scrollTo] = useState(() => (y: number) => content.current?.scrollTo({ y, animated: false }));
   const swipe = useDownwardSwipe({ isEnabled: true, onSwipedAway: slideOut });
 
   function slideOut(): void {
@@ -122,6 +129,7 @@ function OpenSheet({
             </Pressable>
           </View>
           <ScrollView
+            ref={content}
             {...swipe.scrollProps}
             bounces={false}
             keyboardShouldPersistTaps="handled"
@@ -129,7 +137,7 @@ function OpenSheet({
             style={scrollable ? styles.fill : styles.fit}
             contentContainerStyle={[styles.body, footer ? styles.aboveFooter : clearance]}
           >
-            {children}
+            <SheetScroll value={scrollTo}>{children}</SheetScroll>
           </ScrollView>
           {footer && <View style={[styles.footer, clearance]}>{footer}</View>}
         </Animated.View>

@@ -1,8 +1,10 @@
+import { useEffect } from 'react';
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
+import { useSheetScroll } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { CopyChoice } from './CopyChoice';
@@ -39,6 +41,9 @@ function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: R
   const { content, failure, event, progress, request, isDisabled } = restore;
   const message = failure ?? progress ?? request;
   const isComplete = event?.stage === 'complete';
+  const scrollTo = useSheetScroll();
+  // Where things stand is said at the top; the button that was pressed may lie far below.
+  useEffect(() => scrollTo(0), [isDisabled, restore.selected, scrollTo]);
   return (
     <View style={styles.view}>
       <Button

@@ -1,6 +1,7 @@
-import { View } from 'react-native';
+import { View, type ViewProps } from 'react-native';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useSheetScroll } from '@/components/WorkerSheet';
 import { styles } from './parts';
 import { RestoreButton } from './RestoreButton';
 import type { RecoveryRestore } from './useRecoveryRestore';
@@ -75,6 +76,12 @@ export function RestoreActions({ restore }: { restore: RecoveryRestore }) {
   );
 }
 
+/** Before a step that cannot be taken back. It often appears beyond the sheet's edge. */
+function Question(props: Pick<ViewProps, 'testID' | 'children'>) {
+  const scrollTo = useSheetScroll();
+  return <View {...props} style={styles.card} onLayout={({ nativeEvent }) => scrollTo(nativeEvent.layout.y)} />;
+}
+
 /** The point of no return. */
 function Move({ restore }: { restore: RecoveryRestore }) {
   if (restore.asking !== 'transfer') {
@@ -90,7 +97,7 @@ function Move({ restore }: { restore: RecoveryRestore }) {
     );
   }
   return (
-    <View testID="restore-transfer-confirmation" style={styles.card}>
+    <Question testID="restore-transfer-confirmation">
       <CopyText accessibilityRole="header" style={type.heading}>
         Muți pontajul pe acest telefon?
       </CopyText>
@@ -115,7 +122,7 @@ function Move({ restore }: { restore: RecoveryRestore }) {
         label="Nu acum"
         onPress={() => restore.confirmFirst(null)}
       />
-    </View>
+    </Question>
   );
 }
 
@@ -131,7 +138,7 @@ function Cancellation({ restore }: { restore: RecoveryRestore }) {
     );
   }
   return (
-    <View style={styles.card}>
+    <Question>
       <CopyText accessibilityRole="header" style={type.heading}>
         Anulezi cererea de recuperare?
       </CopyText>
@@ -148,6 +155,6 @@ function Cancellation({ restore }: { restore: RecoveryRestore }) {
         label="Păstrează cererea"
         onPress={() => restore.confirmFirst(null)}
       />
-    </View>
+    </Question>
   );
 }
