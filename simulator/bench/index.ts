@@ -6,11 +6,13 @@ import { measureFieldActionClaim } from './agentStoreMeasures';
 import { startApplication } from './application';
 import type { Measure } from './compare';
 import { measureKeystroke } from './conversationMeasures';
+import { measureJournalFlush } from './diagnosticsMeasures';
 import { measureEvidence } from './evidenceMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
 import { measureReadyQuantities } from './quantityMeasures';
 import { measureRecovery } from './recoveryMeasures';
+import { measureRestore } from './restoreMeasures';
 import { measureIdleSafetyPass } from './safetyMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
 
@@ -32,8 +34,10 @@ export async function measureAll(): Promise<Measure[]> {
     measureSealing,
     measureEvidence,
     measureIdleSafetyPass,
+    measureJournalFlush,
     measureReadyQuantities,
     measureRecovery,
+    measureRestore,
     measureSensingTick,
   ]) {
     measures.push(...(await measure()));
