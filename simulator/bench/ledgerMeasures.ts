@@ -6,8 +6,8 @@ import { type Comparison, compare, type Measure } from './compare';
 import { HOUR, OWNER, openLedgerWith } from './ledger';
 import { record, replay, withOtherIds } from './replay';
 
-async function recordVisit(store: OfflineV2Store): Promise<void> {
-  const checkInTs = Date.now() - HOUR;
+export async function recordVisit(store: OfflineV2Store, hoursAgo = 1): Promise<void> {
+  const checkInTs = Date.now() - hoursAgo * HOUR;
   const identity = (kind: string) => {
     const operationId = `${kind}_${randomBytes(12).toString('hex')}`;
     return { ...OWNER, operationId, idempotencyKey: operationId, sessionGeneration: 1 };
