@@ -1,3 +1,4 @@
+import '../testing/phoneEngine';
 import { phone } from '@simulator/testing/phone';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { submitNativeAuthorityCheckIn } from '@/services/attendanceCore/authoritySubmit';

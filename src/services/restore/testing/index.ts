@@ -1,4 +1,5 @@
 import '@/services/recovery/testing/deployment';
+import './phoneEngine';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
