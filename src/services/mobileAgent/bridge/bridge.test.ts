@@ -105,12 +105,19 @@ test('the office can ask for a refresh and for the phone’s health', async () =
     workerId: ion,
     command: { commandType: 'refresh_context_v1', payload: { sections: ['tasks', 'weather'] } },
   });
-  office().sendAgentCommand({ workerId: ion, command: { commandType: 'request_health_snapshot_v1', payload: {} } });
+  for (const fields of [[], ['batteryLevel', 'sessionToken']]) {
+    const command = { commandType: 'request_health_snapshot_v1', payload: { fields } };
+    office().sendAgentCommand({ workerId: ion, command });
+  }
   await wake();
   expect(sync).toHaveBeenCalledTimes(1);
   expect(
     atOffice().commands.map(({ receipts }) => receipts.find(({ type }) => type === 'succeeded')?.details),
-  ).toMatchObject([{ result: { dataRefresh: 'completed' } }, { result: { localStore: { dbSchemaVersion: 6 } } }]);
+  ).toMatchObject([
+    { result: { dataRefresh: 'completed' } },
+    { result: { localStore: { dbSchemaVersion: 6 }, effectiveState: expect.any(String), platform: 'android' } },
+    { result: { localStore: {}, capturedAt: expect.any(Number), batteryLevel: 80 } },
+  ]);
 });
 
 test('subjects come page by page, can be written about, and are taken away while the worker is signed out', async () => {
