@@ -2,7 +2,9 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { findRow } from '@/database/mobileAgentV1/sql';
 import { updateNativeCheckoutClaimTx } from '@/database/offlineV2/store';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { defaultCheckoutOperationId } from '@/services/attendanceCore/checkoutCompletion/claimKey';
 import { importText, NATIVE_OUTBOX_TABLE, type RestoreScope, type RestoreTransfer } from '@/services/recovery/formats';
+import { mayLackCheckIn, mayLackCheckOut } from '../links/visitLinks';
 import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
 import type { CandidateReady, FinalValidationProgress, RestoreStageContext } from '../types';
 import { createCandidateOperations } from './candidateOperations';
@@ -10,8 +12,6 @@ import { CANDIDATE_RECEIPTS } from './candidateReceiptJob';
 import {
   CandidateIssue,
   demandOfCandidate,
-  mayLackCheckIn,
-  mayLackCheckOut,
   payloadOf,
   requireOpenOrClosed,
   requireOperationOfVisit,
@@ -46,7 +46,7 @@ export function createCandidateInspection(
     demandOfCandidate(importText(operation_id), 'missing_checkin_identity');
     const restored = await restoredVisit(entry_id);
     const checkIn = await findOperation(operation_id);
-    if (checkIn || !mayLackCheckIn(restored)) {
+    if (checkIn || !restored || !mayLackCheckIn(restored)) {
       const isCheckIn = isOfVisit(checkIn, entry) && checkIn.event_type === 'checkin_create';
       demandOfCandidate(isCheckIn, 'missing_checkin_operation');
       requireOperationOfVisit(checkIn, entry);
@@ -97,7 +97,7 @@ export function createCandidateInspection(
       outcome: 'tombstones',
       validation_version: RESTORE_LINK_VALIDATION_VERSION,
     });
-    if (!putAway && mayLackCheckOut(restored)) return;
+    if (!putAway && restored && mayLackCheckOut(restored)) return;
     const record = putAway && (await reader.get('outbox_v2', putAway.record_id));
     demandOfCandidate(record?.deleted, 'missing_checkout_operation');
     requireOperationOfVisit(record.row, entry);
@@ -116,13 +116,17 @@ export function createCandidateInspection(
     const transitionId = await transitionOf(claim);
     demandOfCandidate(importText(transitionId), 'missing_native_claim_identity');
     const isFinished = claim.claim_state === 'done' || claim.claim_state === 'closed_success';
-    const checkOut = await findOperation(transitionId);
-    const settled = checkOut ? null : await restoredVisit(claim.entry_id);
-    if (settled && mayLackCheckOut(settled)) {
-      if (!isFinished) await closeClaim(claim, transitionId, settled);
+    const checkOut =
+      (await findOperation(transitionId)) ??
+      (await findOperation(defaultCheckoutOperationId(claim.claim_key as string)));
+    if (!checkOut) {
+      // Something else has closed the visit, which answers for itself.
+      const visit = importText(claim.entry_id) ? await visitOf(claim) : null;
+      demandOfCandidate(visit && visit.check_out_ts !== null, 'missing_native_checkout');
+      if (!isFinished) await closeClaim(claim, transitionId, visit);
       return;
     }
-    const isCheckOut = checkOut?.event_type === 'checkout_update' && checkOut.project_id === claim.project_id;
+    const isCheckOut = checkOut.event_type === 'checkout_update' && checkOut.project_id === claim.project_id;
     demandOfCandidate(isCheckOut, 'missing_native_checkout');
 
     const entry = await visitOf(checkOut);

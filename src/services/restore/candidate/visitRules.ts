@@ -112,16 +112,3 @@ export function requireOpenOrClosed(entry: StoredRow): 'open' | 'interrupted' | 
   demandOfCandidate(state === null || state === 'active', 'invalid_open_visit');
   return 'open';
 }
-
-/**
- * The phone forgets an operation that was sent long ago, and never had the check-in of a visit that the server began.
- * Then the server's own entry stands for it.
- */
-export function mayLackCheckIn(restored: StoredRow | null): boolean {
-  return Boolean(restored?.server_entry_id);
-}
-
-export function mayLackCheckOut(restored: StoredRow | null): boolean {
-  const isSettled = restored?.sync_state === 'synced' || restored?.sync_state === 'resolved_by_review';
-  return mayLackCheckIn(restored) && isSettled;
-}

@@ -6,7 +6,7 @@ import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
 import type { RestoreRecord } from '../types';
 import type { LinkedRecords } from './linkedRecords';
 import { demandOfLink, isTime, isTimeFrom, type LinkVerdict } from './verdict';
-import { isOperationOf, mayLackCheckOut } from './visitLinks';
+import { isOperationOf } from './visitLinks';
 
 /** An interruption knows neither the end of the visit nor its hours. */
 const CHECK_OUT_MEMBERS = ['check_out', 'checkOut', 'checkOutTs', 'hours_worked', 'hoursWorked'];
@@ -115,8 +115,8 @@ export async function inspectClaim(records: LinkedRecords, claim: RestoreRecord)
   const visit = await records.findVisit(claim);
   demandOfLink(isTime(visit.row.check_out_ts), 'native_claim_without_departure');
   demandOfLink(importText(transitionId), 'missing_native_transition');
+  // Something else may have closed the visit, or the same check-out under another name: the visit answers for itself.
   const checkOut = await records.findOperation(claim, transitionId);
-  demandOfLink(checkOut || mayLackCheckOut(visit.row), 'missing_native_checkout');
   demandOfLink(!checkOut || isOperationOf(checkOut.row, row, 'checkout_update'), 'different_native_checkout');
   return { outcome: 'valid' };
 }
