@@ -1,4 +1,3 @@
-import { estimateInForce } from '../rules/estimates';
 import type { ControlParts } from './parts';
 
 type OfSite = { projectId: string };
@@ -21,11 +20,9 @@ export function siteRecordControls({ store, storage }: ControlParts) {
 
     removeEstimateLine: ({ projectId, lineCode }: OfSite & { lineCode: string }) =>
       store.transact((db) => {
-        const estimate = estimateInForce(db, projectId);
-        if (!estimate) throw new Error('The site has no estimate');
-        const lines = estimate.lines.filter((line) => line.lineCode !== lineCode);
-        if (lines.length === estimate.lines.length) throw new Error('The estimate has no such line');
-        return db.patch('estimates', estimate._id, { lines });
+        for (const { _id, lines } of db.all('estimates', (one) => one.projectId === projectId)) {
+          db.patch('estimates', _id, { lines: lines.filter((line) => line.lineCode !== lineCode) });
+        }
       }),
     /** The mistake that phones must wait out, or its end. */
     setSecondEstimate: ({ projectId, isInForce }: OfSite & { isInForce: boolean }) =>

@@ -16,10 +16,11 @@ const STATUS_LOOK: Readonly<Record<string, { icon: IconName; tone: ToneName }>> 
 };
 const ON_PHONE = { icon: 'phone-portrait-outline', tone: 'neutral' } as const;
 
+const TEXTS = ['workDescription', 'notes', 'issues'] as const;
+
 export function LogCard({ log, projectName }: { log: WorkerDailyLog; projectName: string }) {
   const { copy } = useMobileCopy();
   const { createdAt, date, weather, temperature, photos = [], syncState = '' } = log;
-  const texts = [log.workDescription, log.notes, log.issues].filter(Boolean);
   const status = STATUS_LOOK[syncState] ?? ON_PHONE;
   const sky = WEATHER.find(({ value }) => value === weather);
   return (
@@ -32,9 +33,9 @@ export function LogCard({ log, projectName }: { log: WorkerDailyLog; projectName
       {!!weather && (
         <Remark icon={sky?.icon ?? 'cloud-outline'} text={temperature === undefined ? '' : `${temperature}°`} />
       )}
-      {texts.map((text) => (
-        <FontScaleText key={text} style={type.body}>
-          {text}
+      {TEXTS.filter((name) => log[name]).map((name) => (
+        <FontScaleText key={name} style={type.body}>
+          {log[name]}
         </FontScaleText>
       ))}
       <View accessibilityLiveRegion="polite">

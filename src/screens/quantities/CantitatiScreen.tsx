@@ -9,6 +9,7 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/services/worksiteQuantities/quantityRules';
 import { useAuthStore } from '@/store/authStore';
@@ -61,6 +62,9 @@ function Quantities() {
   const page = useRef<ScrollView>(null);
   const screen = useQuantities(() => page.current?.scrollTo({ y: 0 }));
   const { sites, site, phoneRows } = screen;
+  const isOnline = usePhoneIsOnline();
+  const whyUnknown = isOnline ? 'Se încarcă…' : 'Nu ești conectat la internet acum.';
+  const whyNoSite = screen.areSitesLoading ? whyUnknown : 'Nu ești trecut pe niciun șantier.';
   return (
     <ScrollView
       ref={page}
@@ -82,7 +86,7 @@ function Quantities() {
       ) : (
         <>
           <SectionLabel title={copy('Șantierul')} />
-          <FontScaleText style={type.muted}>{copy('Nu ești trecut pe niciun șantier.')}</FontScaleText>
+          <FontScaleText style={type.muted}>{copy(whyNoSite)}</FontScaleText>
         </>
       )}
       {/* Below the form it is near the button; above the search it is not lost under forty lines. */}

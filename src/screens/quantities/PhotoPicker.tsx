@@ -60,7 +60,9 @@ function Thumbnail({ uri, removeLabel, onRemove }: { uri: string; removeLabel: s
     <View style={styles.tile}>
       {address && <Image source={{ uri: address }} style={StyleSheet.absoluteFill} />}
       <Pressable accessibilityRole="button" accessibilityLabel={removeLabel} onPress={onRemove} style={styles.remove}>
-        <Icon name="close" size={20} color={INK_SURFACES.text} />
+        <View style={styles.cross}>
+          <Icon name="close" size={18} color={INK_SURFACES.text} />
+        </View>
       </Pressable>
     </View>
   );
@@ -68,8 +70,8 @@ function Thumbnail({ uri, removeLabel, onRemove }: { uri: string; removeLabel: s
 
 const styles = StyleSheet.create({
   tile: {
-    width: 92,
-    height: 92,
+    width: 84,
+    height: 84,
     borderRadius: RADII.badge,
     overflow: 'hidden',
     backgroundColor: INK_SURFACES.surfaceRaised,
@@ -80,9 +82,8 @@ const styles = StyleSheet.create({
     right: 0,
     width: 48,
     height: 48,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderBottomLeftRadius: RADII.badge,
-    backgroundColor: withOpacity(INK_SURFACES.pageBg, 0.7),
+    padding: 6,
+    alignItems: 'flex-end',
   },
+  cross: { padding: 5, borderRadius: RADII.pill, backgroundColor: withOpacity(INK_SURFACES.pageBg, 0.7) },
 });

@@ -57,8 +57,7 @@ export type QuantitiesState = ReturnType<typeof useQuantities>;
 
 /** One chief's quantities: whoever signs in next gets a screen of his own. */
 export function useQuantities(showForm: () => void) {
-  const { myProjects } = useMobileSessionBootstrap({ projectLimit: 50 });
-  const sites = useMemo(() => sitesOf(myProjects), [myProjects]);
+  const { sites, isLoading: areSitesLoading } = useSites();
   const [chosenId, chooseSite] = useState<string | null>(null);
   const site = sites.find(({ id }) => id === chosenId) ?? sites[0] ?? null;
   const records = useSiteRecords(site?.id ?? null);
@@ -123,6 +122,7 @@ export function useQuantities(showForm: () => void) {
   return {
     ...records,
     sites,
+    areSitesLoading,
     site,
     chooseSite,
     query,
@@ -162,6 +162,15 @@ export function useQuantities(showForm: () => void) {
       await records.readRows();
     },
   };
+}
+
+function useSites() {
+  const { myProjects, isLoading } = useMobileSessionBootstrap({ projectLimit: 50 });
+  const listed = useMemo(() => sitesOf(myProjects), [myProjects]);
+  const [sites, setSites] = useState(listed);
+  // A renewed session is asked for its sites anew, and what is typed must not lose its site meanwhile.
+  if (!isLoading && sites !== listed) setSites(listed);
+  return { sites, isLoading };
 }
 
 /** What the phone and the server know of one site. What is answered for an earlier one is dropped. */

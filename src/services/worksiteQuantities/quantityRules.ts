@@ -48,7 +48,8 @@ export const DAYS_OFFERED = 7;
 
 const LARGEST = 1_000_000_000_000;
 const MINUTE_MS = 60_000;
-const SHOWN_NUMBER = new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 3 });
+/** Made when first needed: it is slow to build, and this module is loaded with the application. */
+let shownNumber: Intl.NumberFormat | undefined;
 
 /** The first group of a number that is written in thousands begins with no zero: "0.500" is a half. */
 const GROUPED_THOUSANDS = /^[1-9]\d{0,2}(\.\d{3})+$/;
@@ -99,8 +100,10 @@ export function correctionReasonLength(note = ''): number {
   return [...note.replace(WORD_CORRECTION, '')].filter(isCounted).length;
 }
 
-const measured = (milli: number, multiplier: number) =>
-  SHOWN_NUMBER.format((Math.abs(milli) * Math.max(1, multiplier)) / 1000);
+function measured(milli: number, multiplier: number): string {
+  shownNumber ??= new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 3 });
+  return shownNumber.format((Math.abs(milli) * Math.max(1, multiplier)) / 1000);
+}
 
 export function quantityWords(milli: number, unit: string, multiplier = 1): string {
   return `${milli < 0 ? '−' : ''}${measured(milli, multiplier)} ${unit}`.trim();
