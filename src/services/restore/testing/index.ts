@@ -14,10 +14,11 @@ import { attendanceRestoreService } from '../client';
 import { openRestoreImport, type RestoreImport, type RestoreImportDependencies } from '../importing/importContext';
 import { lookUpExactReceipts } from '../importing/receiptLookup';
 import { initializeRestoreStaging } from '../staging/schema';
-import type { OldVisit } from './oldPhone.scenario';
+import type { Damage, OldVisit } from './oldPhone.scenario';
 
-export type { OldVisit } from './oldPhone.scenario';
+export type { Damage, OldVisit } from './oldPhone.scenario';
 
+export const STAGING_KEY = '5a'.repeat(32);
 const ROOM = 2 ** 31;
 let opened = 0;
 
@@ -25,7 +26,7 @@ let opened = 0;
 export async function openFreshStaging(): Promise<SqliteConnection> {
   opened += 1;
   const db = await sqlite.open(`restore_staging_${opened}.db`);
-  await db.applyKey('5a'.repeat(32));
+  await db.applyKey(STAGING_KEY);
   await initializeRestoreStaging(db);
   // It never outlives its test, so no write has to wait for the disk.
   await db.exec('PRAGMA synchronous = OFF');
@@ -53,11 +54,12 @@ export function withRestores() {
   return {
     ...world,
     /** A phone on which the worker lived so, and of which all was copied. Answers the ledger's rows. */
-    liveOnOldPhone: (visits: OldVisit[], workerId = ION) =>
-      oldPhone.run(newTemporaryPhoneFolder(), 'live', world.newSession(workerId), visits),
+    liveOnOldPhone: (visits: OldVisit[], { workerId = ION, damages = [] as Damage[] } = {}) =>
+      oldPhone.run(newTemporaryPhoneFolder(), 'live', world.newSession(workerId), visits, damages),
 
     /** The worker signs in on this phone, asks for his newest copy, and the office agrees. */
     async approvedRestore(workerId = ION): Promise<RestoreReceipt> {
+      await attendanceRecoveryService.clearForLogout();
       signIn(world.newSession(workerId));
       const { draft, receipt } = await attendanceRestoreService.read();
       if (draft && receipt && receipt.status !== 'cancelled') await attendanceRestoreService.cancel(receipt);

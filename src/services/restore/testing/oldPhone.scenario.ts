@@ -20,8 +20,15 @@ export interface OldVisit {
   next?: 'take' | 'send' | 'retire';
 }
 
+/** Breaks the ledger's rows of one visit before they are copied. `$entry` and `$session` stand for its ids. */
+export interface Damage {
+  /** Its place among the visits. */
+  visit: number;
+  statement: string;
+}
+
 /** Lives through these visits, oldest first, has everything copied and answers the ledger's rows as they were copied. */
-export async function live(session: Session, visits: OldVisit[]) {
+export async function live(session: Session, visits: OldVisit[], damages: Damage[] = []) {
   signIn(session);
   const engine = new OfflineSyncService();
   for (const visit of visits) {
@@ -29,6 +36,7 @@ export async function live(session: Session, visits: OldVisit[]) {
     await (visit.by === 'core' ? recordByCore(session, visit) : recordByApplication(session, visit));
     await afterwards(engine, visit);
   }
+  await damageLedger(damages);
   phone.time.setWallError(0);
   phone.network.connect();
   await copyEverything();
@@ -74,4 +82,15 @@ async function afterwards(engine: OfflineSyncService, { next }: OldVisit): Promi
     sent = pushed;
   }
   if (next === 'retire') await runOfflineV2Retention(await offlineV2SqliteClient.getDb(), clock.now() + 31 * 24 * HOUR);
+}
+
+async function damageLedger(damages: Damage[]): Promise<void> {
+  const db = await offlineV2SqliteClient.getDb();
+  const visits = await db.all<{ entry_id: string; session_id: string }>(
+    'SELECT entry_id, session_id FROM time_entries_v2 ORDER BY check_in_ts',
+  );
+  for (const { visit, statement } of damages) {
+    const { entry_id: entry, session_id: session } = visits[visit]!;
+    await db.exec(statement.replaceAll('$entry', `'${entry}'`).replaceAll('$session', `'${session}'`));
+  }
 }
