@@ -68,7 +68,15 @@ async function runPasses(scope: QuantityScope, run: Run, end: () => void): Promi
 
 async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<QuantityDrainResult> {
   const result: QuantityDrainResult = { sent: 0, rejected: 0, retrying: 0, stopped: null, message: null };
-  for (const row of await store.listReady(scope, isForced ? Number.MAX_SAFE_INTEGER : clock.now())) {
+  const rows = await rowsToSend(scope, isForced);
+  const putBehind = new Set<QuantityEntry>();
+  for (const row of rows) {
+    if (row.quantityDeltaMilli < 0 && (await store.hasEarlierOfLine(row))) {
+      // Ahead of what it corrects the backend would refuse it for good.
+      if (!putBehind.has(row)) rows.push(row);
+      putBehind.add(row);
+      continue;
+    }
     try {
       await sendOne(scope, row);
       result.sent += 1;
@@ -86,6 +94,15 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
     }
   }
   return result;
+}
+
+/** What has failed lately goes last: one row that never gets through must not stop each pass ahead of all others. */
+async function rowsToSend(scope: QuantityScope, isForced: boolean): Promise<QuantityEntry[]> {
+  const now = clock.now();
+  if (!isForced) return store.listReady(scope, now);
+  const rows = await store.listReady(scope, Number.MAX_SAFE_INTEGER);
+  const hasFailedLately = ({ nextAttemptAt }: QuantityEntry) => nextAttemptAt !== null && nextAttemptAt > now;
+  return [...rows.filter((row) => !hasFailedLately(row)), ...rows.filter(hasFailedLately)];
 }
 
 /** Each step is stored before the next one, so that a send that breaks off goes on where it was. */

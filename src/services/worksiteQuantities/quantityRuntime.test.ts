@@ -135,6 +135,21 @@ test.each<[string, Fault, string[], string | null]>([
   expect(arrived().sort()).toEqual(states[0]!.startsWith('rejected') ? ['01.02'] : ['01.01', '01.02']);
 });
 
+test('a correction never overtakes what it corrects, and a quantity that always fails stops no other for long', async () => {
+  await save('01.02', { quantityDeltaMilli: 5000 });
+  meets({ do: 'fail', message: 'Server Error' });
+  await force();
+  await save('01.02', { quantityDeltaMilli: -2000, note: 'Am măsurat din nou' });
+  expect(await drainWorksiteQuantities()).toMatchObject({ sent: 0, rejected: 0 });
+  await save('01.03');
+  office().addFault({ target: RECORD, fault: { do: 'fail', message: 'Server Error' }, mentioning: '5000' });
+  await force();
+  expect(arrived()).toEqual(['01.03']);
+  office().liftFault();
+  await force();
+  expect(await statesOf()).toEqual(['sent 2', 'sent 0', 'sent 0']);
+});
+
 test('callers share one run, which also takes what was saved meanwhile', async () => {
   await save('01.01');
   meets({ do: 'hold' });

@@ -168,6 +168,17 @@ export class WorksiteQuantitiesStore {
     return rows.map(mapRow);
   }
 
+  /** Whether something that was saved before it on the same line has still not left. */
+  async hasEarlierOfLine({ projectId, lineCode, createdAt, ...scope }: QuantityEntry): Promise<boolean> {
+    const { company_id, worker_id } = ownerColumns(scope);
+    const earlier = await (await this.provider.getDb()).first(
+      `SELECT 1 FROM ${OUTBOX} WHERE company_id = ? AND worker_id = ? AND state = 'pending' AND project_id = ?
+        AND line_code = ? AND created_at < ? LIMIT 1`,
+      [company_id, worker_id, projectId, lineCode, createdAt],
+    );
+    return earlier !== null;
+  }
+
   /** Newest first, in any state. */
   async listForProject(scope: QuantityScope, projectId: string, limit = 50): Promise<QuantityEntry[]> {
     const { company_id, worker_id } = ownerColumns(scope);
