@@ -60,9 +60,11 @@ function Diagnostics() {
   return (
     <View style={[layout.page, { paddingTop: top + bannerOffset }]}>
       <ScreenHeader title="Diagnostic">
-        <HeaderButton name="refresh" label="Reîmprospătează" onPress={refresh} />
-        <HeaderButton name="copy-outline" label="Partajează datele" onPress={share} />
-        <HeaderButton name="download-outline" label="Exportă diagnosticul" onPress={exportBundle} />
+        <View style={styles.buttons}>
+          <HeaderButton name="refresh" label="Reîmprospătează" onPress={refresh} />
+          <HeaderButton name="copy-outline" label="Partajează datele" onPress={share} />
+          <HeaderButton name="download-outline" label="Exportă diagnosticul" onPress={exportBundle} />
+        </View>
       </ScreenHeader>
       <ScrollView
         contentContainerStyle={[styles.content, { paddingBottom: getWorkerTabBarHeight(fontScale, bottom) + 24 }]}
@@ -110,6 +112,7 @@ function Section({ section: { key, title, tone, rows } }: { section: DebugSectio
 const styles = StyleSheet.create({
   refused: { gap: 12, paddingHorizontal: 32 },
   content: { gap: 12, padding: 16 },
+  buttons: { flexDirection: 'row' },
   button: { width: 48, height: 48, alignItems: 'center', justifyContent: 'center' },
   sectionTitle: { textTransform: 'uppercase' },
   row: { flexDirection: 'row', justifyContent: 'space-between', gap: 16, paddingTop: 10 },

@@ -1,6 +1,7 @@
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { finiteOrNull, isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
-import { type DiagnosticsOwner, withoutForeignRecords } from '../truth/owner';
+import { withoutForeignRecords } from '../truth/owner';
+import { type PhoneHolder, recordsOfHolder } from '../truth/phoneHolder';
 
 const SHOWN_ENTRIES = 50;
 
@@ -36,12 +37,18 @@ export const WITHOUT_CORE: AttendanceCoreSection = {
   recentDiagnostics: [],
 };
 
-export async function collectAttendanceCore(owner: DiagnosticsOwner): Promise<AttendanceCoreSection> {
+export async function collectAttendanceCore(holder: PhoneHolder): Promise<AttendanceCoreSection> {
   if (!isAttendanceCoreNativeAvailable()) return WITHOUT_CORE;
   await attendanceCoreModule.flushAppIntentDiagnostics().catch(() => undefined);
   const exported = await attendanceCoreModule.exportDiagnostics();
   const runtimeMetadata = await attendanceCoreModule.getRuntimeMetadata().catch(() => null);
-  const own = withoutForeignRecords(exported, owner);
+  const entriesOf = (entries: unknown) =>
+    recordsOfHolder(
+      recordsOf(entries),
+      holder,
+      (entry) => finiteOrNull(entry.createdAt) ?? Number.POSITIVE_INFINITY,
+    ).slice(0, SHOWN_ENTRIES);
+  const own = withoutForeignRecords(exported, holder);
   return {
     available: true,
     configuredMode: 'native',
@@ -53,7 +60,7 @@ export async function collectAttendanceCore(owner: DiagnosticsOwner): Promise<At
     health: recordOrNull(own.health),
     projection: recordOrNull(own.projection),
     diagnosticsContext: recordOrNull(own.diagnosticsContext),
-    appIntentDiagnostics: recordsOf(own.appIntentDiagnostics).slice(0, SHOWN_ENTRIES),
-    recentDiagnostics: recordsOf(own.recentDiagnostics).slice(0, SHOWN_ENTRIES),
+    appIntentDiagnostics: entriesOf(own.appIntentDiagnostics),
+    recentDiagnostics: entriesOf(own.recentDiagnostics),
   };
 }

@@ -35,7 +35,8 @@ import { collectActiveSessionMirrorConsistency } from '../truth/activeSessionMir
 import { ask } from '../truth/ask';
 import { deriveAuthorityResolutionSummary } from '../truth/authorityResolution';
 import { extractOperationLatencyP95Ms } from '../truth/operationLatency';
-import { holdSignedInOwner, readDiagnosticsOwner, withoutForeignRecords } from '../truth/owner';
+import { holdSignedInOwner, withoutForeignRecords } from '../truth/owner';
+import { readPhoneHolder, recordsOfHolder } from '../truth/phoneHolder';
 import { deriveReleaseSurfaceGate, deriveWhiteScreenIncident } from '../truth/releaseSurface';
 import { collectAttendanceCore, WITHOUT_CORE } from './attendanceCore';
 import { collectSamples, SAMPLE_LIMIT } from './samples';
@@ -101,7 +102,7 @@ function describeIosRollout(config: PlainRecord) {
  */
 export async function collectBundle(testRunId?: string | null) {
   const assertSameOwner = holdSignedInOwner();
-  const owner = readDiagnosticsOwner();
+  const owner = await readPhoneHolder();
 
   const status = await ask(() => offlineSyncService.getStatus(), null);
   const queue = await ask(() => offlineSyncService.debugGetQueue(), []);
@@ -116,12 +117,13 @@ export async function collectBundle(testRunId?: string | null) {
     unsyncedActivity: [],
   });
   const startupTrace = await ask(getStartupTraceSnapshot, null);
-  const recentErrors = await ask(() => errorReportingService.getRecentErrors(10), []);
+  const allErrors = await ask(() => errorReportingService.getRecentErrors(10), []);
+  const recentErrors = recordsOfHolder(allErrors, owner, ({ timestamp }) => timestamp);
   const activeSession = await ask(describeActiveSession, null);
   const activeSessionMirrorConsistency = await collectActiveSessionMirrorConsistency();
   const pontajConfig: PlainRecord = await ask(() => ({ ...pontajModeService.getConfig() }), {});
   const automationAuthority = await ask(() => pontajModeService.getAutomationAuthority(), null);
-  const trackingHealthStateV2 = await ask(collectTrackingHealth, summarizeTrackingHealth({}, null));
+  const trackingHealthStateV2 = await ask(() => collectTrackingHealth(owner), summarizeTrackingHealth({}, null));
   const latency = await ask(() => seamlessTracking.getDecisionLatencySummary(), null);
   const falsePositives = await ask(() => seamlessTracking.getTrackingInactiveFalsePositiveRate(), null);
   const policy = await ask(() => reliabilityPolicyStateService.getSnapshot(), null);
@@ -131,11 +133,12 @@ export async function collectBundle(testRunId?: string | null) {
   const automationSimulation = await ask(describeSimulation, null);
   const operations = await ask(() => collectOperations(owner), null);
   const authTransitionTimeline = await ask(() => collectAuthTransitions(owner), null);
-  const lastScan = await ask(() => startupIntegrityScannerService.getLastScanResult(), undefined);
+  const scan = await ask(() => startupIntegrityScannerService.getLastScanResult(), undefined);
+  const lastScan = scan && scan.scannedAt < owner.heldSince ? null : scan;
   const repairs = lastScan?.issues ?? [];
   const keys = await ask(() => keyValue.getAllKeys(), []);
   const build = getAppBuildInfo();
-  const truth = await collectTruth();
+  const truth = await collectTruth(owner);
 
   const whiteScreenIncident = deriveWhiteScreenIncident({
     recentErrors,
@@ -201,7 +204,7 @@ export async function collectBundle(testRunId?: string | null) {
       startupTraceSummary: startupTrace && {
         latestRun: startupTrace.latestRun,
         previousUncleanRun: startupTrace.previousUncleanRun,
-        recentEntries: startupTrace.recentEntries,
+        recentEntries: recordsOfHolder(startupTrace.recentEntries, owner, ({ ts }) => ts),
       },
       offlineCapacityBudget: status?.offlineCapacityBudget ?? null,
       benchmarkRunId: trimmedOrNull(rolloutGateStatus?.benchmarkRunId),

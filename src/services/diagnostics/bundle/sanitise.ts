@@ -19,11 +19,11 @@ export function maskWorkerId(id: string): string {
   return id.length > 4 ? `${id[0]}***${id.slice(-2)}` : '***';
 }
 
-/** Keys carry their owner: everything after the name that is not a plain number. */
+/** Keys carry their owner: everything after a name that is not a plain number. */
 function maskStorageKey(key: string): string {
   if (SECRET_KEY.test(key)) return REDACTED;
   const [name = '', ...scope] = key.split(':');
-  const parts = scope.map((part) => (/^\d*$/.test(part) ? part : maskWorkerId(part)));
+  const parts = scope.map((part) => (/^(?:\d*|@.*)$/.test(part) ? part : maskWorkerId(part)));
   return [name.replace(KEY_OF_WORKER, (_key, base, id) => base + maskWorkerId(id)), ...parts].join(':');
 }
 

@@ -1,17 +1,20 @@
+import type { CriticalOperationEvent } from '@/services/foundation/reliability/criticalEvents';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
-import { type DiagnosticsOwner, withoutForeignRecords } from '../truth/owner';
 import { ownOperationTimelines } from '../truth/ownOperations';
+import { type PhoneHolder, recordsOfHolder } from '../truth/phoneHolder';
 
 /** More than either journal keeps: what others left is taken out before the newest are chosen. */
 const ALL = 2000;
 
-export async function collectOperations(owner: DiagnosticsOwner) {
+export async function collectOperations(holder: PhoneHolder) {
   const telemetry = criticalOperationTelemetryService;
   await telemetry.initialize();
-  const own = <T>(records: T[], limit: number) => withoutForeignRecords(records, owner).slice(0, limit);
-  const recentOperationTimelines = ownOperationTimelines(owner, { operationLimit: 25, perOperationLimit: 50 });
-  const recentTransitionEvidence = own(telemetry.getRecentTransitionEvidence(ALL), 25);
+  const own = (events: CriticalOperationEvent[], limit: number) =>
+    recordsOfHolder(events, holder, ({ timestamp }) => timestamp).slice(0, limit);
+  const evidence = telemetry.getRecentTransitionEvidence(ALL);
+  const recentOperationTimelines = ownOperationTimelines(holder, { operationLimit: 25, perOperationLimit: 50 });
+  const recentTransitionEvidence = recordsOfHolder(evidence, holder, (record) => record.captured_at).slice(0, 25);
   return {
     recentOperationTimelines,
     recentTransitionEvidence,
@@ -28,11 +31,11 @@ export async function collectOperations(owner: DiagnosticsOwner) {
   };
 }
 
-export async function collectAuthTransitions(owner: DiagnosticsOwner) {
+export async function collectAuthTransitions(holder: PhoneHolder) {
   await authTransitionTelemetryService.initialize();
   const events = authTransitionTelemetryService.getRecentEvents(ALL);
   return {
     stats: authTransitionTelemetryService.getStats(),
-    recentPreview: withoutForeignRecords(events, owner).slice(0, 50),
+    recentPreview: recordsOfHolder(events, holder, ({ timestamp }) => timestamp).slice(0, 50),
   };
 }

@@ -3,6 +3,7 @@ import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
 import { getTrackingRunbookUrlsForCodes } from '@/utils/trackingHealthHelp';
 import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
+import type { PhoneHolder } from '../truth/phoneHolder';
 import { readTrackingDiagnostics } from '../truth/trackingHealth';
 
 const textsOf = (value: unknown): string[] | null =>
@@ -38,7 +39,7 @@ export function summarizeTrackingHealth(published: PlainRecord, live: unknown) {
   };
 }
 
-export async function collectTrackingHealth() {
+export async function collectTrackingHealth(holder: PhoneHolder) {
   const live = attempt(() => seamlessTracking.getTrackingHealthStateV2());
-  return summarizeTrackingHealth({ ...(await readTrackingDiagnostics({})) }, live);
+  return summarizeTrackingHealth({ ...(await readTrackingDiagnostics(holder)) }, live);
 }

@@ -1,11 +1,13 @@
 import '@simulator/testing/buildSettings';
 import { keyValue } from '#platform/keyValue';
 import type { StartupTraceSnapshot } from '@/services/foundation/startupCrashLogger';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { useAuthStore } from '@/store/authStore';
 import { collectActiveSessionMirrorConsistency } from './activeSessionMirror';
 import { deriveAuthorityResolutionSummary } from './authorityResolution';
 import { extractOperationLatencyP95Ms } from './operationLatency';
 import { type DiagnosticsOwner, withoutForeignRecords } from './owner';
+import { readPhoneHolder, recordsOfHolder } from './phoneHolder';
 import { deriveReleaseSurfaceGate, deriveWhiteScreenIncident } from './releaseSurface';
 import { classifyBacklog, countByTable } from './traces';
 
@@ -130,6 +132,24 @@ test('whatever names somebody else is left out, however deep it stands', () => {
     rows: [own, { id: 5, data: JSON.stringify({ inner: '[]' }) }, { id: 6, workerId: null }],
     projection: { mode: 'auto', activeSession: null },
   });
+});
+
+test('what has no name on it belongs to whoever had the phone then', async () => {
+  const signedIn = (workerId: string | undefined, timestamp: number) =>
+    authTransitionTelemetryService.captureEvent({ eventCode: 'login', workerId, companyId: 'firm', timestamp });
+  useAuthStore.setState({ user: { id: 'ana', workerId: 'ana', companyId: 'firm' } as never, workerId: 'ana' });
+  await signedIn('ana', 10);
+  expect((await readPhoneHolder()).heldSince).toBe(0);
+  await signedIn('bogdan', 20);
+  await signedIn(undefined, 25);
+  expect((await readPhoneHolder()).heldSince).toBe(20);
+  await signedIn('ana', 30);
+  await signedIn('ana', 40);
+  const holder = await readPhoneHolder();
+  expect(holder.heldSince).toBe(30);
+  const records = [{ at: 10, by: 'ana' }, { at: 11 }, { at: 31 }, { at: 32, workerId: 'bogdan' }];
+  expect(recordsOfHolder(records, holder, ({ at }) => at)).toEqual([{ at: 10, by: 'ana' }, { at: 31 }]);
+  useAuthStore.setState({ user: null, workerId: null });
 });
 
 describe('the copy of the open visit', () => {

@@ -5,11 +5,15 @@ import {
   type TrackingDiagnosticSnapshotV2,
   trackingDiagnosticSnapshotService,
 } from '@/services/autoTracking/trackingDiagnosticSnapshotService';
+import type { PhoneHolder } from './phoneHolder';
 
-/** What automatic attendance last published of itself; put together now where it has not yet published anything. */
-export async function readTrackingDiagnostics(added: RawTrackingDiagnostics): Promise<TrackingDiagnosticSnapshotV2> {
+/** What automatic attendance last published of itself for this worker; put together now where that is nothing yet. */
+export async function readTrackingDiagnostics(
+  { heldSince }: PhoneHolder,
+  added: RawTrackingDiagnostics = {},
+): Promise<TrackingDiagnosticSnapshotV2> {
   const published = await trackingDiagnosticSnapshotService.getSnapshot();
-  if (published) return published;
+  if (published && !(published.refreshedAt < heldSince)) return published;
   const live = seamlessTracking.getTrackingHealthStateV2();
   return buildTrackingDiagnosticSnapshotV2({
     ...live,

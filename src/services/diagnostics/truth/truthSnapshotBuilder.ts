@@ -19,8 +19,9 @@ import { finiteOrNull, isRecord, type PlainRecord, recordsOf, textOrNull, trimme
 import { type DiagnosticsSnapshotDigest, QA_TRUTH_SNAPSHOT_SCHEMA_VERSION } from '../schemas';
 import { ask } from './ask';
 import { digestOfGeneralSnapshot, digestOfTruthSnapshot, toGeneralSnapshot } from './digest';
-import { type DiagnosticsOwner, readDiagnosticsOwner, withoutForeignRecords } from './owner';
+import { type DiagnosticsOwner, withoutForeignRecords } from './owner';
 import { ownOperationTimelines } from './ownOperations';
+import { readPhoneHolder } from './phoneHolder';
 import { buildTraces, countByTable } from './traces';
 import { readTrackingDiagnostics } from './trackingHealth';
 import type { DeviceContext, DiagnosticsSnapshot, ParityRecord, QaTruthSnapshot, SupportSurfaceState } from './types';
@@ -60,7 +61,7 @@ export class TruthSnapshotBuilder {
   async build(runId: string): Promise<QaTruthSnapshot> {
     const header = { runId, ts: clock.now(), source: 'truth_snapshot_builder' } as const;
     const { hasTrackingConsent, trackingConsentAccepted } = useAuthStore.getState();
-    const owner = readDiagnosticsOwner();
+    const owner = await readPhoneHolder();
     const [exported, queue, failedItems, startup, scan] = await Promise.all([
       ask(() => attendanceCoreModule.exportDiagnostics(), null),
       ask(() => offlineSyncService.debugGetQueue(), []),
@@ -79,7 +80,7 @@ export class TruthSnapshotBuilder {
     const automationUi = seamlessTracking.getAutomationUiState();
     const storedConfig = await readStoredConfig(owner);
     const trackingHealth: PlainRecord = {
-      ...(await readTrackingDiagnostics({
+      ...(await readTrackingDiagnostics(owner, {
         sitesCount: seamlessTracking.getSitesSnapshot().length,
         authoritySource: authority.source,
         authorityConflicts: authority.conflicts,
@@ -94,7 +95,7 @@ export class TruthSnapshotBuilder {
     const native = withoutForeignRecords(exported, owner);
     const projection: PlainRecord | null = isRecord(native?.projection) ? { ...native.projection } : null;
     const pendingAttendanceOutbox = native?.pendingAttendanceOutbox ?? [];
-    const lastScan = withoutForeignRecords(scan, owner);
+    const lastScan = scan && scan.scannedAt >= owner.heldSince ? withoutForeignRecords(scan, owner) : null;
 
     const { timestamp: _shownAt, ...surfaceIds } = visibleSurface;
     const count = (field: string) => finiteOrNull(Number(trackingHealth[field] ?? 0)) ?? 0;

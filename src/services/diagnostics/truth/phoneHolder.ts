@@ -1,0 +1,35 @@
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+import { type DiagnosticsOwner, readDiagnosticsOwner, withoutForeignRecords } from './owner';
+
+export interface PhoneHolder extends DiagnosticsOwner {
+  /** What has no name on it and is older was left by whoever had the phone before. 0 where nobody else is known. */
+  heldSince: number;
+}
+
+const ALL = 1000;
+
+export async function readPhoneHolder(): Promise<PhoneHolder> {
+  const owner = readDiagnosticsOwner();
+  await authTransitionTelemetryService.initialize();
+  const newestFirst = authTransitionTelemetryService.getRecentEvents(ALL);
+  const own = new Set(withoutForeignRecords(newestFirst, owner).map(({ id }) => id));
+  const lastOfOther = newestFirst.findIndex(({ id }) => !own.has(id));
+  if (lastOfOther === -1) return { ...owner, heldSince: 0 };
+  const firstOfHolder = newestFirst.slice(0, lastOfOther).findLast(({ workerId }) => workerId);
+  return { ...owner, heldSince: (firstOfHolder ?? newestFirst[lastOfOther]!).timestamp };
+}
+
+/** The records that name the holder, and those without a name from the holder's own time. */
+export function recordsOfHolder<T extends object>(
+  records: readonly T[],
+  holder: PhoneHolder,
+  timeOf: (record: T) => number,
+): T[] {
+  const namesHolder = (record: T) => {
+    const text = JSON.stringify(record);
+    return holder.ids.some((id) => text.includes(JSON.stringify(id)));
+  };
+  return withoutForeignRecords([...records], holder).filter(
+    (record) => timeOf(record) >= holder.heldSince || namesHolder(record),
+  );
+}
