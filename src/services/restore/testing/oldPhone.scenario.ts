@@ -78,7 +78,9 @@ async function afterwards(engine: OfflineSyncService, { next }: OldVisit): Promi
   phone.network.connect();
   for (let sent = 1; sent > 0; ) {
     const { pushed, errors } = await engine.pushOfflineV2Outbox({ forceReplay: true });
-    if (errors.length > 0) throw new Error(`The old phone could not send: ${errors.join(', ')}`);
+    // The office may still have to decide on it.
+    const failures = errors.filter((error) => !error.includes('needs_review'));
+    if (failures.length > 0) throw new Error(`The old phone could not send: ${failures.join(', ')}`);
     sent = pushed;
   }
   if (next === 'retire') await runOfflineV2Retention(await offlineV2SqliteClient.getDb(), clock.now() + 31 * 24 * HOUR);
