@@ -1,0 +1,145 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+
+const { ion, vasile } = DEMONSTRATION.workers;
+const phone = phoneInBrowser();
+
+const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
+const press = (name: string | RegExp) => button(name).last().click();
+const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
+const sees = (text: string | RegExp) =>
+  phone.page.getByText(text, { exact: true }).locator('visible=true').first().waitFor();
+const waiting = () => phone.page.getByRole('heading', { name: 'Pe telefon' });
+const openMaterials = () => phone.page.goto(`${phone.simulator.address}/materiale`);
+
+const CEMENT = 'Ciment 42,5 R';
+const RECEIPTS = 'materialRequests:confirmReceiptForSession';
+const materials = () => phone.office.readMaterials();
+const stock = () => materials().stock.find(({ materialName }) => materialName === CEMENT)!.quantityMilli / 1000;
+const ofIon = <T extends { workerId: string }>(list: readonly T[]) => list.filter(({ workerId }) => workerId === ion);
+
+/** What the phone would still have after its end. */
+function keptTexts(): string {
+  const folder = join(phone.folder, 'phone', 'keyValue');
+  return readdirSync(folder)
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .join();
+}
+
+async function chooseCement(): Promise<void> {
+  await field('Ce material?').fill('cim');
+  await press(`Alege ${CEMENT}`);
+}
+
+async function enterReceipt(quantity: string): Promise<void> {
+  await press('Confirmă primirea');
+  await field(`Cantitate primită ${CEMENT}`).fill(quantity);
+  await press('Confirmă cantitățile primite');
+}
+const isConfirmed = () => button('Confirmă cantitățile primite').waitFor({ state: 'hidden' });
+
+beforeAll(async () => {
+  await phone.beginShift(ion);
+});
+
+test('what a worker asked for is in the stock once, though the phone dies before it hears of the receipt', async () => {
+  for (const { _id: requestId, status } of materials().requests) {
+    if (status === 'pending') phone.office.decideMaterialRequest({ requestId, status: 'rejected', reason: 'Avem' });
+  }
+  await openMaterials();
+  await press('Cerere nouă de materiale');
+  await chooseCement();
+  await field('Cantitate').fill('20');
+  await press('Trimite cererea de materiale');
+  await press('Gata');
+  const request = () => ofIon(materials().requests)[0]!;
+  await until(() => expect(request()).toMatchObject({ status: 'pending', items: [{ quantityMilli: 20_000 }] }));
+  const [{ _id: requestId }, before] = [request(), stock()];
+
+  await phone.handTo(vasile);
+  await openMaterials();
+  await press('Aprobă');
+  await until(() => expect(request().status).toBe('approved'));
+  phone.office.decideMaterialRequest({ requestId, status: 'delivered' });
+
+  await phone.handTo(ion);
+  await openMaterials();
+  phone.office.addFault({ target: RECEIPTS, fault: { do: 'drop', lost: 'answer' }, times: 1 });
+  await enterReceipt('15');
+  await until(() => expect(stock()).toBe(before + 15));
+  await phone.kill();
+  await openMaterials();
+  await press('Confirmă primirea');
+  await sees(/^Există o confirmare în curs/);
+  await press('Confirmă cantitățile primite');
+  await isConfirmed();
+  expect(stock()).toBe(before + 15);
+
+  // This one never arrives, and the office changes the delivery meanwhile.
+  await until(() => expect(request().items[0]!.receivedMilli).toBe(15_000));
+  phone.office.addFault({ target: RECEIPTS, fault: { do: 'drop', lost: 'request' }, times: 1 });
+  await enterReceipt('19');
+  await sees(/^Există o confirmare în curs/);
+  await phone.kill();
+  phone.office.changeMaterialQuantity({ id: requestId, quantity: 21 });
+  phone.office.changeMaterialQuantity({ id: requestId, quantity: 20 });
+  await openMaterials();
+  await press('Confirmă primirea');
+  await press('Confirmă cantitățile primite');
+  await sees(/^Livrarea s-a schimbat/);
+  await enterReceipt('20');
+  await isConfirmed();
+  await sees('Primită');
+  expect([stock(), request().status]).toEqual([before + 20, 'completed']);
+});
+
+test('without a network nothing is lost or sent twice, and the next worker sees and sends none of it', async () => {
+  const counts = () => [ofIon(materials().requests).length, ofIon(materials().uses).length];
+  const [requests, uses] = counts() as [number, number];
+  const before = stock();
+  await openMaterials();
+  await press('Cerere nouă de materiale');
+  await chooseCement();
+  await field('Cantitate').fill('3');
+  phone.control.network.disconnect();
+  await press('Trimite cererea de materiale');
+  await press('Gata');
+  await press('Am folosit material');
+  await press(`Alege ${CEMENT}`);
+  await field('Cantitatea folosită').fill('2,5');
+  await press('Salvează ce am folosit');
+  await press('Gata');
+  await press('Cerere nouă de materiale');
+  await field('Ce material?').fill('Sfoară de zid');
+  await until(() => expect(keptTexts()).toContain('Sfoară de zid'));
+  await phone.kill();
+
+  await openMaterials();
+  await sees('3 sac');
+  await sees('2,5 saci');
+  await press('Cerere nouă de materiale');
+  await until(async () => expect(await field('Ce material?').inputValue()).toBe('Sfoară de zid'));
+
+  phone.office.addFault({ target: 'mobileAgentControlPlane:ingestFieldActionsForSession', fault: { do: 'fail' } });
+  phone.control.network.connect();
+  await phone.handTo(vasile);
+  await openMaterials();
+  await press('Cerere nouă de materiale');
+  await sees('Bloc de locuințe Aviației');
+  expect(await field('Ce material?').inputValue()).toBe('');
+  expect(await button(`Alege ${CEMENT}`).count()).toBe(0);
+  expect(await waiting().count()).toBe(0);
+  phone.office.liftFault();
+  await phone.pass(10 * MINUTE);
+  expect(counts()).toEqual([requests, uses]);
+
+  await phone.handTo(ion);
+  await openMaterials();
+  await phone.passUntil(() => expect(counts()).toEqual([requests + 1, uses + 1]));
+  await waiting().waitFor({ state: 'hidden' });
+  await press('Cerere nouă de materiale');
+  await until(async () => expect(await field('Ce material?').inputValue()).toBe('Sfoară de zid'));
+  expect([counts(), stock()]).toEqual([[requests + 1, uses + 1], before - 2.5]);
+});
