@@ -2,6 +2,7 @@ import { Pressable, View } from 'react-native';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useSheetScroll } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import type { RestoreCandidate } from '@/services/recovery/formats';
 import { INK_SURFACES } from '@/theme/ink';
@@ -57,6 +58,7 @@ function ChosenCopy({ restore, copyOfPhone }: { restore: RecoveryRestore; copyOf
 
 function CopyList({ restore }: { restore: RecoveryRestore }) {
   const { copy } = useMobileCopy();
+  const scrollTo = useSheetScroll();
   const { candidates, isDone, nextCursor } = restore.content!.page!;
   return (
     <>
@@ -70,7 +72,10 @@ function CopyList({ restore }: { restore: RecoveryRestore }) {
             accessibilityRole="button"
             accessibilityLabel={`${copy('Alege copia din')} ${captured}`}
             disabled={restore.isDisabled}
-            onPress={() => restore.select(one)}
+            onPress={() => {
+              scrollTo(0);
+              restore.select(one);
+            }}
             style={({ pressed }) => [styles.card, layout.row, pressed && layout.pressed]}
           >
             <Icon name="archive-outline" size={24} color={INK_SURFACES.textMuted} />

@@ -1,15 +1,14 @@
-import { useEffect } from 'react';
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
-import { useSheetScroll } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { CopyChoice } from './CopyChoice';
 import { StateHeader, styles } from './parts';
 import { RestoreActions } from './RestoreActions';
+import { RestoreButton } from './RestoreButton';
 import { RestoreOutcome, RestoreSteps } from './RestoreSteps';
 import { useOwnerKey } from './useOwnerKey';
 import { type RecoveryRestore, useRecoveryRestore } from './useRecoveryRestore';
@@ -41,9 +40,6 @@ function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: R
   const { content, failure, event, progress, request, isDisabled } = restore;
   const message = failure ?? progress ?? request;
   const isComplete = event?.stage === 'complete';
-  const scrollTo = useSheetScroll();
-  // Where things stand is said at the top; the button that was pressed may lie far below.
-  useEffect(() => scrollTo(0), [isDisabled, restore.selected, scrollTo]);
   return (
     <View style={styles.view}>
       <Button
@@ -68,12 +64,10 @@ function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: R
         </>
       )}
       {(!failure || failure.canRetry) && !restore.selected && !isComplete && (
-        <Button
+        <RestoreButton
           testID="restore-refresh"
-          variant="outline"
-          label={copy('Verifică răspunsul')}
-          aria-busy={isDisabled}
-          isDisabled={isDisabled}
+          restore={restore}
+          label="Verifică răspunsul"
           onPress={restore.inspect}
         />
       )}

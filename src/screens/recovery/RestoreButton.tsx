@@ -1,5 +1,6 @@
 import { Button, type ButtonProps } from '@/components/Button';
 import { Icon, type IconName } from '@/components/Icon';
+import { useSheetScroll } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import type { RecoveryRestore } from './useRecoveryRestore';
@@ -14,8 +15,9 @@ interface RestoreButtonProps extends Pick<ButtonProps, 'testID'> {
 }
 
 /** Rests while a request runs: they go one at a time. */
-export function RestoreButton({ restore, label, icon, primary = false, ...props }: RestoreButtonProps) {
+export function RestoreButton({ restore, label, icon, primary = false, onPress, ...props }: RestoreButtonProps) {
   const { copy } = useMobileCopy();
+  const scrollTo = useSheetScroll();
   return (
     <Button
       {...props}
@@ -23,6 +25,11 @@ export function RestoreButton({ restore, label, icon, primary = false, ...props 
       label={copy(label)}
       aria-busy={restore.isDisabled}
       isDisabled={restore.isDisabled}
+      onPress={() => {
+        // What becomes of it is said at the top.
+        scrollTo(0);
+        onPress();
+      }}
     >
       {icon && <Icon name={icon} size={20} color={primary ? GN_ACCENTS.onLime : INK_SURFACES.text} />}
     </Button>
