@@ -17,6 +17,7 @@ import type { ControlParts } from './parts';
 type OfRequest = { requestId: string };
 type Kind = Delivery['kind'];
 
+const DAY = 86_400_000;
 const FROM = { transfer: 'Depozit Chitila', order: 'Materiale Nord SRL' };
 /** The office takes a request from left to right, and may leave steps out. */
 const STEPS: readonly RequestStatus[] = ['pending', 'approved', 'preparing', 'ready', 'delivered'];
@@ -111,7 +112,8 @@ export function materialControls(parts: ControlParts) {
           quantityMilli: approvedOf(item) - item.receivedMilli,
           requestItemId: item.itemId,
         }));
-        sendDelivery(context, { companyId, projectId, requestId, kind, fromName: FROM[kind], lines });
+        const expectedAt = kind === 'order' ? context.now + DAY : undefined;
+        sendDelivery(context, { companyId, projectId, requestId, kind, fromName: FROM[kind], expectedAt, lines });
       }),
     /** Answers its id. A worker who sends a transfer does not receive it. */
     sendMaterial: ({

@@ -158,3 +158,14 @@ test("an order that serves a request is counted at the gate alone, and takes no 
   expect(stockOf('Glet')).toBe(12);
   expect(newest()).toMatchObject({ status: 'completed', items: [{ receivedMilli: 10_000 }] });
 });
+
+test('a task that waits for its material can go on once that has arrived', () => {
+  const task = () => backend.controls.listTasks({ workerId: workers.ion })[0]!;
+  const request = { materialName: 'Var', quantity: 1, unit: 'sac', urgency: 'urgent', taskId: task()._id };
+  report(workers.ion, 'material_request', request);
+  const requestId = newest()._id;
+  backend.controls.blockTaskForMaterial({ requestId });
+  expect(task()).toMatchObject({ status: 'blocked', blockedByMaterialArrived: false });
+  backend.controls.decideMaterialRequest({ requestId, status: 'delivered' });
+  expect(task()).toMatchObject({ status: 'blocked', blockedByMaterialArrived: true });
+});
