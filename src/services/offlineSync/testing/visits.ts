@@ -33,10 +33,10 @@ export interface Visit {
   checkOut: number | null;
 }
 
-/** A visit as the phone records it: a check-in, and a check-out unless the worker is still there. */
+/** A visit as the phone records it: a check-in, and a check-out unless the worker is still there. Both tell the details. */
 export async function recordVisit(
   { workerId = ION, checkIn, checkOut }: Partial<Visit> & Pick<Visit, 'checkIn' | 'checkOut'>,
-  { source = 'mobile' }: { source?: string } = {},
+  details: Record<string, unknown> = {},
 ): Promise<Visit> {
   const sessionGeneration = useAuthStore.getState().sessionGeneration;
   const owner = { companyId: COMPANY, workerId, sessionGeneration };
@@ -44,7 +44,8 @@ export async function recordVisit(
     const operationId = generateOperationId(kind);
     return { ...owner, projectId: SITE, operationId, idempotencyKey: `key_${operationId}` };
   };
-  const payload = { worker_id: workerId, company_id: COMPANY, project_id: SITE, source, check_in: checkIn };
+  const owned = { worker_id: workerId, company_id: COMPANY, project_id: SITE };
+  const payload = { ...owned, source: 'mobile', check_in: checkIn, ...details };
   const visit = await offlineV2Store.commitCheckIn({
     ...identity('checkin'),
     projectName: 'Titan',

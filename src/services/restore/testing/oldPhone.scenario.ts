@@ -18,6 +18,8 @@ export interface OldVisit {
    * also sends them, and then the ledger drops all that was sent so far, as it does after a month.
    */
   next?: 'take' | 'send' | 'retire';
+  /** More that the application's operations say. */
+  details?: Record<string, unknown>;
 }
 
 /** Breaks the ledger's rows of one visit before they are copied. `$entry` and `$session` stand for its ids. */
@@ -45,10 +47,11 @@ export async function live(session: Session, visits: OldVisit[], damages: Damage
 
 const goBack = (hours: number) => phone.time.setWallError(-Math.round(hours * HOUR));
 
-async function recordByApplication({ workerId }: Session, { hoursAgo, hours }: OldVisit): Promise<void> {
+async function recordByApplication({ workerId }: Session, { hoursAgo, hours, details }: OldVisit): Promise<void> {
   const checkIn = Date.now() - hoursAgo * HOUR;
   goBack(hoursAgo - (hours ?? 0));
-  await recordVisit({ workerId, checkIn, checkOut: hours === undefined ? null : checkIn + Math.round(hours * HOUR) });
+  const checkOut = hours === undefined ? null : checkIn + Math.round(hours * HOUR);
+  await recordVisit({ workerId, checkIn, checkOut }, details);
 }
 
 async function recordByCore({ workerId }: Session, { hoursAgo, hours }: OldVisit): Promise<void> {
