@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { until } from '@simulator/testing/until';
@@ -97,14 +97,24 @@ test('a manager sees her visit, and sends on what explains it and nothing of the
   expect(shared.match(/.{0,60}(?<![\d.])(?:44|26|25)\.\d{3,}/g)).toBeNull();
 });
 
-test('after a kill the trail of screens and links is still there, without what signed her in', async () => {
+test('after a kill the trail of screens and links is still there, without the token of a link', async () => {
+  const token = 'Zk3tq0RJ1xw8';
+  const events = join(phone.folder, 'phone', 'documents', 'diagnostics', 'runtime-events');
+  const journal = async () =>
+    Promise.all((await readdir(events)).map((name) => readFile(join(events, name), 'utf8').catch(() => '')));
+  await phone.openLink(`kestrane://invite/${token}`);
+  await until(async () => expect((await journal()).join()).toContain('kestrane://invite/'));
+  const killedAt = phone.control.time.now();
   await phone.kill();
   await phone.open();
   await part('home-ready-anchor').waitFor();
+
   const shared = await exportFromDebugScreen();
   const { runtimeBreadcrumbs } = (JSON.parse(shared) as DiagnosticBundle).diagnosticData;
-  expect(runtimeBreadcrumbs.map(({ event }) => event)).toEqual(
+  const earlier = runtimeBreadcrumbs.filter(({ ts }) => ts <= killedAt);
+  expect(earlier.map(({ event }) => event)).toEqual(
     expect.arrayContaining(['route_visibility_changed', 'deep_link_transport']),
   );
-  expect(shared).not.toContain((await heldToken())!);
+  expect(shared).toContain('kestrane://invite/[REDACTED]');
+  expect([token, (await heldToken())!].filter((secret) => shared.includes(secret))).toEqual([]);
 });

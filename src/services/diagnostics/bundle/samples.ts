@@ -50,9 +50,23 @@ function toShortEntry(row: LocationSample): ShortSampleEntry {
   return { id, timestamp, activityType, stepsSinceLast, speed, syncedLocation, syncedActivity, hasGps };
 }
 
-export async function collectSamples({ workerId, companyId }: DiagnosticsOwner) {
+export interface SampleSection {
+  sampleStoreHealth: Awaited<ReturnType<typeof offlineDb.getSampleStoreHealth>> | null;
+  recentWorkerSamples: SampleEntry[];
+  unsyncedLocation: ShortSampleEntry[];
+  unsyncedActivity: ShortSampleEntry[];
+}
+
+export const NO_SAMPLES: SampleSection = {
+  sampleStoreHealth: null,
+  recentWorkerSamples: [],
+  unsyncedLocation: [],
+  unsyncedActivity: [],
+};
+
+export async function collectSamples({ workerId, companyId }: DiagnosticsOwner): Promise<SampleSection> {
   const sampleStoreHealth = await offlineDb.getSampleStoreHealth();
-  if (!workerId) return { sampleStoreHealth, recentWorkerSamples: [], unsyncedLocation: [], unsyncedActivity: [] };
+  if (!workerId) return { ...NO_SAMPLES, sampleStoreHealth };
   const own = { workerId };
   const recent = await offlineDb.getLocationSamplesByWorker(workerId, SAMPLE_LIMIT);
   const unsyncedLocation = await offlineDb.getUnsyncedLocationSamples(UNSYNCED_LIMIT, companyId, own);

@@ -1,10 +1,5 @@
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import type { OperationTimeline } from '@/services/foundation/reliability/criticalEvents';
-import type { StartupTraceSnapshot } from '@/services/foundation/startupCrashLogger';
-import type { SyncStatus } from '@/services/offlineSync/status';
-import type { StartupIntegrityScanResult } from '@/services/sessionAuthority/startupIntegrityScannerService';
-import type { AuthoritySnapshot } from '@/services/timeTracking/timeTrackingService';
-import { finiteOrNull, isRecord, type PlainRecord, textOrNull, trimmedOrNull } from '@/utils/plainData';
+import { finiteOrNull, isRecord, textOrNull, trimmedOrNull } from '@/utils/plainData';
+import type { TruthSources } from './sources';
 import type { BlockerClass, QaTruthSnapshot, SupportSurfaceState, TruthTraces } from './types';
 
 const RECENT_MS = 15 * 60_000;
@@ -31,24 +26,10 @@ export function countByTable(queue: readonly unknown[]): Record<string, number> 
   return counts;
 }
 
-export interface TraceSources {
-  header: Pick<QaTruthSnapshot, 'runId' | 'ts' | 'source'>;
-  surface: SupportSurfaceState;
-  trackingHealth: PlainRecord;
-  localSession: ActiveSession | null;
-  authority: AuthoritySnapshot;
-  status: SyncStatus;
-  queue: readonly unknown[];
-  failedCount: number;
-  pendingOutboxDepth: number;
-  timelines: readonly OperationTimeline[];
-  startup: StartupTraceSnapshot | null;
-  lastScan: StartupIntegrityScanResult | null;
-  recoverySessionStatus: string | null;
-}
+type Header = Pick<QaTruthSnapshot, 'runId' | 'ts' | 'source'>;
 
-export function buildTraces(sources: TraceSources): TruthTraces {
-  const { header, surface, trackingHealth, localSession, authority, status, queue, startup, lastScan } = sources;
+export function buildTraces(header: Header, surface: SupportSurfaceState, sources: TruthSources): TruthTraces {
+  const { trackingHealth, localSession, authority, status, queue, startup, lastScan } = sources;
   const checkout = sources.timelines.find(({ operationType }) => operationType === 'checkout');
   const { conflicts } = authority;
   const { localGeofencedScopeCount, nativeSiteCacheCount, scopeTruth, assignmentScopeStatus } = surface;
@@ -81,7 +62,7 @@ export function buildTraces(sources: TraceSources): TruthTraces {
       ...header,
       schemaVersion: 'offline_drain_trace_v1',
       pendingItems: queue.length,
-      failedItems: sources.failedCount,
+      failedItems: sources.failedItems.length,
       queueDepth: queue.length,
       isOnline: status.isOnline,
       isSyncing: status.isSyncing,
