@@ -6,6 +6,7 @@ import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
 import {
   enteredMilli,
@@ -36,6 +37,7 @@ const NOTE = 'Notă (opțional): ce lipsea, ce era spart';
 
 export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
   const { copy } = useMobileCopy();
+  const isFocused = useIsScreenFocused();
   const { form } = state;
   if (!form) return null;
   const { kind, record } = form.delivery;
@@ -44,7 +46,7 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
     <WorkerSheet
       dark
       scrollable
-      visible
+      visible={isFocused}
       onClose={state.close}
       title={
         kind === 'order'
