@@ -74,7 +74,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
           <ProjectChips
             projects={screen.locations}
             selectedId={value?.projectId ?? null}
-            onSelect={(projectId) => form.change({ projectId })}
+            onSelect={(projectId) => form.choose({ projectId })}
             disabled={isLocked}
           />
         </View>
@@ -91,7 +91,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
                 isDisabled={isLocked}
                 keyboardType="numeric"
                 maxLength={8}
-                onChangeText={(temperature) => form.change({ temperature })}
+                onChangeText={(temperature) => form.type({ temperature })}
                 placeholder={copy('ex: 22')}
                 value={value?.temperature ?? ''}
               />
@@ -110,7 +110,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
             accessibilityLabel={copy('Ce ai lucrat')}
             isDisabled={isLocked}
             maxLength={JOURNAL_LIMITS.workDescription}
-            onChangeText={(workDescription) => form.change({ workDescription })}
+            onChangeText={(workDescription) => form.type({ workDescription })}
             placeholder={copy('Scrie pe scurt ce ai făcut azi…')}
             value={value?.workDescription ?? ''}
           />
@@ -126,7 +126,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
             accessibilityLabel={copy('Probleme')}
             isDisabled={isLocked}
             maxLength={JOURNAL_LIMITS.issues}
-            onChangeText={(issues) => form.change({ issues })}
+            onChangeText={(issues) => form.type({ issues })}
             placeholder={copy('Ceva nu a mers? Notează aici.')}
             style={styles.issues}
             value={value?.issues ?? ''}
@@ -172,7 +172,7 @@ function WeatherChoice({ form }: { form: JournalFormState }) {
             accessibilityLabel={copy(label)}
             aria-selected={value === chosen}
             disabled={form.isLocked}
-            onPress={() => form.change({ weather: value })}
+            onPress={() => form.choose({ weather: value })}
             style={({ pressed }) => [
               materialSheetStyles.chip,
               styles.sky,

@@ -92,8 +92,13 @@ export function useJournalForm(screen: DailyLogState) {
       setOpen(true);
       void start();
     },
-    change(patch: JournalDraftPatch) {
+    type(patch: JournalDraftPatch) {
       if (!saving.isRunning.current) editor.update(patch);
+    },
+    choose(patch: JournalDraftPatch) {
+      if (saving.isRunning.current) return;
+      editor.update(patch);
+      hapticService.light();
     },
     save: () => void saving.run(store),
     /** Also by the phone's Back key. What was typed is only given up when the worker says so. */

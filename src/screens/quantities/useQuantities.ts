@@ -221,14 +221,18 @@ function useSiteRecords(siteId: string | null) {
   useEffect(() => {
     if (isFocused) void latest.current.drain(false);
   }, [isFocused, latest]);
-  useEffect(
-    () =>
-      network.subscribe((state) => {
-        if (!state.isConnected || saysOffline(state) || !present.current.isFocused) return;
-        void latest.current.drain(true).then(() => latest.current.readLines());
-      }),
-    [latest, present],
-  );
+  useEffect(() => {
+    let isOver = false;
+    const stop = network.subscribe(async (state) => {
+      if (!state.isConnected || saysOffline(state) || !present.current.isFocused) return;
+      await latest.current.drain(true);
+      if (!isOver) await latest.current.readLines();
+    });
+    return () => {
+      isOver = true;
+      stop();
+    };
+  }, [latest, present]);
 
   return { ...held, stopMessage, readRows, readLines, drain };
 }
