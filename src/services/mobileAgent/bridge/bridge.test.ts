@@ -106,7 +106,7 @@ test('the office can ask for a refresh and for the phone’s health', async () =
     command: { commandType: 'refresh_context_v1', payload: { sections: ['tasks', 'weather'] } },
   });
   for (const fields of [[], ['batteryLevel', 'sessionToken']]) {
-    const command = { commandType: 'request_health_snapshot_v1', payload: { fields } };
+    const command = { commandType: 'request_health_snapshot_v1', payload: { fields } } as const;
     office().sendAgentCommand({ workerId: ion, command });
   }
   await wake();
