@@ -44,6 +44,7 @@ const ALWAYS_ROMANIAN = [
   'services/hours/suspectDays.ts',
   'services/hours/syncSafety.ts',
   'services/hours/whyNot.ts',
+  'services/qa/privacy/',
   'services/recovery/backup/',
   'services/safety/fallDetection/notices.ts',
   'services/safety/trainingStatus.ts',
