@@ -7,6 +7,7 @@ import { qaRunStore } from '../qaRunStore';
 import { runContextService } from '../runContext/runContextService';
 import { truthSnapshotBuilder } from '../truth/truthSnapshotBuilder';
 import { DiagnosticBundleService } from './diagnosticBundleService';
+import { flushJournals } from './truth';
 
 const diagnostics = () => `${files.documentsDirectory()}diagnostics/`;
 const savedNames = async () => (await files.list(diagnostics())).filter((name) => name.startsWith('diag_'));
@@ -21,6 +22,7 @@ const signIn = (id: string, sessionGeneration: number) =>
   });
 
 let service: DiagnosticBundleService;
+afterAll(() => flushJournals('test_end'));
 beforeEach(async () => {
   signIn('worker-ana', 1);
   phone.share.setFailing(false);
