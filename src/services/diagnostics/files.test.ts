@@ -42,6 +42,13 @@ test('a log keeps its newest lines in order, in one file', async () => {
   expect(await contents()).toEqual([['compacted.jsonl', `${numbers(11, 410).join('\n')}\n`]]);
 });
 
+test('a kill while chunks are folded doubles no line', async () => {
+  await append(1, 3);
+  await files.writeText(`${FOLDER}compacted.jsonl`, `${numbers(0, 3).join('\n')}\n`);
+  await pruneChunkDirectory(FOLDER, LOG_BOUNDS);
+  expect(await contents()).toEqual([['compacted.jsonl', '0\n1\n2\n3\n']]);
+});
+
 test('of too many chunks the oldest go', async () => {
   await appendEach(25, 2);
   await pruneChunkDirectory(FOLDER, LOG_BOUNDS);

@@ -61,7 +61,8 @@ async function collectLines(
     collected = [...lines.filter(Boolean), ...collected];
     if (collected.length > limit) break;
   }
-  return collected.slice(-limit);
+  // A kill between the folding of chunks and their removal leaves their lines in both files.
+  return [...new Set(collected)].slice(-limit);
 }
 
 /** Never rejects. A chunk that cannot be read is left out. */
