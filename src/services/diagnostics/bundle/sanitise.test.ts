@@ -11,6 +11,7 @@ test.each([
     { workerId: ANA, currentWorkerId: 'w-12', worker_id: 'w1' },
     { workerId: 'w***cu', currentWorkerId: '***', worker_id: '***' },
   ],
+  ['a list of ids', { workerIds: [ANA], note: ANA }, { workerIds: ['w***cu'], note: 'w***cu' }],
   ['an id within a text', { workerId: ANA, key: `op:${ANA}:3` }, { workerId: 'w***cu', key: 'op:w***cu:3' }],
   [
     'JSON within JSON',

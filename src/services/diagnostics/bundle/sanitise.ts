@@ -1,7 +1,7 @@
 import { REDACTED, redactedCopy } from '@/config/redaction';
 import { useAuthStore } from '@/store/authStore';
-import { isRecord, trimmedOrNull } from '@/utils/plainData';
-import { isWorkerField, parseJsonText, readDiagnosticsOwner } from '../truth/owner';
+import { isRecord } from '@/utils/plainData';
+import { isWorkerField, parseJsonText, readDiagnosticsOwner, workerIdsIn } from '../truth/owner';
 
 const COORDINATE_FIELD = /(?:latitude|longitude)$|^(?:lat|lng|lon)$|_(?:lat|lng|lon)$/i;
 const COORDINATE_SUFFIX = /[a-z](?:Lat|Lng|Lon)$/;
@@ -36,9 +36,8 @@ function findWorkerIds(data: unknown, ids = new Set<string>()): Set<string> {
     for (const entry of data) findWorkerIds(entry, ids);
   } else if (isRecord(data)) {
     for (const [name, field] of Object.entries(data)) {
-      const id = isWorkerField(name) ? trimmedOrNull(field) : null;
-      if (id) ids.add(id);
-      else findWorkerIds(field, ids);
+      for (const id of workerIdsIn(name, field)) ids.add(id);
+      findWorkerIds(field, ids);
     }
   }
   return ids;

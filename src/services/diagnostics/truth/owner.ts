@@ -24,9 +24,16 @@ export function readDiagnosticsOwner(): DiagnosticsOwner {
 }
 
 const WORKER_FIELD = /worker_?id$/i;
+const WORKERS_FIELD = /worker_?ids$/i;
 const COMPANY_FIELD = /company_?id$/i;
 
 export const isWorkerField = (name: string) => WORKER_FIELD.test(name);
+
+/** The worker ids that a field holds: one, or a list of them. */
+export function workerIdsIn(name: string, value: unknown): string[] {
+  if (WORKERS_FIELD.test(name) && Array.isArray(value)) return value.flatMap((id) => trimmedOrNull(id) ?? []);
+  return WORKER_FIELD.test(name) ? [trimmedOrNull(value)].flatMap((id) => id ?? []) : [];
+}
 
 /** What a text holds when it is JSON of a record or a list. */
 export function parseJsonText(text: string): object | null {
@@ -48,10 +55,9 @@ interface Sifted {
  */
 export function withoutForeignRecords<T>(data: T, owner: DiagnosticsOwner): T {
   const isSomebodyElse = ([name, value]: [string, unknown]): boolean => {
+    if (workerIdsIn(name, value).some((id) => !owner.ids.includes(id))) return true;
     const id = trimmedOrNull(value);
-    if (id === null) return false;
-    if (WORKER_FIELD.test(name)) return !owner.ids.includes(id);
-    return COMPANY_FIELD.test(name) && id !== owner.companyId;
+    return COMPANY_FIELD.test(name) && id !== null && id !== owner.companyId;
   };
 
   const sift = (value: unknown): Sifted => {

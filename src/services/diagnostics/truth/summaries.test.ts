@@ -123,6 +123,7 @@ test('whatever names somebody else is left out, however deep it stands', () => {
       { id: 2, data: '{"worker_id":"bogdan"}' },
       { id: 3, payload: { owner: { workerId: 'bogdan' } } },
       { id: 4, company_id: 'other firm' },
+      { id: 7, workerIds: ['ana', 'bogdan'] },
       { id: 5, data: JSON.stringify({ inner: JSON.stringify([{ workerId: 'bogdan' }]) }) },
       { id: 6, workerId: null },
     ],
