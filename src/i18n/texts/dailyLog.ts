@@ -1,5 +1,5 @@
 export const dailyLogTexts = {
-  Jurnal: 'Journal',
+  Jurnal: 'Daily log',
   'Înregistrare nouă': 'New entry',
   'JURNAL ·': 'JOURNAL ·',
   'Ultima notiță:': 'Latest note:',
@@ -59,7 +59,7 @@ export const dailyLogTexts = {
 
   Vremea: 'Weather',
   Însorit: 'Sunny',
-  Parțial: 'Partly',
+  Parțial: 'Partly cloudy',
   Înnorat: 'Cloudy',
   Ploios: 'Rainy',
   Temperatura: 'Temperature',
@@ -77,7 +77,7 @@ export const dailyLogTexts = {
   'Introdu o temperatură între -80 și 80 °C.': 'Enter a temperature between -80 and 80 °C.',
   'Salvat local': 'Saved on your phone',
   'Înregistrarea a fost salvată local și va fi sincronizată când revii online.':
-    'The entry was saved on your phone and will be sent when you are back online.',
+    'The entry is saved on this phone and will sync when you are back online.',
   'Înregistrarea este salvată pe telefon. Ciorna nu a putut fi închisă; reîncearcă folosind aceleași date.':
     'The entry is saved on your phone. The draft could not be closed; try again with the same details.',
   'Nu am putut confirma salvarea. Datele rămân în formular; reîncearcă.':

@@ -90,7 +90,7 @@ export const disputeTexts = {
   Aprobată: 'Approved',
   Respinsă: 'Rejected',
   'Ore raportate de tine:': 'Hours you reported:',
-  'în sistem:': 'recorded:',
+  'în sistem:': 'in the system:',
   Trimisă: 'Submitted',
   'Trimisă pe {{date}}, {{time}}': 'Submitted on {{date}}, {{time}}',
   'responsabilul o verifică': 'your manager is reviewing it',

@@ -26,7 +26,7 @@ export const documentTexts = {
   'Poziție simulată detectată — va necesita verificare': 'Simulated location detected — it will need a review',
   'Poziția nu este disponibilă; semnarea păstrează sincer această stare':
     'Location is unavailable; the signature records this as it is',
-  ', precizie aproximativă {{meters}} m': ', accurate to about {{meters}} m',
+  ', precizie aproximativă {{meters}} m': ', approximate accuracy {{meters}} m',
   'Punct GPS din arhiva verificată{{accuracy}}; starea de simulare nu a fost raportată':
     'GPS point from the verified archive{{accuracy}}; simulation status was not reported',
   'Poziție verificată prin arhiva privată{{accuracy}}': 'Location verified through the private archive{{accuracy}}',

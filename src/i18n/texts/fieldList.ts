@@ -81,7 +81,7 @@ export const fieldListTexts = {
   'Materialul a ajuns — pornești lucrarea?': 'The material has arrived — start the job?',
   'Problema e rezolvată — pornești lucrarea?': 'The problem is resolved — start the job?',
   'Pornesc lucrarea': 'Start the job',
-  'Accept lucrarea': 'Accept the job',
+  'Accept lucrarea': 'Accept task',
   'Încep lucrul': 'Start work',
   'Trimit spre verificare': 'Submit for review',
   'Utilajul vine la tine. Confirmă când îl ai în mână.':
@@ -123,7 +123,7 @@ export const fieldListTexts = {
   'Raportează problemă': 'Report a problem',
   'Se deschide copia locală…': 'Opening the local copy…',
   'Încarcă următoarea pagină': 'Load the next page',
-  'Sunt afișate cel mult 500 de elemente salvate pe telefon.': 'At most 500 items saved on the phone are shown.',
+  'Sunt afișate cel mult 500 de elemente salvate pe telefon.': 'Up to 500 items saved on this phone are shown.',
   azi: 'today',
   mâine: 'tomorrow',
   urgentă: 'urgent',

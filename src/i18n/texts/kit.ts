@@ -54,7 +54,7 @@ export const kitTexts = {
   'Nu ești la locul de muncă': 'You are not at your worksite',
   'Ești la {{distance}}m de {{project}}. Apropie-te ca să te pontăm automat.':
     'You are {{distance}}m from {{project}}. Move closer and we check you in automatically.',
-  'locul de muncă': 'your worksite',
+  'locul de muncă': 'the worksite',
   'Nu ești în zona de lucru{{project}}. Apropie-te ca să te pontezi.':
     'You are outside the work area{{project}}. Move closer to check in.',
   'Dacă ești sigur că ești la muncă, poți ponta manual.':

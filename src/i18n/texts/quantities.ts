@@ -9,7 +9,7 @@ export const quantityTexts = {
   'Intră în cont pentru a trece cantități.': 'Sign in to record quantities.',
   'Cantitățile din deviz le trece șeful de șantier.': 'Quantities of the estimate are recorded by the site manager.',
   '1 cantitate pe telefon: pleacă singură când ai semnal.':
-    '1 quantity on your phone: it is sent by itself when you have signal.',
+    '1 quantity on this phone: it sends by itself when you have signal.',
   '{{count}} cantități pe telefon: pleacă singure când ai semnal.':
     '{{count}} quantities on your phone: they are sent by themselves when you have signal.',
   '{{count}} de cantități pe telefon: pleacă singure când ai semnal.':
@@ -39,7 +39,7 @@ export const quantityTexts = {
   'Cât ai făcut ({{unit}})': 'How much you did ({{unit}})',
   'Cât scazi ({{unit}})': 'How much you take off ({{unit}})',
   'Cantitatea în {{unit}}': 'Quantity in {{unit}}',
-  'de exemplu 12,5': 'for example 12,5',
+  'de exemplu 12,5': 'for example 12.5',
   'În deviz: {{value}} × {{unit}}': 'In the estimate: {{value}} × {{unit}}',
   'Rotunjit la precizia devizului.': "Rounded to the estimate's precision.",
   'Corecția scade mai mult decât s-a notat pe articol ({{done}}).':
@@ -103,7 +103,7 @@ export const quantityTexts = {
 
   'Intră din nou în cont. Cantitățile rămân pe telefon și pleacă după.':
     'Sign in again. The quantities stay on your phone and are sent afterwards.',
-  'Fără semnal sau fără răspuns. Mai încercăm.': 'No signal or no answer. We keep trying.',
+  'Fără semnal sau fără răspuns. Mai încercăm.': 'No signal or no answer. We will try again.',
   'Nu poate fi primită încă. Mai încercăm.': 'It cannot be received yet. We keep trying.',
   'Cantitatea a fost refuzată.': 'The quantity was refused.',
 

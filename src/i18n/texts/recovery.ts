@@ -1,6 +1,6 @@
 /** The copy of a worker's attendance on the server, and the way back from it onto a new phone. */
 export const recoveryTexts = {
-  'Copie de recuperare': 'Recovery copy',
+  'Copie de recuperare': 'Recovery backup',
   'Citesc starea copiei': 'Reading the state of the copy',
   'Actualizare necesară': 'Update needed',
   'Această versiune a aplicației nu poate afișa starea copiei. Verifică actualizarea cu administratorul.':
@@ -117,9 +117,9 @@ export const recoveryTexts = {
     'Only continue on a phone without attendance of its own. We do not replace data that is already recorded.',
   'Da, mută pontajul aici': 'Yes, move attendance here',
   'Nu acum': 'Not now',
-  'Pregătirea copiei': 'Preparing the copy',
-  'Mutarea pe telefon': 'Moving to this phone',
-  'Activarea pontajului': 'Activating attendance',
+  'Pregătirea copiei': 'Prepare backup',
+  'Mutarea pe telefon': 'Move to phone',
+  'Activarea pontajului': 'Activate attendance',
   Gata: 'Ready',
   Urmează: 'Next',
   'În curs': 'In progress',

@@ -9,7 +9,7 @@ export const syncStatusTexts = {
   'Pontaj necesită verificare': 'An attendance record needs review',
   '{{count}} pontaje necesită verificare': '{{count}} attendance records need review',
   'Apasă pentru verificare': 'Press to review',
-  'Fără internet': 'No internet',
+  'Fără internet': 'Offline',
   Detalii: 'Details',
   'Nicio eroare de afișat': 'No errors to show',
   Protejat: 'Protected',
