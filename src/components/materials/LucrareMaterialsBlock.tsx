@@ -8,12 +8,14 @@ import { CopyText, FontScaleText } from '../text';
 interface LucrareMaterialsBlockProps {
   sessionToken: string | null;
   taskId: string;
+  /** Each change reads the lists again. */
+  refreshKey?: string;
 }
 
 /** What the worker asked for and used for one task, as the server has it. */
-export function LucrareMaterialsBlock({ sessionToken, taskId }: LucrareMaterialsBlockProps) {
+export function LucrareMaterialsBlock({ sessionToken, taskId, refreshKey }: LucrareMaterialsBlockProps) {
   const { copy } = useMobileCopy();
-  const rows = useTaskMaterials(sessionToken, taskId);
+  const rows = useTaskMaterials(sessionToken, taskId, refreshKey);
   if (!rows) return null;
   const title = copy('Materiale pentru lucrare');
   return (
@@ -37,7 +39,7 @@ export function LucrareMaterialsBlock({ sessionToken, taskId }: LucrareMaterials
 }
 
 const styles = StyleSheet.create({
-  row: { paddingVertical: 10 },
-  line: { borderTopWidth: 1, borderTopColor: INK_SURFACES.surfaceHair },
+  row: { paddingTop: 10 },
+  line: { marginTop: 10, borderTopWidth: 1, borderTopColor: INK_SURFACES.surfaceHair },
   waiting: { color: TONES.amber.base },
 });

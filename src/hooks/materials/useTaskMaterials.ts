@@ -8,10 +8,14 @@ import { useFocusedRun } from '../useFocusedRun';
 const REQUESTS_READ = 30;
 
 /** Read anew whenever the screen comes to the front. Offline and after a failure the last answer stays. */
-export function useTaskMaterials(sessionToken: string | null, taskId: string): LucrareMaterialRow[] | null {
+export function useTaskMaterials(
+  sessionToken: string | null,
+  taskId: string,
+  refreshKey = '',
+): LucrareMaterialRow[] | null {
   const key = JSON.stringify([sessionToken, taskId]);
   const [held, setHeld] = useState<{ key: string; rows: LucrareMaterialRow[] | null } | null>(null);
-  useFocusedRun(key, async (isCurrent) => {
+  useFocusedRun(key + refreshKey, async (isCurrent) => {
     if (!sessionToken || !(await phoneIsOnline())) return;
     const reads = [loadMyRequests(sessionToken, undefined, REQUESTS_READ), loadMyConsumption(sessionToken)] as const;
     const answers = await Promise.all(reads).catch(() => null);

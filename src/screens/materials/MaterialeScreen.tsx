@@ -8,7 +8,7 @@ import { RequestCard } from '@/components/materials/RequestCard';
 import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
-import { CopyText, FontScaleText } from '@/components/text';
+import { CopyText } from '@/components/text';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
 import { retryMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
@@ -66,6 +66,7 @@ function Materials() {
     <>
       <FieldPage
         header={<Header />}
+        message={receipt.error && !receipt.request ? { kind: 'error', text: receipt.error } : null}
         refreshControl={
           <RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} tintColor={GN_ACCENTS.steel} />
         }
@@ -97,11 +98,6 @@ function Materials() {
               />
             ))}
           </View>
-        )}
-        {receipt.error && (
-          <FontScaleText accessibilityRole="alert" style={styles.error}>
-            {copy(receipt.error)}
-          </FontScaleText>
         )}
         <ApproveRequestsSection sessionToken={sessionToken} />
         <SiteDeliveriesSection

@@ -35,7 +35,8 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
   const status = fieldSubjectStatus(task);
   const isOpen = !isClosedTaskStatus(status);
   const isAtWork = status === 'in_progress' && !blocked;
-  const blockLine = BLOCK_LINES[taskBlockCause(task.payload)];
+  const blockCause = taskBlockCause(task.payload);
+  const blockLine = BLOCK_LINES[blockCause];
   const step = blocked ? null : primaryTaskAction(task);
   const openMaterials = (open: 'request' | 'use') =>
     router.push({ pathname: '/materiale', params: { open, projectId, taskId } });
@@ -78,7 +79,7 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
         />
       )}
       {isAtWork && <NotePanel actions={actions} isBusy={isBusy} />}
-      <LucrareMaterialsBlock sessionToken={sessionToken} taskId={taskId} />
+      <LucrareMaterialsBlock sessionToken={sessionToken} taskId={taskId} refreshKey={blockCause} />
       {isOpen && !!projectId && (
         <View style={pair}>
           <Button
