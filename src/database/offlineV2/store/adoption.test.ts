@@ -1,5 +1,5 @@
 import type { ServerCheckInMirrorCommand } from './adoption';
-import { checkIn, checkOut, HOUR, NINE, openTestStore } from './testing';
+import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from './testing';
 
 const { operationId: _, idempotencyKey: __, sessionGeneration: ___, ...REMEMBERED } = checkIn('x');
 
@@ -72,6 +72,22 @@ test('a visit that both sides know by its time is linked', async () => {
   expect(await store.mirrorServerCheckIn(ON_SERVER)).toEqual(linked);
   expect(await store.mirrorServerCheckIn({ ...ON_SERVER, serverEntryId: 'later' })).toEqual(linked);
   expect(await entries()).toMatchObject([{ server_entry_id: 'k57a|b', sync_state: 'synced' }]);
+});
+
+test('a visit that the server never had is taken back with everything that waited for it', async () => {
+  const { store, sessions, entries, outbox } = await openTestStore();
+  const mirrored = await store.mirrorServerCheckIn(ON_SERVER);
+  await store.commitCheckOut(checkOut(mirrored, 'out'));
+  const taken = { companyId: OWNER.companyId, serverEntryId: ON_SERVER.serverEntryId };
+  expect(await store.removeMirroredVisit({ ...taken, companyId: 'another' })).toBe(false);
+  expect(await store.removeMirroredVisit(taken)).toBe(true);
+  expect([await sessions(), await entries(), await outbox()]).toEqual([[], [], []]);
+
+  await store.commitCheckIn(checkIn('in'));
+  await store.mirrorServerCheckIn(ON_SERVER);
+  expect(await store.removeMirroredVisit(taken)).toBe(false);
+  expect(await entries()).toMatchObject([{ server_entry_id: null }]);
+  expect(await outbox()).toHaveLength(1);
 });
 
 test('a visit without what it takes to record it is refused', async () => {

@@ -198,6 +198,47 @@ export async function mirrorServerCheckIn(
   return { sessionId, entryId, created: true };
 }
 
+/**
+ * Takes back a visit whose server entry never was. Nothing is sent for it, and what waited to be sent is dropped. A visit
+ * that the phone itself recorded only forgets the entry. Answers whether the visit is gone.
+ */
+export async function removeMirroredVisit(
+  context: StoreContext,
+  command: { companyId: string; serverEntryId: string },
+): Promise<boolean> {
+  const companyId = context.requireCompanyId(command.companyId, 'offline_v2_remove_mirrored_visit');
+  const serverEntryId = trimmedText(command.serverEntryId);
+  if (!serverEntryId) throw new Error('OfflineV2Store.removeMirroredVisit invalid input');
+  const database = await context.getDb();
+  return runAtomicTransaction(database, 'offline_v2_remove_mirrored_visit', async () => {
+    const entry = await database.first<{ entryId: string; sessionId: string; isOwn: number }>(
+      `SELECT entry_id AS entryId, session_id AS sessionId, EXISTS (
+          SELECT 1 FROM outbox_v2 sent WHERE sent.entry_id = entry.entry_id AND sent.event_type = 'checkin_create'
+        ) AS isOwn
+        FROM time_entries_v2 entry WHERE +company_id = ? AND server_entry_id = ?`,
+      [companyId, serverEntryId],
+    );
+    if (!entry) return false;
+    const { entryId, sessionId, isOwn } = entry;
+    if (isOwn) {
+      await database.run('UPDATE time_entries_v2 SET server_entry_id = NULL, updated_at = ? WHERE entry_id = ?', [
+        context.now(),
+        entryId,
+      ]);
+      return false;
+    }
+    await database.run(
+      'DELETE FROM dead_letter_v2 WHERE outbox_id IN (SELECT outbox_id FROM outbox_v2 WHERE entry_id = ?)',
+      [entryId],
+    );
+    for (const table of ['policy_violations_v2', 'native_checkout_claims_v2', 'outbox_v2', 'time_entries_v2']) {
+      await database.run(`DELETE FROM ${table} WHERE entry_id = ?`, [entryId]);
+    }
+    await database.run('DELETE FROM sessions WHERE session_id = ?', [sessionId]);
+    return true;
+  });
+}
+
 interface KnownEntry {
   entryId: string;
   sessionId: string;
