@@ -33,6 +33,9 @@ interface Opening {
   offered?: AssignedProjectsState;
 }
 
+/** A new drawing, and what it has read. */
+const settled = () => act(async () => undefined);
+
 const propsOf = ({ preset, isOpen = true, offered = sites('bloc', 'casa') }: Opening) => ({
   preset,
   isOpen,
@@ -62,6 +65,7 @@ test('what a form says of site and task is that of its opening, and a save does 
 
   // Nothing was typed: the next task counts.
   rerender({ preset: null, isOpen: false });
+  await settled();
   rerender({ preset: { projectId: 'bloc', taskId: 'zid' } });
   await waitFor(() => expect(place()).toEqual(['bloc', 'zid']));
 
@@ -69,7 +73,7 @@ test('what a form says of site and task is that of its opening, and a save does 
   act(() => result.current.typeQuantity('2'));
   await act(async () => result.current.send());
   expect(record).toHaveBeenCalledWith(expect.objectContaining({ payload: expect.objectContaining({ taskId: 'zid' }) }));
-  await act(async () => undefined);
+  await settled();
   expect([result.current.isSaved, place()]).toEqual([true, [null, null]]);
 });
 
@@ -80,16 +84,18 @@ test('a request keeps the site whose task was chosen, and a half-written one its
   await waitFor(() => expect(result.current.tasks).toHaveLength(1));
   act(() => result.current.chooseTask('zid'));
   rerender({ preset: null, offered: sites('casa', 'bloc') });
+  await settled();
   expect(result.current.siteId).toBe('bloc');
 
   act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'palet' }));
   act(() => result.current.chooseUnit('kg'));
   rerender({ preset: { projectId: 'casa', taskId: 'gard' } });
-  await act(async () => undefined);
+  await settled();
   expect(result.current.draft.value).toMatchObject({
     ...{ projectId: 'bloc', taskId: 'zid' },
     ...{ materialName: 'Ciment', materialId: null, unit: 'kg' },
   });
   act(() => result.current.chooseSite('casa'));
+  await settled();
   expect(result.current.draft.value?.taskId).toBeNull();
 });
