@@ -46,7 +46,7 @@ module.exports = {
       ...shared,
       displayName: 'disorder',
       preset: 'jest-expo/node',
-      testMatch: ['<rootDir>/src/services/offlineSync/disorder/*.test.ts'],
+      testMatch: ['<rootDir>/src/services/*/disorder/*.test.ts'],
     },
     {
       ...shared,

@@ -6,6 +6,7 @@ import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/bac
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from '@/services/attendanceCore/projectWorkSites';
 import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { copyEverything } from '@/services/recovery/testing/onPhone';
 import { findRefusedPacks } from '@/services/recovery/testing/refusedPacks';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -85,6 +86,7 @@ export async function startApplication(kind: PhoneKind) {
     },
 
     refusedPacks: findRefusedPacks,
+    copyEverything,
 
     /** What has not reached the server, or not for good. */
     async unsent(): Promise<object[]> {

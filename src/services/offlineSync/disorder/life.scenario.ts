@@ -28,7 +28,7 @@ export interface Progress {
   wasSwitchedOff: boolean;
 }
 
-const MONDAY_MORNING = Date.UTC(2026, 5, 15, 3, 0, 0);
+export const MONDAY_MORNING = Date.UTC(2026, 5, 15, 3, 0, 0);
 
 const BEGINNING: Progress = {
   lives: 0,
@@ -40,8 +40,8 @@ const BEGINNING: Progress = {
   wasSwitchedOff: false,
 };
 
-/** One process of the phone: it goes on where the one before it died, and answers what there is in the end. */
-export async function live(number: number, isToldAloud: boolean) {
+/** One process of the phone goes on where the one before it died. */
+export async function goOn(number: number, isToldAloud: boolean) {
   if (!isToldAloud) for (const way of ['error', 'warn', 'info', 'log'] as const) console[way] = () => undefined;
   const path = join(phoneFolder(), 'progress.json');
   const progress: Progress = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : BEGINNING;
@@ -54,14 +54,29 @@ export async function live(number: number, isToldAloud: boolean) {
   const { phone, steps } = tell(number);
   const { startLife } = await import('./life');
   const life = await startLife(phone, time, progress);
-  for (let step = steps[progress.steps]; step; step = steps[progress.steps]) {
-    console.log(`\n${new Date(time.now()).toISOString()} ${JSON.stringify(step)}`);
-    progress.wasSwitchedOff = step.do === 'switchPhoneOffAndOn';
-    if (step.do !== 'switchPhoneOffAndOn') await life.take(step);
-    progress.steps += 1;
-    progress.stepBegan = time.now();
-    keep();
-    if (progress.wasSwitchedOff) process.kill(process.pid, 'SIGKILL');
-  }
+  return {
+    life,
+    time,
+    progress,
+    /** Up to that step, or to the end of the story. */
+    async play(end = steps.length): Promise<void> {
+      while (progress.steps < end) {
+        const step = steps[progress.steps]!;
+        console.log(`\n${new Date(time.now()).toISOString()} ${JSON.stringify(step)}`);
+        progress.wasSwitchedOff = step.do === 'switchPhoneOffAndOn';
+        if (step.do !== 'switchPhoneOffAndOn') await life.take(step);
+        progress.steps += 1;
+        progress.stepBegan = time.now();
+        keep();
+        if (progress.wasSwitchedOff) process.kill(process.pid, 'SIGKILL');
+      }
+    },
+  };
+}
+
+/** Plays the whole story, and answers what there is in the end. */
+export async function live(number: number, isToldAloud: boolean) {
+  const { life, progress, play } = await goOn(number, isToldAloud);
+  await play();
   return { visits: progress.visits, ...(await life.end(MONDAY_MORNING)) };
 }

@@ -171,6 +171,14 @@ class Life {
     };
   }
 
+  /** From now on the phone may be lost: the server has a copy of all that it holds, whatever of it was sent. */
+  async copyEverything(): Promise<void> {
+    phone.network.connect();
+    this.repairEverything();
+    if (!this.application.workerId()) await this.signIn(this.progress.worker);
+    await this.time.until(this.application.copyEverything());
+  }
+
   private async deliver(worker: Worker, isExcused = (_row: string) => false): Promise<void> {
     const { application, time } = this;
     for (let passes = 0; passes < MOST_LAST_PASSES; passes += 1) {

@@ -1,0 +1,63 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { createDice } from '@simulator/testing/dice';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { findDifferences } from '@/services/offlineSync/disorder/differences';
+import { hasCore, tell } from '@/services/offlineSync/disorder/story';
+
+/**
+ * The old phone is lost somewhere in a story in which everything goes wrong that can, and its copy goes onto a new one.
+ *
+ *     RESTORES=1-500 npx jest --selectProjects disorder src/services/restore
+ */
+const [FIRST, LAST = FIRST] = (process.env.RESTORES ?? '1-30').split('-').map(Number) as [number, number?];
+const AT_ONCE = 4;
+const MOST_LIVES = 30;
+const LIMIT_MS = 120_000 + (LAST - FIRST) * 15_000;
+
+const phones = phoneProcesses<typeof import('./phones.scenario')>(require.resolve('./phones.scenario'));
+
+async function liveAndCopy(folder: string, number: number, steps: number) {
+  for (let lives = 1; ; lives += 1) {
+    const end = await phones.run(folder, 'liveAndCopy', number, steps).catch((error: Error) => error);
+    if (!(end instanceof Error)) return end;
+    if (lives === MOST_LIVES || !end.message.includes('process ended: SIGKILL')) throw end;
+  }
+}
+
+async function play(number: number): Promise<string[]> {
+  const { steps } = tell(number);
+  const [oldPhone, newPhone] = [newTemporaryPhoneFolder(), newTemporaryPhoneFolder()];
+  try {
+    const lostAt = 1 + createDice(number).below(steps.length);
+    const { worker, visits, now } = await liveAndCopy(oldPhone, number, lostAt);
+    const { restored, ...end } = await phones.run(newPhone, 'restore', join(oldPhone, 'backend'), worker, now);
+    if (restored.stage !== 'complete') return [JSON.stringify(restored)];
+    const own = visits.filter((visit) => visit.worker === worker);
+    return findDifferences({ ...end, visits: own, whileSpoilt: end.onServer, refusedPacks: [] });
+  } catch (error) {
+    return [String(error)];
+  } finally {
+    for (const folder of [oldPhone, newPhone]) rmSync(folder, { recursive: true });
+  }
+}
+
+test(
+  'wherever a phone is lost, its copy becomes the ledger of the next one, and the office has every hour once',
+  async () => {
+    const failures: object[] = [];
+    let next = FIRST;
+    const playOneAfterTheOther = async () => {
+      while (next <= LAST) {
+        const number = next;
+        next += 1;
+        const differences = hasCore(tell(number).phone) ? await play(number) : [];
+        if (differences.length > 0) failures.push({ replayWith: `RESTORES=${number}`, differences });
+      }
+    };
+    await Promise.all(Array.from({ length: AT_ONCE }, playOneAfterTheOther));
+    expect(failures).toEqual([]);
+  },
+  LIMIT_MS,
+);
