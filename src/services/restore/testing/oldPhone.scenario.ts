@@ -76,7 +76,7 @@ async function recordByCore({ workerId }: Session, { hoursAgo, hours }: OldVisit
 
 async function afterwards(engine: OfflineSyncService, { next }: OldVisit): Promise<void> {
   if (!next) return;
-  await engine.materializeAttendanceCoreOutboxToLocal();
+  while ((await engine.materializeAttendanceCoreOutboxToLocal()).pushed > 0);
   if (next === 'take') return;
   phone.network.connect();
   for (let sent = 1; sent > 0; ) {
