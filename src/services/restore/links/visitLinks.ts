@@ -20,7 +20,10 @@ export function inspectSession({ row }: RestoreRecord): LinkVerdict {
  * never had a check-in of the phone's. Then the server's own entry stands for the operation.
  */
 export const mayLackCheckIn = ({ server_entry_id }: StoredRow) => importText(server_entry_id);
-export const mayLackCheckOut = (visit: StoredRow) => mayLackCheckIn(visit) && visit.sync_state === 'synced';
+export const mayLackCheckOut = (visit: StoredRow) => mayLackCheckIn(visit) && SETTLED.includes(visit.sync_state);
+
+/** Nothing of the visit waits to be sent, or for a person. */
+const SETTLED: unknown[] = ['synced', 'resolved_by_review'];
 
 export async function inspectVisit(
   db: SqliteConnection,
