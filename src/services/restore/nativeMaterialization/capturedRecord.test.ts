@@ -9,6 +9,7 @@ import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
 import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
 import { CAME, createEngine, goTo, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import type { AttendanceReceiptOperation } from '@/services/offlineSync/receiptWire';
 import type { RestoreScope } from '@/services/recovery/formats';
 import type { RestoreRecord } from '../types';
 import { materializeCapturedNativeTx } from './capturedRecord';
@@ -20,6 +21,8 @@ jest.mock('#platform/attendanceCore', () => ({
   },
 }));
 
+const VISITS = `SELECT project_id, check_in_ts, check_out_ts, hours_worked, operational_state, interrupted_at
+  FROM time_entries_v2 ORDER BY check_in_ts`;
 const current = withNativeAttendance();
 const scope = WORKER as unknown as RestoreScope;
 
@@ -81,40 +84,44 @@ const LIVES: Record<string, () => Promise<StoredRow[]>> = {
   async 'a shift that was cut, and the one after it'() {
     const hours = [{ from: current.phone.now, to: current.phone.now + 60 * HOUR }];
     await current.phone.module.configure(workerConfiguration(hours), [SITE_A, SITE_B]);
-    goTo(current.phone, SITE_A, CAME + 17 * HOUR);
+    goTo(current.phone, SITE_A, CAME + HOUR);
+    const begun = await handOver();
+    current.phone.passUntil(CAME + 17 * HOUR);
     const cut = await handOver();
     workOn(SITE_B, CAME + 26 * HOUR);
-    return [...cut, ...(await handOver())];
+    return [...begun, ...cut, ...(await handOver())];
   },
 };
+
+/** Builds a new ledger from the records, beside a server that has received these operations. */
+async function rebuild(records: StoredRow[], received: AttendanceReceiptOperation[]) {
+  const receipts = received.map((operation) => ({ workerId: WORKER.workerId, operation }));
+  const server = { all: () => receipts } as unknown as Reader;
+  const wanted = { includeMaterializationHints: true, includeNativeCheckInContextHints: true };
+  const ledger = await openFreshLedger();
+  const operations: AttendanceReceiptOperation[] = [];
+  for (const row of records) {
+    const identity = capturedNativeReceiptIdentity(row, scope);
+    const identityHints = [JSON.parse(JSON.stringify(identityHintOf(server, WORKER.workerId, identity, wanted)))];
+    const [hint] = checkedNativeReceiptIdentityHints([identity], { identityHints });
+    const record = { row } as RestoreRecord;
+    const { outboxId } = await materializeCapturedNativeTx(ledger, scope, record, hint!, crypto.sha256, CAME);
+    const stored = await ledger.first<StoredRow>('SELECT * FROM outbox_v2 WHERE outbox_id = ?', [outboxId]);
+    operations.push(capturedReceiptOperation(stored!, WORKER));
+  }
+  const visits = await ledger.all(VISITS);
+  await ledger.close();
+  return { operations, visits };
+}
 
 test.each(Object.entries(LIVES))('%s: rebuilt exactly as the old phone sent it', async (_, live) => {
   current.phone.passUntil(CAME);
   const records = await live();
   const sent = await sentOperations();
-  const server = {
-    all: () => sent.map((operation) => ({ workerId: WORKER.workerId, operation })),
-  } as unknown as Reader;
-  const wanted = { includeMaterializationHints: true, includeNativeCheckInContextHints: true };
+  expect(sent.length).toBeGreaterThan(1);
+  expect((await rebuild(records, sent)).operations).toEqual(sent);
 
-  const ledger = await openFreshLedger();
-  const rebuilt = [];
-  for (const row of records) {
-    const identity = capturedNativeReceiptIdentity(row, scope);
-    const identityHints = [JSON.parse(JSON.stringify(identityHintOf(server, WORKER.workerId, identity, wanted)))];
-    const [hint] = checkedNativeReceiptIdentityHints([identity], { identityHints });
-    const { outboxId } = await materializeCapturedNativeTx(
-      ledger,
-      scope,
-      { row } as RestoreRecord,
-      hint!,
-      crypto.sha256,
-      CAME,
-    );
-    const stored = await ledger.first<StoredRow>('SELECT * FROM outbox_v2 WHERE outbox_id = ?', [outboxId]);
-    rebuilt.push(capturedReceiptOperation(stored!, WORKER));
-  }
-  await ledger.close();
-  expect(rebuilt.length).toBeGreaterThan(1);
-  expect(rebuilt).toEqual(sent);
+  // Without a trace on the server the ids of the old ledger mean nothing, and the visits are the same.
+  const ledger = await offlineV2SqliteClient.getDb();
+  expect((await rebuild(records, [])).visits).toEqual(await ledger.all(VISITS));
 });

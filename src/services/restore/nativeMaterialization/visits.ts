@@ -71,24 +71,21 @@ export async function findVisit(
     ids: VisitIds;
   },
 ): Promise<UnfinishedVisit> {
-  const { identity, checkInTs, sent } = record;
+  const { identity, checkInTs, sent, ids } = record;
+  const listNamed = ({ entryId, sessionId }: VisitIds) =>
+    listVisits(db, identity, { ...(entryId && { entry_id: entryId }), ...(sessionId && { session_id: sessionId }) });
+  let found = await listNamed(ids);
+
   const { originCheckInOperationId: originId } = record.capture;
   const origin = originId ? await findOperation(db, identity, originId) : null;
   if (origin) {
-    const { entryId, sessionId } = record.ids;
-    const isOrigin =
-      origin.eventType === 'checkin_create' &&
-      origin.projectId === identity.projectId &&
-      (entryId ?? origin.entryId) === origin.entryId &&
-      (sessionId ?? origin.sessionId) === origin.sessionId;
-    demandOrIssue(isOrigin, 'native_linkage_conflict');
+    const isCheckIn = origin.eventType === 'checkin_create' && origin.projectId === identity.projectId;
+    const isOfOrigin = (visit: VisitIds) => visit.entryId === origin.entryId && visit.sessionId === origin.sessionId;
+    // Ids that the server was never told may come from a ledger that was copied before it had the visit.
+    const isSame = sent ? isOfOrigin(ids) : found.every(isOfOrigin);
+    demandOrIssue(isCheckIn && isSame, 'native_linkage_conflict');
+    found = await listNamed(origin);
   }
-
-  const ids = origin ?? record.ids;
-  let found = await listVisits(db, identity, {
-    ...(ids.entryId && { entry_id: ids.entryId }),
-    ...(ids.sessionId && { session_id: ids.sessionId }),
-  });
   // The core learns the ledger's ids only from the application. Without it, the visit is known by its beginning.
   if (found.length === 0 && !sent) found = await listVisits(db, identity, { check_in_ts: checkInTs });
   demandOrDefer(found.length > 0, originId && !origin ? 'native_origin_operation_missing' : 'native_linkage_missing');
