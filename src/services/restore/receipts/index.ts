@@ -103,9 +103,10 @@ export async function reconcileRestoreReceipts(
   /** Only the newest version of a row counts. */
   async function isNewest(entry: RecoveryPackRecord, ordinal: number, pack_id: string, offset: number) {
     const ref = await findRecordRef(db, scope, entry.sourceTable, entry.recordId);
-    demand(ref?.ordinal === ordinal, INVALID);
+    demand(ref, INVALID);
     if (ref.pack_id !== pack_id || ref.record_offset !== offset) return false;
-    demand(ref.sequence === entry.sequence && ref.change_kind === entry.changeKind, INVALID);
+    const isSame = ref.sequence === entry.sequence && ref.change_kind === entry.changeKind;
+    demand(isSame && ref.ordinal === ordinal, INVALID);
     return true;
   }
 

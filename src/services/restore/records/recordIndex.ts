@@ -14,7 +14,7 @@ import {
 } from '@/services/recovery/formats';
 import { checkedBaseline, dependencyHashAfter, PACK_SOURCES, projectPointHash } from '../staging/chains';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
-import type { RecordIndexProgress, RestoreStageContext } from '../types';
+import type { RecordIndexProgress, RestoreRecordRef, RestoreStageContext } from '../types';
 import { findRecordRef } from './recordReader';
 import { findStoredPack, requireProject, verifyStoredPack } from './storedPacks';
 
@@ -58,6 +58,7 @@ export function indexRestoreRecords(
   const { projectCount } = scope;
   const { digest, current, charge } = context;
   const key = { restore_id: scope.restoreId };
+  let replaced = 0;
 
   /** The cursor at a project's newest pack, or at the end of the copy. */
   async function startOf(ordinal: number) {
@@ -87,14 +88,46 @@ export function indexRestoreRecords(
     demand(row?.found === record_count, 'recovery_restore_index_incomplete');
   }
 
-  /** Whether a reference to a newer version stands already. */
-  async function isKnown({ sourceTable, recordId, sequence }: RecoveryPackRecord, ordinal: number): Promise<boolean> {
+  /** Whether a newer version of the record has its reference already. */
+  async function isKnown(entry: RecoveryPackRecord, ordinal: number): Promise<boolean> {
+    const { sourceTable, recordId, sequence } = entry;
     const known = await findRecordRef(db, scope, sourceTable, recordId);
     if (!known) return false;
-    demand(known.ordinal === ordinal, 'recovery_restore_record_scope_conflict');
+    if (known.ordinal !== ordinal) return isElsewhere(entry, ordinal, known);
     const isNewer = importInteger(known.sequence) && known.sequence > sequence;
     demand(isNewer, 'recovery_restore_record_order_conflict');
     return true;
+  }
+
+  /**
+   * The ledger corrects the project of a row. It is then deleted in the one and lives on in the other; living in both it
+   * would count twice.
+   */
+  async function isElsewhere(entry: RecoveryPackRecord, ordinal: number, known: RestoreRecordRef): Promise<boolean> {
+    if (known.change_kind === 'tombstone') {
+      await db.run('DELETE FROM restore_record_refs_v1 WHERE restore_id = ? AND source_table = ? AND record_id = ?', [
+        key.restore_id,
+        entry.sourceTable,
+        entry.recordId,
+      ]);
+      replaced += 1;
+      return false;
+    }
+    const isGone = entry.changeKind === 'tombstone' || (await isDeletedLater(entry, ordinal));
+    demand(isGone, 'recovery_restore_record_scope_conflict');
+    return true;
+  }
+
+  /** Reads all packs of the project, which only a corrected row is worth. */
+  async function isDeletedLater({ sourceTable, recordId, sequence }: RecoveryPackRecord, ordinal: number) {
+    const deletion = await db.first(
+      `SELECT 1 FROM restore_packs_v1 AS pack, json_each(pack.plaintext, '$.records') AS entry
+        WHERE pack.restore_id = ? AND pack.ordinal = ? AND entry.value ->> 'sourceTable' = ?
+          AND entry.value ->> 'recordId' = ? AND entry.value ->> 'changeKind' = 'tombstone'
+          AND entry.value ->> 'sequence' > ? LIMIT 1`,
+      [key.restore_id, ordinal, sourceTable, recordId, sequence],
+    );
+    return deletion !== null;
   }
 
   async function cursorAfterPack(
@@ -167,7 +200,7 @@ export function indexRestoreRecords(
       ...cursor,
       record_offset: stop,
       processed_records: cursor.processed_records + start - stop,
-      record_count: cursor.record_count + newest.size,
+      record_count: cursor.record_count + newest.size - replaced,
       ...(stop === -1 && (await cursorAfterPack(cursor, item, metadata, baseline))),
     };
     const isDone = next.phase === 'indexed';

@@ -16,7 +16,7 @@ import {
 
 const MOST_METADATA_BYTES = 4096;
 
-export interface StoredPack {
+interface StoredPack {
   pack_id: string;
   ordinal: number;
   source: RecoverySource;

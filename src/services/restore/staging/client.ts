@@ -17,7 +17,7 @@ export const RESTORE_STAGING_ENCRYPTION_PROFILE: EncryptedDatabaseProfile = {
 
 const FIRST_ROOM = 1_048_576;
 
-export interface RestoreStagingClientOptions {
+interface RestoreStagingClientOptions {
   opener?: Pick<MobileAgentV1EncryptedDatabaseOpener, 'open'>;
   availableBytes?(): Promise<number> | number;
 }

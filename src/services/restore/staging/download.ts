@@ -1,7 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
-import { readSchemaMeta, SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
 import {
   demand,
   importInteger,
@@ -9,14 +8,13 @@ import {
   isRestoreManifestItem,
   pick,
   type RestoreManifestItem,
-  type RestorePackMetadata,
   type RestoreScope,
   restoreMetadataJson,
   utf8Bytes,
   verifyRestorePack,
 } from '@/services/recovery/formats';
 import type { RestoreStaging } from '../types';
-import { dropInactiveLedger } from './candidateLedger';
+import { emptyStaging, isRestoreCommitted } from './abandoned';
 import {
   checkedBaseline,
   dependencyHashAfter,
@@ -26,7 +24,7 @@ import {
   projectPointHash,
 } from './chains';
 import { FIRST_CHARGE, type RestoreJob, type StagingJobs, toProgress } from './jobs';
-import { STAGING_TABLES } from './tables';
+import { AT_CHAIN_HEAD, cursorAfter, isNextPack, type ProjectRow } from './packCursor';
 
 const ITEMS_PER_PAGE = 50;
 const ITEM_CHARGE = 2048;
@@ -42,19 +40,6 @@ const ITEM_MEMBERS = [
   'dependencyHash',
   'verifiedAt',
 ] as const;
-const RESTORE_ACTIVATION_KEY = 'attendance_restore_activation_v1';
-
-interface ProjectRow {
-  ordinal: number;
-  item_json: string;
-  source_index: number;
-  next_pack_id: string;
-  next_to: number;
-  baseline_sequence: number;
-  epoch: string;
-  dependency_hash: string;
-  finished: number;
-}
 
 type Download = Pick<RestoreStaging, 'begin' | 'appendManifest' | 'next' | 'appendPack' | 'read'>;
 
@@ -221,8 +206,6 @@ export function createDownload(jobs: StagingJobs, openLedger: () => Promise<Sqli
   }
 }
 
-const AT_CHAIN_HEAD = { next_to: 0, baseline_sequence: 0, epoch: '' };
-
 function isPage(scope: RestoreScope, after: number, items: RestoreManifestItem[], next: number | null): boolean {
   if (!importInteger(after) || !Array.isArray(items) || items.length > ITEMS_PER_PAGE) return false;
   const end = after + items.length;
@@ -231,41 +214,4 @@ function isPage(scope: RestoreScope, after: number, items: RestoreManifestItem[]
   return next === null
     ? end === scope.projectCount
     : next === end && items.length === ITEMS_PER_PAGE && next < scope.projectCount;
-}
-
-function isNextPack(project: ProjectRow, { packId, source, toSequence, epoch }: RestorePackMetadata): boolean {
-  return (
-    project.finished === 0 &&
-    project.next_pack_id === packId &&
-    PACK_SOURCES[project.source_index] === source &&
-    (project.next_to === 0 || project.next_to === toSequence) &&
-    (project.epoch === '' || project.epoch === epoch)
-  );
-}
-
-function cursorAfter(project: ProjectRow, item: RestoreManifestItem, pack: RestorePackMetadata, baseline: number) {
-  const { source_index } = project;
-  if (pack.previousPackId === null) {
-    const next_pack_id = pack.source === 'native' ? item.offlineHead : '';
-    return { ...AT_CHAIN_HEAD, source_index: source_index + 1, next_pack_id };
-  }
-  return {
-    source_index,
-    next_pack_id: pack.previousPackId,
-    next_to: pack.fromSequence - 1,
-    baseline_sequence: baseline,
-    epoch: pack.epoch,
-  };
-}
-
-/** From its hold on, a restore is the only one that this phone may finish. */
-async function isRestoreCommitted(ledger: SqliteConnection): Promise<boolean> {
-  const hold = await readSchemaMeta(ledger, SCHEMA_META_KEYS.restoreCaptureHold);
-  return hold !== null || (await readSchemaMeta(ledger, RESTORE_ACTIVATION_KEY)) !== null;
-}
-
-/** The file has room for one candidate: what an abandoned restore left would refuse every later one. */
-async function emptyStaging(db: SqliteConnection): Promise<void> {
-  await dropInactiveLedger(db);
-  for (const { name } of STAGING_TABLES) await db.exec(`DELETE FROM ${name}`);
 }

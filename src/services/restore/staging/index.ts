@@ -5,8 +5,7 @@ import { createDownload } from './download';
 import { createStagingJobs } from './jobs';
 import { createStageOperations } from './stageOperations';
 
-export { createRestoreStagingClient, restoreStagingClient } from './client';
-export { RESTORE_ATTENDANCE_RESERVE, RESTORE_STAGING_LIMIT } from './limits';
+export { restoreStagingClient } from './client';
 
 /** The ledger of this phone tells whether an earlier restore may still be thrown away. */
 export function createRestoreStaging(
