@@ -42,9 +42,15 @@ test.each([
   ],
   [
     'secrets',
-    { claimToken: 'abc', sessionToken: true, url: 'kestrane://magic-link/abc123?x=1', data: '{"password":"p"}' },
+    {
+      ...{ claimToken: 'abc', otp: '123456', apiKey: 'k', sessionToken: true },
+      url: 'kestrane://magic-link/abc123?x=1',
+      data: '{"password":"p"}',
+    },
     {
       claimToken: '[REDACTED]',
+      otp: '[REDACTED]',
+      apiKey: '[REDACTED]',
       sessionToken: true,
       url: 'kestrane://magic-link/[REDACTED]?x=1',
       data: '{"password":"[REDACTED]"}',

@@ -1,4 +1,4 @@
-import { REDACTED, redactedCopy } from '@/config/redaction';
+import { isSecretField, REDACTED, redactedCopy } from '@/config/redaction';
 import { useAuthStore } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { isWorkerField, parseJsonText, readDiagnosticsOwner, workerIdsIn } from '../truth/owner';
@@ -81,7 +81,8 @@ export function sanitizeDiagnostics<T>(data: T): T {
     return Object.fromEntries(Object.entries(value).map(([name, field]) => [cleanText(name), cleanField(name, field)]));
   };
 
-  return redactedCopy(clean(plain), (name, field) => typeof field === 'string' && SECRET_FIELD.test(name)) as T;
+  const isSecret = (name: string) => isSecretField(name) || SECRET_FIELD.test(name);
+  return redactedCopy(clean(plain), (name, field) => typeof field === 'string' && isSecret(name)) as T;
 }
 
 export function sanitizeBundle<Bundle extends { storageSnapshot: { keys: string[] } }>(bundle: Bundle): Bundle {
