@@ -1,5 +1,6 @@
 import type { Fault } from '@simulator/backend/faults';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import type { ConvexClient } from 'convex/browser';
 import { files } from '#platform/files';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
@@ -44,8 +45,7 @@ const arrived = () =>
     .listSiteQuantities({ projectId })
     .map(({ lineCode }) => lineCode)
     .reverse();
-const meets = (fault: Fault, mentioning?: string, target = RECORD) =>
-  office().addFault({ target, fault, times: 1, mentioning });
+const meets = (fault: Fault, mentioning?: string) => office().addFault({ target: RECORD, fault, times: 1, mentioning });
 async function photo(name: string) {
   const uri = `${files.cacheDirectory()}${name}`;
   await files.writeText(uri, name);
@@ -218,6 +218,9 @@ test('the estimate shows what was recorded, and the month who recorded it', asyn
   office().setSecondEstimate({ projectId, isInForce: true });
   expect(await loadSiteLines(projectId)).toMatchObject({ source: 'phone' });
   office().setSecondEstimate({ projectId, isInForce: false });
-  meets({ do: 'fail', data: { code: 'worksite_quantity_session_forbidden', message: 'Nu.' } }, undefined, LINES);
-  expect(await loadSiteLines(projectId)).toEqual({ source: 'refused', message: 'Nu.' });
+  const data = { code: 'worksite_quantity_session_forbidden', message: 'Nu.' };
+  office().addFault({ target: LINES, fault: { do: 'fail', data } });
+  // The client repeats its last answer to a question that is asked again at once.
+  await until(async () => expect(await loadSiteLines(projectId)).toEqual({ source: 'refused', message: 'Nu.' }));
+  office().liftFault();
 });
