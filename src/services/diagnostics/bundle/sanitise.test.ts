@@ -1,4 +1,5 @@
 import '@simulator/testing/buildSettings';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { useAuthStore } from '@/store/authStore';
 import { sanitizeBundle, sanitizeDiagnostics } from './sanitise';
 
@@ -13,6 +14,15 @@ test.each([
   ],
   ['a list of ids', { workerIds: [ANA], note: ANA }, { workerIds: ['w***cu'], note: 'w***cu' }],
   ['an id within a text', { workerId: ANA, key: `op:${ANA}:3` }, { workerId: 'w***cu', key: 'op:w***cu:3' }],
+  [
+    'an id that only a text names',
+    {
+      error: 'ArgumentValidationError: {workerId: "worker_bogdan"}',
+      key: 'op:worker_bogdan',
+      also: 'workerId=undefined',
+    },
+    { error: 'ArgumentValidationError: {workerId: "w***an"}', key: 'op:w***an', also: 'workerId=undefined' },
+  ],
   [
     'JSON within JSON',
     { data: JSON.stringify({ worker_id: ANA, more: JSON.stringify({ latitude: 44.43251 }) }), note: `of ${ANA}` },
@@ -66,6 +76,11 @@ test.each([
 test('the held session token is found in any text', () => {
   useAuthStore.setState({ sessionToken: 'tok_5f8a' });
   expect(sanitizeDiagnostics({ error: 'refused: tok_5f8a (401)' })).toEqual({ error: 'refused: [REDACTED] (401)' });
+});
+
+test('whoever had the phone before is known by his id in any text', async () => {
+  await authTransitionTelemetryService.captureEvent({ eventCode: 'login', workerId: 'worker_bogdan' });
+  expect(sanitizeDiagnostics({ note: '2 rows kept for worker_bogdan' })).toEqual({ note: '2 rows kept for w***an' });
 });
 
 test('storage keys lose their owners, also those who are gone', () => {

@@ -2,6 +2,7 @@ import { isSecretField, REDACTED, redactedCopy } from '@/config/redaction';
 import { useAuthStore } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { isWorkerField, parseJsonText, readDiagnosticsOwner, workerIdsIn } from '../truth/owner';
+import { workersSeenHere } from '../truth/phoneHolder';
 
 const COORDINATE_FIELD = /(?:latitude|longitude)$|^(?:lat|lng|lon)$|_(?:lat|lng|lon)$/i;
 const COORDINATE_SUFFIX = /[a-z](?:Lat|Lng|Lon)$/;
@@ -27,11 +28,15 @@ function maskStorageKey(key: string): string {
   return [name.replace(KEY_OF_WORKER, (_key, base, id) => base + maskWorkerId(id)), ...parts].join(':');
 }
 
-/** Every worker id that the data names, also within JSON texts. */
+/** As errors repeat a refused record. Shorter words could be anything. */
+const NAMED_IN_TEXT = /worker_?id["'\\]*\s*[:=]\s*["'\\]*(?!undefined)([\w-]{9,})/gi;
+
+/** Every worker id that the data names, also within texts. */
 function findWorkerIds(data: unknown, ids = new Set<string>()): Set<string> {
   if (typeof data === 'string') {
     const parsed = parseJsonText(data);
     if (parsed) findWorkerIds(parsed, ids);
+    else for (const [, id] of data.matchAll(NAMED_IN_TEXT)) ids.add(id!);
   } else if (Array.isArray(data)) {
     for (const entry of data) findWorkerIds(entry, ids);
   } else if (isRecord(data)) {
@@ -58,7 +63,7 @@ function matcherOf(ids: readonly string[]): RegExp | null {
  */
 export function sanitizeDiagnostics<T>(data: T): T {
   const plain: unknown = JSON.parse(JSON.stringify(data ?? null));
-  const workerIds = matcherOf([...findWorkerIds(plain), ...readDiagnosticsOwner().ids]);
+  const workerIds = matcherOf([...findWorkerIds(plain), ...readDiagnosticsOwner().ids, ...workersSeenHere()]);
   const { sessionToken } = useAuthStore.getState();
 
   const cleanText = (text: string): string => {

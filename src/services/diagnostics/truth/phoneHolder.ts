@@ -19,6 +19,11 @@ export async function readPhoneHolder(): Promise<PhoneHolder> {
   return { ...owner, heldSince: (firstOfHolder ?? newestFirst[lastOfOther]!).timestamp };
 }
 
+/** Whoever signed in on this phone, as far as its journal of sign-ins has been read. */
+export function workersSeenHere(): string[] {
+  return authTransitionTelemetryService.getRecentEvents(ALL).flatMap(({ workerId }) => workerId ?? []);
+}
+
 /** The records that name the holder, and those without a name from the holder's own time. */
 export function recordsOfHolder<T extends object>(
   records: readonly T[],
