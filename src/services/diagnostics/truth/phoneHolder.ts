@@ -2,7 +2,7 @@ import { authTransitionTelemetryService } from '@/services/workerSession/authTra
 import { type DiagnosticsOwner, readDiagnosticsOwner, withoutForeignRecords } from './owner';
 
 export interface PhoneHolder extends DiagnosticsOwner {
-  /** What has no name on it and is older was left by whoever had the phone before. 0 where nobody else is known. */
+  /** What has no name on it and is older may have been left by whoever had the phone before. */
   heldSince: number;
 }
 
@@ -14,7 +14,8 @@ export async function readPhoneHolder(): Promise<PhoneHolder> {
   const newestFirst = authTransitionTelemetryService.getRecentEvents(ALL);
   const own = new Set(withoutForeignRecords(newestFirst, owner).map(({ id }) => id));
   const lastOfOther = newestFirst.findIndex(({ id }) => !own.has(id));
-  if (lastOfOther === -1) return { ...owner, heldSince: 0 };
+  // The journal forgets, and cannot always be read: it answers for its own time only.
+  if (lastOfOther === -1) return { ...owner, heldSince: newestFirst.at(-1)?.timestamp ?? Number.POSITIVE_INFINITY };
   const firstOfHolder = newestFirst.slice(0, lastOfOther).findLast(({ workerId }) => workerId);
   return { ...owner, heldSince: (firstOfHolder ?? newestFirst[lastOfOther]!).timestamp };
 }

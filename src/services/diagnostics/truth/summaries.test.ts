@@ -139,8 +139,11 @@ test('what has no name on it belongs to whoever had the phone then', async () =>
   const signedIn = (workerId: string | undefined, timestamp: number) =>
     authTransitionTelemetryService.captureEvent({ eventCode: 'login', workerId, companyId: 'firm', timestamp });
   useAuthStore.setState({ user: { id: 'ana', workerId: 'ana', companyId: 'firm' } as never, workerId: 'ana' });
+  // What nobody can be asked about may be anybody's.
+  expect((await readPhoneHolder()).heldSince).toBe(Number.POSITIVE_INFINITY);
   await signedIn('ana', 10);
-  expect((await readPhoneHolder()).heldSince).toBe(0);
+  await signedIn('ana', 15);
+  expect((await readPhoneHolder()).heldSince).toBe(10);
   await signedIn('bogdan', 20);
   await signedIn(undefined, 25);
   expect((await readPhoneHolder()).heldSince).toBe(20);
@@ -150,6 +153,10 @@ test('what has no name on it belongs to whoever had the phone then', async () =>
   expect(holder.heldSince).toBe(30);
   const records = [{ at: 10, by: 'ana' }, { at: 11 }, { at: 31 }, { at: 32, workerId: 'bogdan' }];
   expect(recordsOfHolder(records, holder, ({ at }) => at)).toEqual([{ at: 10, by: 'ana' }, { at: 31 }]);
+
+  // The journal is short: in time it forgets that there was somebody else, and his records may still be there.
+  for (let count = 0; count < 500; count += 1) await signedIn('ana', 100 + count);
+  expect((await readPhoneHolder()).heldSince).toBe(100);
   useAuthStore.setState({ user: null, workerId: null });
 });
 
