@@ -1,6 +1,8 @@
 import type { StoredRow } from '@/database/offlineV2/store/rows';
-import { importObject, importText, isAbsent, isPositive, parsedOrNothing } from '@/services/recovery/formats';
+import { importObject, importText, parsedOrNothing } from '@/services/recovery/formats';
 import type { PlainRecord } from '@/utils/plainData';
+import { endsVisit, namesNoCheckOut } from '../links/operationLinks';
+import { isTime, isTimeFrom } from '../links/verdict';
 
 /** The first rule that a row of the candidate breaks. All other failures stop the stage. */
 export class CandidateIssue extends Error {}
@@ -9,19 +11,13 @@ export function demandOfCandidate(condition: unknown, issue: string): asserts co
   if (!condition) throw new CandidateIssue(issue);
 }
 
-/** Hours travel as texts of fifteen digits and lose the last ones on their way. */
-const HOURS_TOLERANCE = 1e-9;
-
-/** An interruption says nothing about the end of the visit or its hours. */
-const CHECK_OUT_MEMBERS = ['check_out', 'checkOut', 'checkOutTs', 'hours_worked', 'hoursWorked'];
-
 export function requireVisitOfRow(row: StoredRow, entry: StoredRow | null, session: StoredRow | null): StoredRow {
   const { company_id, worker_id, project_id } = row;
   const isOfRow = (other: StoredRow | null): other is StoredRow =>
     other?.company_id === company_id && other?.worker_id === worker_id && other?.project_id === project_id;
   demandOfCandidate(isOfRow(entry) && isOfRow(session), 'different_visit_link');
   demandOfCandidate(entry.session_id === row.session_id, 'different_visit_link');
-  const isSameTime = isPositive(entry.check_in_ts) && entry.check_in_ts === session.check_in_ts;
+  const isSameTime = isTime(entry.check_in_ts) && entry.check_in_ts === session.check_in_ts;
   demandOfCandidate(isSameTime && entry.check_out_ts === session.check_out_ts, 'different_visit_times');
   const isExpected = session.status === 'needs_review' || session.status === sessionStatusOf(entry);
   demandOfCandidate(isExpected, 'different_session_state');
@@ -54,14 +50,7 @@ const OPERATION_RULES = new Map<unknown, { issue: string; fits(row: StoredRow, e
     'checkout_update',
     {
       issue: 'different_checkout_time',
-      fits(row, entry) {
-        const { check_out, hours_worked } = payloadOf(row);
-        return (
-          isPositive(entry.check_out_ts) &&
-          check_out === entry.check_out_ts &&
-          (isAbsent(hours_worked) || areSameHours(hours_worked, entry.hours_worked))
-        );
-      },
+      fits: (row, entry) => endsVisit(payloadOf(row), entry),
     },
   ],
   [
@@ -70,23 +59,17 @@ const OPERATION_RULES = new Map<unknown, { issue: string; fits(row: StoredRow, e
       issue: 'invalid_interruption',
       fits(row, entry) {
         const payload = payloadOf(row);
-        const { interruptedAt } = payload;
         return (
           payload.interruptionVersion === 1 &&
           payload.check_in === entry.check_in_ts &&
-          isPositive(interruptedAt) &&
-          interruptedAt >= Number(entry.check_in_ts) &&
+          isTimeFrom(entry.check_in_ts, payload.interruptedAt) &&
           importText(payload.interruptionReason) &&
-          CHECK_OUT_MEMBERS.every((member) => payload[member] === undefined)
+          namesNoCheckOut(payload)
         );
       },
     },
   ],
 ]);
-
-export function areSameHours(hours: unknown, others: unknown): boolean {
-  return typeof hours === 'number' && typeof others === 'number' && Math.abs(hours - others) <= HOURS_TOLERANCE;
-}
 
 export function requireOperationOfVisit(row: StoredRow, entry: StoredRow): void {
   const rule = OPERATION_RULES.get(row.event_type);
@@ -98,8 +81,7 @@ export function requireOpenOrClosed(entry: StoredRow): 'open' | 'interrupted' | 
   const { check_in_ts, check_out_ts, operational_state: state, hours_worked: hours } = entry;
   if (check_out_ts !== null) {
     const isSound =
-      isPositive(check_out_ts) &&
-      check_out_ts >= Number(check_in_ts) &&
+      isTimeFrom(check_in_ts, check_out_ts) &&
       (state === null || state === 'closed') &&
       typeof hours === 'number' &&
       Number.isFinite(hours) &&

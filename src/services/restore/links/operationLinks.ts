@@ -1,6 +1,13 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
-import { importObject, importText, isPositive, parsedOrNothing, type RestoreScope } from '@/services/recovery/formats';
+import {
+  importObject,
+  importText,
+  isAbsent,
+  isPositive,
+  parsedOrNothing,
+  type RestoreScope,
+} from '@/services/recovery/formats';
 import type { PlainRecord } from '@/utils/plainData';
 import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
 import type { RestoreRecord } from '../types';
@@ -16,6 +23,15 @@ export const namesNoCheckOut = (payload: PlainRecord) => CHECK_OUT_MEMBERS.every
 export function payloadOf({ payload_json }: StoredRow): PlainRecord {
   const payload = parsedOrNothing(payload_json);
   return importObject(payload) ? payload : {};
+}
+
+/** Hours travel as texts of fifteen digits and lose the last ones on their way. */
+const HOURS_TOLERANCE = 1e-9;
+
+/** Whether a check-out tells the same end, and the same hours where it names any. */
+export function endsVisit({ check_out, hours_worked: hours }: PlainRecord, visit: StoredRow): boolean {
+  const isSameTime = isTime(visit.check_out_ts) && check_out === visit.check_out_ts;
+  return isSameTime && (isAbsent(hours) || Math.abs(Number(hours) - Number(visit.hours_worked)) <= HOURS_TOLERANCE);
 }
 
 export async function inspectOperation(
@@ -68,8 +84,7 @@ async function requireFactsOfVisit(records: LinkedRecords, operation: RestoreRec
       payload.check_in === visit.check_in_ts;
     demandOfLink(isOfVisit, 'different_checkin_operation');
   } else if (row.event_type === 'checkout_update') {
-    const isOfVisit = isTime(visit.check_out_ts) && payload.check_out === visit.check_out_ts;
-    demandOfLink(isOfVisit, 'different_checkout_time');
+    demandOfLink(endsVisit(payload, visit), 'different_checkout_time');
   } else {
     await requireInterruption(records, operation, visit);
   }
