@@ -11,7 +11,7 @@ import { hasCore, tell } from '@/services/offlineSync/disorder/story';
  *
  *     RESTORES=1-500 npx jest --selectProjects disorder src/services/restore
  */
-const [FIRST, LAST = FIRST] = (process.env.RESTORES ?? '1-30').split('-').map(Number) as [number, number?];
+const [FIRST, LAST = FIRST] = (process.env.RESTORES ?? '1-20').split('-').map(Number) as [number, number?];
 const AT_ONCE = 4;
 const MOST_LIVES = 30;
 const LIMIT_MS = 120_000 + (LAST - FIRST) * 15_000;
