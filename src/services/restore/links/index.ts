@@ -1,23 +1,18 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
-import { demand, importInteger, NATIVE_OUTBOX_TABLE, type RestoreScope } from '@/services/recovery/formats';
+import { demand, NATIVE_OUTBOX_TABLE, type RestoreScope } from '@/services/recovery/formats';
 import { createRestoreRecordReader } from '../records/recordReader';
-import { LINK_OUTCOMES, type LinkJob, RESTORE_LINK_VALIDATION_VERSION, sumOf } from '../staging/gates';
-import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
+import { type LinkJob, RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
 import type { LinkOutcome, RestoreLinkProgress, RestoreRecord, RestoreRecordRef, RestoreStageContext } from '../types';
 import { createLinkedRecords, LINK_STATE_INVALID as INVALID } from './linkedRecords';
+import { createLinkJobs, FIRST_VERSION, LINKS, ROW_CHARGE, toProgress } from './linkJob';
 import { factsOfVisit, inspectNativeRecord } from './nativeLinks';
 import { inspectClaim, inspectOperation } from './operationLinks';
 import { LinkIssue, type LinkVerdict } from './verdict';
 import { inspectSession, inspectVisit, WITHOUT_VISIT } from './visitLinks';
 
 const RECORDS_PER_STEP = 10;
-const ROW_CHARGE = 4096;
-const JOBS = 'restore_link_jobs_v1';
-const LINKS = 'restore_links_v1';
-const FIRST_VERSION = 1;
-const NO_OUTCOMES = { valid: 0, review: 0, interruption: 0, nativePending: 0, tombstones: 0 };
 
 interface StoredLink {
   pack_id: string;
@@ -40,69 +35,7 @@ export function validateRestoreLinks(
   const key = { restore_id: scope.restoreId };
   const reader = createRestoreRecordReader(db, scope, digest);
   const records = createLinkedRecords(db, scope, reader);
-
-  async function requireTotal(): Promise<number> {
-    const total = await context.requireReady();
-    const found = await db.first<{ refs: number }>(
-      `SELECT count(*) AS refs FROM
-        (SELECT 1 FROM restore_record_refs_v1 WHERE restore_id = ? LIMIT ${MOST_COUNTED_ROWS})`,
-      [scope.restoreId],
-    );
-    demand(importInteger(total) && total <= MOST_RESTORE_RECORDS && found?.refs === total, INVALID);
-    return total;
-  }
-
-  /** From the first record, under the rules of today. */
-  function startOf(total: number): LinkJob {
-    const validation_version = RESTORE_LINK_VALIDATION_VERSION;
-    const phase = total === 0 ? 'checked' : 'checking';
-    return { phase, after_table: '', after_id: '', processed: 0, ...NO_OUTCOMES, validation_version };
-  }
-
-  async function readJob(total: number): Promise<LinkJob> {
-    const counted = await db.all<{ outcome: LinkOutcome; validation_version: number; found: number }>(
-      `SELECT outcome, validation_version, count(*) AS found FROM
-        (SELECT outcome, validation_version FROM ${LINKS} WHERE restore_id = ? LIMIT ${MOST_COUNTED_ROWS})
-        GROUP BY outcome, validation_version`,
-      [scope.restoreId],
-    );
-    const job = await findRow<LinkJob>(db, JOBS, key);
-    if (!job) {
-      demand(counted.length === 0, INVALID);
-      await charge(ROW_CHARGE);
-      const begun = startOf(total);
-      await insertRow(db, JOBS, { ...key, ...begun });
-      return begun;
-    }
-    const { validation_version: version } = job;
-    const isKnownVersion = (one: number) => one === FIRST_VERSION || one === version;
-    const areSound = counted.every((row) => isKnownVersion(row.validation_version) && row.outcome in NO_OUTCOMES);
-    const isCovered = sumOf(counted.map(({ found }) => found)) <= total;
-    demand(isSound(job, total) && areSound && isCovered, INVALID);
-    if (version === FIRST_VERSION) {
-      // Its counters cover what an interrupted walk had judged anew, and its rows all that there is.
-      await charge(0, ROW_CHARGE);
-      const again = startOf(total);
-      await updateRow(db, JOBS, key, { ...again });
-      return again;
-    }
-    const countOf = (outcome: LinkOutcome) =>
-      counted.find((row) => row.outcome === outcome && row.validation_version === version)?.found ?? 0;
-    demand(
-      LINK_OUTCOMES.every((outcome) => countOf(outcome) === job[outcome]),
-      INVALID,
-    );
-    const hasStale = counted.some((row) => row.validation_version === FIRST_VERSION);
-    const passed =
-      hasStale &&
-      (await db.first(
-        `SELECT 1 FROM ${LINKS} WHERE restore_id = ? AND validation_version = ? AND (source_table, record_id) <= (?, ?)
-        LIMIT 1`,
-        [scope.restoreId, FIRST_VERSION, job.after_table, job.after_id],
-      ));
-    demand(!passed, INVALID);
-    return job;
-  }
+  const jobs = createLinkJobs(db, scope, context);
 
   async function inspect(record: RestoreRecord): Promise<LinkVerdict> {
     const table = record.ref.source_table;
@@ -153,8 +86,7 @@ export function validateRestoreLinks(
   }
 
   return runAtomicTransaction(db, 'restore_record_links', async () => {
-    const total = await requireTotal();
-    const job = await readJob(total);
+    const { job, total } = await jobs.open();
     if (job.phase === 'checked') {
       current();
       return toProgress(job);
@@ -204,28 +136,8 @@ export function validateRestoreLinks(
       if (verdict.session_id || record.deleted) await settleNativeRecords(job, record);
     }
     if (job.processed === total) job.phase = 'checked';
-    await updateRow(db, JOBS, key, { ...job });
+    await jobs.save(job);
     current();
     return toProgress(job);
   });
-}
-
-function toProgress(job: LinkJob): RestoreLinkProgress {
-  const { phase, processed, valid, review, interruption, nativePending, tombstones } = job;
-  return { phase, processed, valid, review, interruption, nativePending, tombstones };
-}
-
-function isSound(job: LinkJob, total: number): boolean {
-  const { phase, processed, validation_version: version } = job;
-  const counts = LINK_OUTCOMES.map((outcome) => job[outcome]);
-  return (
-    (version === FIRST_VERSION || version === RESTORE_LINK_VALIDATION_VERSION) &&
-    (phase === 'checking' || phase === 'checked') &&
-    [processed, ...counts].every(importInteger) &&
-    sumOf(counts) === processed &&
-    processed <= total &&
-    (phase === 'checked') === (processed === total) &&
-    typeof job.after_table === 'string' &&
-    typeof job.after_id === 'string'
-  );
 }

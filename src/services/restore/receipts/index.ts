@@ -12,34 +12,26 @@ import {
   demand,
   importInteger,
   importText,
-  MAX_PACK_RECORDS,
   type RecoveryPackRecord,
   type RestoreScope,
   utf8Bytes,
 } from '@/services/recovery/formats';
 import { findRecordRef } from '../records/recordReader';
 import { findStoredPack, requireProject, verifyStoredPack } from '../records/storedPacks';
-import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type { ReceiptLookup, ReceiptOutcome, RestoreReceiptProgress, RestoreStageContext } from '../types';
 import { findCapturedOperation, OPERATION_IDENTITY } from './capturedReceipt';
+import {
+  AT_START,
+  createReceiptCursors,
+  INVALID,
+  RECEIPTS,
+  type ReceiptCursor,
+  ROW_CHARGE,
+  toProgress,
+} from './receiptCursor';
 
 const RECORDS_PER_STEP = 50;
 const MOST_LOOKUP_BYTES = 1_048_576;
-const ROW_CHARGE = 4096;
-const INVALID = 'recovery_restore_receipt_state_invalid';
-const JOBS = 'restore_receipt_jobs_v1';
-const RECEIPTS = 'restore_receipts_v1';
-const NO_OUTCOMES: Record<ReceiptOutcome, number> = { accepted: 0, pending: 0, review: 0, resolved_by_review: 0 };
-const AT_START = { ordinal: 1, from_sequence: 1, record_offset: 0 };
-
-type Cursor = {
-  phase: RestoreReceiptProgress['phase'];
-  ordinal: number;
-  from_sequence: number;
-  record_offset: number;
-  /** Tells a step that another one has overtaken it while the server was asked. */
-  revision: number;
-} & Record<ReceiptOutcome, number>;
 
 interface Selected {
   row: StoredRow;
@@ -50,8 +42,8 @@ interface Selected {
 }
 
 interface Batch {
-  before: Cursor;
-  after: Cursor;
+  before: ReceiptCursor;
+  after: ReceiptCursor;
   selected: Selected[];
 }
 
@@ -65,40 +57,7 @@ export async function reconcileRestoreReceipts(
   const { projectCount } = scope;
   const { charge, current, digest } = context;
   const key = { restore_id: scope.restoreId };
-  const startPhase = projectCount === 0 ? 'checked' : 'checking';
-
-  async function readCursor(): Promise<Cursor | null> {
-    await context.requireReady();
-    const cursor = await findRow<Cursor>(db, JOBS, key);
-    demand(!cursor || isSound(cursor, projectCount), INVALID);
-    return cursor;
-  }
-
-  async function beginCursor(): Promise<Cursor> {
-    await charge(ROW_CHARGE);
-    const cursor: Cursor = { phase: startPhase, ...AT_START, revision: 0, ...NO_OUTCOMES };
-    await insertRow(db, JOBS, { ...key, ...cursor });
-    return cursor;
-  }
-
-  /** The office may have settled meanwhile what had to wait for it. */
-  async function askAgain(cursor: Cursor): Promise<Cursor> {
-    const again: Cursor = { phase: startPhase, ...AT_START, revision: cursor.revision + 1, ...NO_OUTCOMES };
-    await updateRow(db, JOBS, key, again);
-    return again;
-  }
-
-  async function requireTotals(cursor: Cursor): Promise<void> {
-    const found = await db.first<{ receipts: number; refs: number }>(
-      `SELECT
-        (SELECT count(*) FROM (SELECT 1 FROM ${RECEIPTS} WHERE restore_id = ?1 LIMIT ${MOST_COUNTED_ROWS})) AS receipts,
-        (SELECT count(*) FROM (SELECT 1 FROM restore_record_refs_v1
-          WHERE restore_id = ?1 AND source_table = 'outbox_v2' LIMIT ${MOST_COUNTED_ROWS})) AS refs`,
-      [scope.restoreId],
-    );
-    const counted = countOf(cursor);
-    demand(found?.receipts === counted && found.refs === counted, 'recovery_restore_receipt_incomplete');
-  }
+  const cursors = createReceiptCursors(db, scope, context);
 
   /** Only the newest version of a row counts. */
   async function isNewest(entry: RecoveryPackRecord, ordinal: number, pack_id: string, offset: number) {
@@ -111,10 +70,9 @@ export async function reconcileRestoreReceipts(
   }
 
   async function prepare(): Promise<Batch | RestoreReceiptProgress> {
-    let cursor = (await readCursor()) ?? (await beginCursor());
-    if (cursor.phase === 'checked' && cursor.review > 0) cursor = await askAgain(cursor);
+    const cursor = await cursors.open();
     if (cursor.phase === 'checked') {
-      await requireTotals(cursor);
+      await cursors.requireTotals(cursor);
       current();
       return toProgress(cursor);
     }
@@ -154,7 +112,7 @@ export async function reconcileRestoreReceipts(
         : isLastPack
           ? { ...AT_START, ordinal: ordinal + 1 }
           : { record_offset: 0, from_sequence: metadata.toSequence + 1 };
-    const phase = (after as Partial<Cursor>).ordinal === projectCount + 1 ? 'checked' : 'checking';
+    const phase = (after as Partial<ReceiptCursor>).ordinal === projectCount + 1 ? 'checked' : 'checking';
     return { before: cursor, after: { ...cursor, ...after, phase, revision: cursor.revision + 1 }, selected };
   }
 
@@ -170,10 +128,10 @@ export async function reconcileRestoreReceipts(
   }
 
   async function commit({ before, after, selected }: Batch, verdicts: RestoredReceiptVerdict[]) {
-    const stored = await readCursor();
+    const stored = await cursors.read();
     demand(stored, INVALID);
     if (stored.revision !== before.revision) {
-      if (stored.phase === 'checked') await requireTotals(stored);
+      if (stored.phase === 'checked') await cursors.requireTotals(stored);
       current();
       return toProgress(stored);
     }
@@ -200,8 +158,8 @@ export async function reconcileRestoreReceipts(
       else await insertRow(db, RECEIPTS, { ...id, ...receipt });
       next[outcome] += 1;
     }
-    if (next.phase === 'checked') await requireTotals(next);
-    await updateRow(db, JOBS, key, next);
+    if (next.phase === 'checked') await cursors.requireTotals(next);
+    await cursors.save(next);
     current();
     return toProgress(next);
   }
@@ -223,32 +181,4 @@ function requireDistinct(selected: Selected[]): void {
   const isDistinct = (name: 'operationId' | 'idempotencyKey') =>
     new Set(operations.map((operation) => operation[name])).size === operations.length;
   demand(isDistinct('operationId') && isDistinct('idempotencyKey'), OPERATION_IDENTITY);
-}
-
-const countOf = ({ accepted, pending, review, resolved_by_review }: Cursor) =>
-  accepted + pending + review + resolved_by_review;
-
-function toProgress(cursor: Cursor): RestoreReceiptProgress {
-  const { phase, accepted, pending, review, resolved_by_review } = cursor;
-  const { ordinal: projectOrdinal, from_sequence: fromSequence, record_offset: recordOffset } = cursor;
-  const position = { projectOrdinal, fromSequence, recordOffset };
-  return { source: 'offline_v2', phase, accepted, pending, review, resolved_by_review, position };
-}
-
-function isSound(cursor: Cursor, projectCount: number): boolean {
-  const { phase, ordinal, from_sequence, record_offset, revision } = cursor;
-  const { accepted, pending, review, resolved_by_review } = cursor;
-  const counts = [ordinal, from_sequence, record_offset, revision, accepted, pending, review, resolved_by_review];
-  const isPlaced =
-    phase === 'checking'
-      ? ordinal <= projectCount
-      : phase === 'checked' && ordinal === projectCount + 1 && from_sequence === 1 && record_offset === 0;
-  return (
-    counts.every(importInteger) &&
-    ordinal >= 1 &&
-    from_sequence >= 1 &&
-    record_offset < MAX_PACK_RECORDS &&
-    countOf(cursor) <= MOST_RESTORE_RECORDS &&
-    isPlaced
-  );
 }

@@ -1,0 +1,61 @@
+import { OTHER_SITE, SITE } from '@/services/offlineSync/testing';
+import { downloadCopy, finish, openFreshStaging, withRestores } from './testing';
+
+const world = withRestores();
+
+test('a visit with a photo, and one that was found again at a start, are known to the server by what the old phone sent', async () => {
+  const photo = { manual_photo_uri: 'file:///documents/proof.jpg' };
+  const sent = [
+    { by: 'application', hoursAgo: 30, hours: 3, next: 'send', details: photo },
+    { by: 'application', hoursAgo: 25, hours: 3, next: 'send', details: { recovered: 1 } },
+  ] as const;
+  // The server has both, but the old phone never heard of it.
+  const statement = `
+    UPDATE outbox_v2 SET state = 'pending', payload_hash = NULL, server_receipt_id = NULL, server_receipt_status = NULL,
+      server_receipt_at = NULL WHERE entry_id = $entry;
+    UPDATE time_entries_v2 SET status = 'pending', sync_state = 'pending', server_entry_id = NULL WHERE entry_id = $entry`;
+  const damages = sent.map((_, visit) => ({ visit, statement }));
+  await world.liveOnOldPhone([...sent, { by: 'application', hoursAgo: 20, hours: 3, details: photo }], { damages });
+
+  const db = await openFreshStaging();
+  const restore = await world.openRestore(db, await world.approvedRestore());
+  const { staging, scope, lookup } = restore;
+  await downloadCopy(restore);
+  await finish(() => staging.indexNext(scope));
+  const receipts = await finish(() => staging.reconcileNext(scope, (operations) => lookup({ operations }), Date.now));
+  expect(receipts).toMatchObject({ accepted: 4, pending: 2, review: 0 });
+  expect(await finish(() => staging.validateNext(scope))).toMatchObject({ valid: 12, review: 0 });
+  await db.close();
+});
+
+test.each([
+  ['another site', [OTHER_SITE]],
+  ['another site and back', [OTHER_SITE, SITE]],
+])('a visit that was moved to %s stands in the copies of both, and is restored once', async (_, moves) => {
+  const moveTo = (project: string) => `
+    UPDATE sessions SET project_id = '${project}' WHERE session_id = $session;
+    UPDATE time_entries_v2 SET project_id = '${project}' WHERE entry_id = $entry;
+    UPDATE outbox_v2 SET payload_json = replace(payload_json, project_id, '${project}'), project_id = '${project}'
+      WHERE entry_id = $entry`;
+  const damages = moves.map((project) => ({ visit: 0, statement: moveTo(project) }));
+  const before = await world.liveOnOldPhone(
+    [
+      { by: 'application', hoursAgo: 30, hours: 3 },
+      { by: 'application', hoursAgo: 20, hours: 2 },
+    ],
+    { damages },
+  );
+  const db = await openFreshStaging();
+  const restore = await world.openRestore(db, await world.approvedRestore());
+  const { staging, scope, lookup } = restore;
+  await downloadCopy(restore);
+  expect(await finish(() => staging.indexNext(scope))).toMatchObject({ recordCount: Object.keys(before).length });
+  await finish(() => staging.reconcileNext(scope, (operations) => lookup({ operations }), Date.now));
+  expect(await finish(() => staging.validateNext(scope))).toMatchObject({ valid: 8, review: 0 });
+  await finish(() => staging.importLedgerNext(scope, Date.now));
+  expect(await db.all('SELECT project_id FROM time_entries_v2 ORDER BY check_in_ts')).toEqual([
+    { project_id: moves.at(-1) },
+    { project_id: SITE },
+  ]);
+  await db.close();
+});
