@@ -3,6 +3,7 @@ import { phone } from '@simulator/testing/phone';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { useAuthStore } from '@/store/authStore';
+import { QUANTITY_PHOTOS } from './quantityPhotos';
 import { drainWorksiteQuantities, listPhoneQuantities, saveQuantityOnPhone } from './quantityRuntime';
 import { pouredConcrete } from './testing';
 
@@ -37,3 +38,5 @@ export async function send(death: Death | null) {
   await drainWorksiteQuantities({ force: true });
   return (await listPhoneQuantities(pouredConcrete().projectId)).map(({ state }) => state);
 }
+
+export const listKeptPhotos = async () => files.list(files.documentsDirectory() + QUANTITY_PHOTOS);

@@ -40,14 +40,16 @@ test.each<[string, Death['store'], string, number]>([
     await expect(scenario.run(folder, 'send', { store, matching, after })).rejects.toThrow('SIGKILL');
     expect(await scenario.run(folder, 'send', null)).toEqual(['sent', 'sent', 'sent']);
     expect(arrived()).toEqual(['01.01 with 2', '01.02 with 2', '01.03 with 2']);
+    expect(await scenario.run(folder, 'listKeptPhotos')).toEqual([]);
   },
 );
 
 test.each<[string, Death['store'], string, number]>([
-  ['copies its second photo', 'files', 'worksite-quantities-v1', 6],
+  ['copies its second photo', 'files', 'worksite-quantities-v1', 8],
   ['stores its row', 'databases', 'INSERT INTO quantity_outbox', 1],
 ])('killed while it saves, before it %s, the phone keeps what was saved before', async (_, store, matching, after) => {
   const folder = await savedOffline({ store, matching, after });
   expect(await scenario.run(folder, 'send', null)).toEqual(['sent']);
   expect(arrived()).toEqual(['01.01 with 2']);
+  expect(await scenario.run(folder, 'listKeptPhotos')).toEqual([]);
 });

@@ -3,7 +3,8 @@ import { uploadPhoto } from '@/services/foundation/photoUpload';
 import { callAsChief, requireTokenOf } from './chiefCalls';
 import type { QuantityScope } from './worksiteQuantitiesStore';
 
-const FOLDER = 'worksite-quantities-v1/';
+/** Under the phone's documents. */
+export const QUANTITY_PHOTOS = 'worksite-quantities-v1/';
 const MIME_TYPES: Readonly<Record<string, string>> = { png: 'image/png', heic: 'image/heic', webp: 'image/webp' };
 
 function extensionOf(uri: string): string | undefined {
@@ -14,7 +15,7 @@ function extensionOf(uri: string): string | undefined {
 export async function keepQuantityPhotos(photoUris: readonly string[], operationKey: string): Promise<string[]> {
   const documents = files.documentsDirectory();
   if (!documents) throw new Error('quantity_photo_folder_unavailable');
-  const folder = documents + FOLDER;
+  const folder = documents + QUANTITY_PHOTOS;
   const name = operationKey.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120);
   const copies: string[] = [];
   try {
@@ -32,7 +33,16 @@ export async function keepQuantityPhotos(photoUris: readonly string[], operation
   }
 }
 
-/** Never rejects: a file that stays behind harms nobody. */
+/** Removes the copies that no quantity knows: a kill leaves them, and a full phone records no attendance. */
+export async function removeStrayQuantityPhotos(known: readonly string[]): Promise<void> {
+  const folder = files.documentsDirectory() + QUANTITY_PHOTOS;
+  // By their names: an update of the application may write the same folder in another way.
+  const knownNames = new Set(known.map((uri) => uri.slice(uri.lastIndexOf('/') + 1)));
+  const strays = (await files.list(folder)).filter((name) => !knownNames.has(name));
+  await removeQuantityPhotos(strays.map((name) => folder + name));
+}
+
+/** Never rejects. */
 export async function removeQuantityPhotos(uris: readonly string[]): Promise<void> {
   await Promise.all(uris.map((uri) => files.remove(uri).catch(() => undefined)));
 }

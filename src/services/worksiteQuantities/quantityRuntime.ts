@@ -2,7 +2,7 @@ import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { callAsChief, currentQuantityScope, noSessionError } from './chiefCalls';
 import { drainQuantityQueue, type QuantityDrainResult } from './drain';
-import { keepQuantityPhotos, removeQuantityPhotos } from './quantityPhotos';
+import { keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
 import { CHIEFS_ONLY, classifyQuantityFailure, type DevizLine, quantityOperationKey } from './quantityRules';
 import { type QuantityEntry, type QuantityInput, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
 
@@ -34,10 +34,25 @@ export interface MonthQuantityEntry {
 
 const SENT_STAYS_MS = 30 * 86_400_000;
 
+let tidied: Promise<void> | null = null;
+
+/**
+ * Once a process, for only a kill leaves stray photos. Every save waits for it: until its row is stored, its own photos
+ * look just as stray.
+ */
+function tidyPhotos(): Promise<void> {
+  tidied ??= store
+    .listPhotosInUse()
+    .then(removeStrayQuantityPhotos)
+    .catch(() => undefined);
+  return tidied;
+}
+
 /** Resolves once the phone has the quantity, with copies of its photos; sending is another matter. */
 export async function saveQuantityOnPhone(input: QuantityInput): Promise<QuantityEntry> {
   const scope = currentQuantityScope();
   if (!scope) throw noSessionError();
+  await tidyPhotos();
   const operationKey = quantityOperationKey(crypto.randomUuid());
   const photoUris = input.photoUris.length > 0 ? await keepQuantityPhotos(input.photoUris, operationKey) : [];
   try {
@@ -105,6 +120,7 @@ export async function loadMonthEntries(
 export async function drainWorksiteQuantities({ force = false } = {}): Promise<QuantityDrainResult | null> {
   const scope = currentQuantityScope();
   if (!scope) return null;
+  await tidyPhotos();
   await store.pruneSent(scope, clock.now() - SENT_STAYS_MS);
   return drainQuantityQueue(scope, force);
 }

@@ -190,6 +190,14 @@ export class WorksiteQuantitiesStore {
     return rows.map(mapRow);
   }
 
+  /** Those that any chief's quantities may still need. */
+  async listPhotosInUse(): Promise<string[]> {
+    const rows = await (await this.provider.getDb()).all<Pick<OutboxRow, 'photo_uris_json'>>(
+      `SELECT photo_uris_json FROM ${OUTBOX} WHERE state <> 'sent'`,
+    );
+    return rows.flatMap(({ photo_uris_json }) => JSON.parse(photo_uris_json));
+  }
+
   async countPending(scope: QuantityScope): Promise<number> {
     return this.countPendingOn(await this.provider.getDb(), scope);
   }
