@@ -9,6 +9,7 @@ import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
+import { WorkerSheet } from '@/components/WorkerSheet';
 import type { OpenMaterialDraft } from '@/hooks/materials/useMaterialDraft';
 import { useMobileCopy } from '@/i18n';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
@@ -18,30 +19,47 @@ import type { useMaterialForm } from './useMaterialForm';
 type DraftProps = { draft: Pick<OpenMaterialDraft<MaterialDraft>, 'value' | 'error'> & { editor: { retry(): void } } };
 type FormProps = { form: ReturnType<typeof useMaterialForm> };
 
-export function SavedOnPhone({ text, onClose }: { text: string; onClose(): void }) {
+interface FormSheetProps extends DraftProps {
+  form: { isSaved: boolean };
+  visible: boolean;
+  onClose(): void;
+  title: string;
+  savedTitle: string;
+  savedText: string;
+  children: ReactNode;
+}
+
+/** The sheet of one form, whose children stand in it once the draft is loaded. */
+export function FormSheet({ form, draft, visible, onClose, title, savedTitle, savedText, children }: FormSheetProps) {
   const { copy } = useMobileCopy();
   return (
-    <View style={styles.group}>
-      <View accessibilityLiveRegion="polite" style={layout.row}>
-        <Icon name="checkmark-circle-outline" size={28} color={TONES.green.base} />
-        <FontScaleText style={[type.body, layout.grow]}>{copy(text)}</FontScaleText>
+    <WorkerSheet dark scrollable visible={visible} onClose={onClose} title={copy(form.isSaved ? savedTitle : title)}>
+      <View style={styles.form}>
+        {form.isSaved && (
+          <>
+            <View accessibilityLiveRegion="polite" style={layout.row}>
+              <Icon name="checkmark-circle-outline" size={28} color={TONES.green.base} />
+              <FontScaleText style={[type.body, layout.grow]}>{copy(savedText)}</FontScaleText>
+            </View>
+            <Button label={copy('Gata')} onPress={onClose} />
+          </>
+        )}
+        {!form.isSaved && (draft.value ? children : <FormNotLoaded draft={draft} />)}
       </View>
-      <Button label={copy('Gata')} onPress={onClose} />
-    </View>
+    </WorkerSheet>
   );
 }
 
-/** In place of a form that is not loaded. */
-export function FormNotLoaded({ draft: { error, editor } }: DraftProps) {
+function FormNotLoaded({ draft: { error, editor } }: DraftProps) {
   const { copy } = useMobileCopy();
   if (!error) return <CopyText style={type.muted}>Se verifică formularul salvat…</CopyText>;
   return (
-    <View style={styles.group}>
+    <>
       <CopyText accessibilityRole="alert" style={styles.error}>
         Formularul salvat nu poate fi citit. Reîncearcă înainte de a începe altul.
       </CopyText>
       <Button variant="outline" label={copy('Reîncearcă citirea formularului')} onPress={() => editor.retry()} />
-    </View>
+    </>
   );
 }
 

@@ -6,12 +6,11 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
-import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
 import type { MaterialUseDraft } from '@/services/materials/drafts/usageDraft';
 import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
-import { FormNotLoaded, SavedOnPhone, SendPart, SiteChips, TaskChips, viewLocations } from './FormParts';
+import { FormSheet, SendPart, SiteChips, TaskChips, viewLocations } from './FormParts';
 import type { UsageForm } from './useUsageForm';
 
 const NARROW = 240;
@@ -24,39 +23,28 @@ interface MaterialUseSheetProps {
 }
 
 export function MaterialUseSheet({ form, visible, onClose, catalog }: MaterialUseSheetProps) {
-  const { copy } = useMobileCopy();
-  const { draft, isSaved } = form;
+  const { draft } = form;
   const { value } = draft;
   return (
-    <WorkerSheet
-      dark
-      scrollable
+    <FormSheet
+      form={form}
+      draft={draft}
       visible={visible}
       onClose={onClose}
-      title={copy(isSaved ? 'Am notat' : 'Am folosit material')}
+      title="Am folosit material"
+      savedTitle="Am notat"
+      savedText="E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează."
     >
-      {isSaved ? (
-        <SavedOnPhone
-          text="E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează."
-          onClose={onClose}
-        />
-      ) : (
-        <View style={styles.form}>
-          {!value && <FormNotLoaded draft={draft} />}
-          {value?.submission && <Prepared value={value} form={form} onLeave={onClose} />}
-          {value && !value.submission && <UseFields value={value} form={form} catalog={catalog} onLeave={onClose} />}
-          {value && (
-            <SendPart
-              form={form}
-              draft={draft}
-              failure="Nu s-a putut salva pe telefon. Încearcă din nou."
-              label="Salvează ce am folosit"
-              labelAgain="Reia aceeași înregistrare"
-            />
-          )}
-        </View>
-      )}
-    </WorkerSheet>
+      {value?.submission && <Prepared value={value} form={form} onLeave={onClose} />}
+      {value && !value.submission && <UseFields value={value} form={form} catalog={catalog} onLeave={onClose} />}
+      <SendPart
+        form={form}
+        draft={draft}
+        failure="Nu s-a putut salva pe telefon. Încearcă din nou."
+        label="Salvează ce am folosit"
+        labelAgain="Reia aceeași înregistrare"
+      />
+    </FormSheet>
   );
 }
 

@@ -6,10 +6,9 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
-import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { LONGEST_NOTES, type MaterialRequestDraft, URGENCIES } from '@/services/materials/drafts/requestDraft';
-import { FormNotLoaded, SavedOnPhone, SendPart, SiteChips, TaskChips } from './FormParts';
+import { FormSheet, SendPart, SiteChips, TaskChips } from './FormParts';
 import { unitsFor } from './formRules';
 import type { RequestForm } from './useRequestForm';
 
@@ -24,46 +23,33 @@ interface RequestSheetProps {
 }
 
 export function RequestSheet({ form, visible, onClose, catalog }: RequestSheetProps) {
-  const { copy } = useMobileCopy();
-  const { draft, isSaved } = form;
+  const { draft } = form;
   const { value } = draft;
   return (
-    <WorkerSheet
-      dark
-      scrollable
+    <FormSheet
+      form={form}
+      draft={draft}
       visible={visible}
       onClose={onClose}
-      title={copy(isSaved ? 'Salvată pe telefon' : 'Cerere nouă')}
+      title="Cerere nouă"
+      savedTitle="Salvată pe telefon"
+      savedText="Cererea este salvată pe telefon și se trimite automat. Nu avem încă confirmarea primirii."
     >
-      {isSaved ? (
-        <SavedOnPhone
-          text="Cererea este salvată pe telefon și se trimite automat. Nu avem încă confirmarea primirii."
-          onClose={onClose}
-        />
-      ) : (
-        <View style={styles.form}>
-          {!value && <FormNotLoaded draft={draft} />}
-          {value?.submission && <Prepared value={value} form={form} />}
-          {value && !value.submission && (
-            <RequestFields value={value} form={form} catalog={catalog} onLeave={onClose} />
-          )}
-          {value && (
-            <SendPart
-              form={form}
-              draft={draft}
-              failure="Cererea nu a putut fi salvată pe telefon. Încearcă din nou."
-              label="Trimite cererea"
-              accessibilityLabel="Trimite cererea de materiale"
-              labelAgain="Reia aceeași cerere"
-            >
-              {!value.submission && (
-                <CopyText style={styles.hint}>Se trimite singură când ai net. Vezi statusul aici.</CopyText>
-              )}
-            </SendPart>
-          )}
-        </View>
-      )}
-    </WorkerSheet>
+      {value?.submission && <Prepared value={value} form={form} />}
+      {value && !value.submission && <RequestFields value={value} form={form} catalog={catalog} onLeave={onClose} />}
+      <SendPart
+        form={form}
+        draft={draft}
+        failure="Cererea nu a putut fi salvată pe telefon. Încearcă din nou."
+        label="Trimite cererea"
+        accessibilityLabel="Trimite cererea de materiale"
+        labelAgain="Reia aceeași cerere"
+      >
+        {!value?.submission && (
+          <CopyText style={styles.hint}>Se trimite singură când ai net. Vezi statusul aici.</CopyText>
+        )}
+      </SendPart>
+    </FormSheet>
   );
 }
 
