@@ -22,12 +22,15 @@ const ofIon: string[] = [ion];
 /** Opens the screen by its link, exports, and answers the shared text. */
 async function exportFromDebugScreen(): Promise<string> {
   await phone.openLink('kestrane://debug');
-  await button('Exportă diagnosticul').click();
+  const before = phone.control.share.shared().length;
+  // Wet fingers tap twice.
+  await button('Exportă diagnosticul').dblclick();
   await text('Export reușit').waitFor();
   const [path] = /file:\S+/.exec((await text('Bundle salvat:').textContent()) ?? '')!;
   await button('OK').click();
-  const { number } = phone.control.share.shared()[0]!;
-  const shared = phone.control.share.textOf(number);
+  const shares = phone.control.share.shared();
+  expect(shares).toHaveLength(before + 1);
+  const shared = phone.control.share.textOf(shares[0]!.number);
   expect(shared).toBe(await readFile(fileURLToPath(path), 'utf8'));
   return shared;
 }

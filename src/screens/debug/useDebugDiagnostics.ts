@@ -10,6 +10,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { singleFlight } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import { getInstalledAppName } from '@/utils/notifications/installedAppName';
 import { type DebugDiagnosticsSnapshot, permissionStatusOf } from './debugRules';
@@ -51,14 +52,15 @@ async function shareSnapshot(snapshot: DebugDiagnosticsSnapshot): Promise<void> 
   }
 }
 
-async function exportBundle(): Promise<void> {
+/** It takes a moment, and a second tap would open a second share sheet. */
+const exportBundle = singleFlight(async () => {
   try {
     const path = await diagnosticBundleService.exportBundle();
     void alertService.show({ title: 'Export reușit', message: `Bundle salvat:\n${path}` });
   } catch (error) {
     void alertService.show({ title: 'Eroare export', message: errorText(error) || 'Export eșuat' });
   }
-}
+});
 
 /** A live view of the tracking, for as long as the screen exists. */
 export function useDebugDiagnostics() {

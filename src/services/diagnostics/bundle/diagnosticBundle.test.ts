@@ -114,6 +114,15 @@ describe('within a QA run', () => {
     });
   });
 
+  test("two exports at once do not take away each other's files", async () => {
+    const exports = [1, 2].map(() => service.exportBundleWithResult(RUN, { skipShare: true }));
+    const results = await Promise.all(exports);
+    expect(results.map(({ artifactExportStatus }) => artifactExportStatus)).toEqual(['written', 'written']);
+    const log = await files.readText((await qaRunStore.materializeEventLog(RUN))!);
+    const steps = [...log.matchAll(/"artifact_export_(\w+)"/g)].map(([, step]) => step);
+    expect(steps.slice(-4)).toEqual(['started', 'completed', 'started', 'completed']);
+  });
+
   test('a snapshot that is built only for the run is sanitised too', async () => {
     const bundle = service.sanitizeBundle(await service.collectBundle());
     const { qaTruthSnapshot: _none, ...diagnosticData } = bundle.diagnosticData;

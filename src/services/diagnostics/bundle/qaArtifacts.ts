@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { createChain } from '@/utils/async';
 import {
   buildQaArtifactExportState,
   buildQaRunManifest,
@@ -144,11 +145,15 @@ async function snapshotOf(runId: string, bundle: DiagnosticBundle): Promise<QaTr
   }
 }
 
-/**
- * Puts the sanitised bundle and the truth snapshot into the run's directory: both, or neither. Never rejects. One
- * export of a run at a time.
- */
-export async function writeWaveARunArtifacts(runId: string, bundle: DiagnosticBundle): Promise<QaArtifactExportResult> {
+/** Two exports of a run would take away each other's staged files. */
+const inTurn = createChain();
+
+/** Puts the sanitised bundle and the truth snapshot into the run's directory: both, or neither. Never rejects. */
+export function writeWaveARunArtifacts(runId: string, bundle: DiagnosticBundle): Promise<QaArtifactExportResult> {
+  return inTurn(() => writeArtifacts(runId, bundle));
+}
+
+async function writeArtifacts(runId: string, bundle: DiagnosticBundle): Promise<QaArtifactExportResult> {
   const emit = (event: string, route: string | null, details: Record<string, unknown>) =>
     runContextService.emitEvent({ source: SOURCE, event, route, details });
   let manifestPath: string | null = null;
