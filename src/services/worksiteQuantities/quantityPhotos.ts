@@ -1,5 +1,6 @@
 import { files } from '#platform/files';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
+import { hasRoomFor, MAX_MEDIA_BYTES } from '@/services/mobileAgent/media/limits';
 import { callAsChief, requireTokenOf } from './chiefCalls';
 import type { QuantityScope } from './worksiteQuantitiesStore';
 
@@ -15,6 +16,8 @@ function extensionOf(uri: string): string | undefined {
 export async function keepQuantityPhotos(photoUris: readonly string[], operationKey: string): Promise<string[]> {
   const documents = files.documentsDirectory();
   if (!documents) throw new Error('quantity_photo_folder_unavailable');
+  const hasRoom = await hasRoomFor(photoUris.length * MAX_MEDIA_BYTES.photo, () => files.availableBytes());
+  if (!hasRoom) throw new Error('quantity_photo_room_reserved');
   const folder = documents + QUANTITY_PHOTOS;
   const name = operationKey.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120);
   const copies: string[] = [];

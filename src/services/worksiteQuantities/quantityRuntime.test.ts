@@ -175,6 +175,16 @@ test('a photo that is gone is left out; one that cannot be looked for keeps its 
   expect(office().listSiteQuantities({ projectId })[0]!.photoStorageIds).toHaveLength(2);
 });
 
+test('photos take no room that attendance needs', async () => {
+  const photoUris = [await photo('one.jpg')];
+  phone.storage.setFreeBytes(200 * 1024 * 1024);
+  await expect(save('01.01', { photoUris })).rejects.toThrow('quantity_photo_room_reserved');
+  await save('01.02');
+  phone.storage.setFreeBytes(null);
+  await save('01.01', { photoUris });
+  expect(await statesOf()).toEqual(['pending 0', 'pending 0']);
+});
+
 test('a refused quantity gives its photos to its correction, and stays until that is saved', async () => {
   const refused = await save('99.99', { photoUris: [await photo('one.jpg')] });
   await force();
