@@ -1,6 +1,4 @@
 import { useState } from 'react';
-// biome-ignore lint/style/noRestrictedImports: drawings as the pieces make them.
-import Svg, { Circle } from 'react-native-svg';
 import { ActivityRecordingView, type ActivityUpdate } from '@/components/ActivityRecordingView';
 import { AnimatedPontajIcon, AnimatedTabIcon } from '@/components/AnimatedTabIcon';
 import { Button } from '@/components/Button';
@@ -137,15 +135,57 @@ function Glass() {
   );
 }
 
+/** A dot that swells and shrinks, as a design tool would export it. */
 const blinking = {
-  durationMs: 2000,
-  frames: 60,
-  draw: (moment: number) => (
-    <Svg width={60} height={60}>
-      <Circle cx={30} cy={30} r={8 + 20 * Math.sin(moment * Math.PI)} fill={TONES.green.base} />
-    </Svg>
-  ),
+  v: '5.7.0',
+  fr: 30,
+  ip: 0,
+  op: 60,
+  w: 60,
+  h: 60,
+  assets: [],
+  layers: [
+    {
+      ty: 4,
+      nm: 'dot',
+      ip: 0,
+      op: 60,
+      st: 0,
+      ks: {
+        o: { a: 0, k: 100 },
+        r: { a: 0, k: 0 },
+        p: { a: 0, k: [30, 30, 0] },
+        a: { a: 0, k: [0, 0, 0] },
+        s: {
+          a: 1,
+          k: [
+            { t: 0, s: [30, 30, 100], i: { x: [0.5], y: [1] }, o: { x: [0.5], y: [0] } },
+            { t: 30, s: [100, 100, 100], i: { x: [0.5], y: [1] }, o: { x: [0.5], y: [0] } },
+            { t: 60, s: [30, 30, 100] },
+          ],
+        },
+      },
+      shapes: [
+        {
+          ty: 'gr',
+          it: [
+            { ty: 'el', p: { a: 0, k: [0, 0] }, s: { a: 0, k: [56, 56] } },
+            { ty: 'fl', c: { a: 0, k: [1, 1, 1, 1] }, o: { a: 0, k: 100 } },
+            {
+              ty: 'tr',
+              p: { a: 0, k: [0, 0] },
+              a: { a: 0, k: [0, 0] },
+              s: { a: 0, k: [100, 100] },
+              r: { a: 0, k: 0 },
+              o: { a: 0, k: 100 },
+            },
+          ],
+        },
+      ],
+    },
+  ],
 };
+const green = [{ keypath: 'dot', color: TONES.green.base }];
 
 function Liquid() {
   const reducedMotion = useReducedMotion();
@@ -163,7 +203,16 @@ function Liquid() {
           <Line says={`${Math.round(part * 100)}%`} />
         </ProgressRing>
         <ProgressRing progress={1} tone="green" />
-        <LottieAnimation autoPlay loop source={blinking} staticFrame={50} width={60} height={60} />
+        <LottieAnimation
+          autoPlay
+          loop
+          source={blinking}
+          colorFilters={green}
+          staticFrame={50}
+          width={60}
+          height={60}
+          testID="animation"
+        />
         <Button size="sm" variant="secondary" label="Umple" onPress={() => setPart(part > 0.9 ? 0.1 : part + 0.3)} />
       </div>
     </Section>

@@ -1,5 +1,6 @@
 import type { Browser, Locator, Page } from 'playwright-core';
 import { launchBrowser } from '../../e2e/browser';
+import { until } from '../testing/until';
 import { createKitServer, type KitServer } from './server';
 
 jest.setTimeout(60_000);
@@ -158,4 +159,15 @@ test('the language changes everywhere at once and stays after a restart', async 
   await page.reload();
   await button('RO').click();
   await button('EN').waitFor();
+});
+
+test('an exported animation plays, and shows its middle to those who want less motion', async () => {
+  const size = async () => (await page.getByTestId('animation').locator('path').boundingBox())!.width;
+  await openKit();
+  const first = await size();
+  await until(async () => expect(Math.abs((await size()) - first)).toBeGreaterThan(3));
+  await page.close();
+
+  await openKit('reduce');
+  await until(async () => expect(await size()).toBeCloseTo(56, 0));
 });

@@ -1,0 +1,2 @@
+export type * from './animationPlayer.types';
+export { AnimationPlayer } from './Player.native';
