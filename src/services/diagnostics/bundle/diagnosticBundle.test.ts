@@ -2,6 +2,7 @@ import '@simulator/testing/buildSettings';
 import { fileURLToPath } from 'node:url';
 import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { qaRunStore } from '../qaRunStore';
 import { runContextService } from '../runContext/runContextService';
@@ -123,14 +124,23 @@ describe('within a QA run', () => {
     expect(steps.slice(-4)).toEqual(['started', 'completed', 'started', 'completed']);
   });
 
-  test('a snapshot that is built only for the run is sanitised too', async () => {
+  test('a snapshot that is built only for the run is as clean as the bundle', async () => {
     const bundle = service.sanitizeBundle(await service.collectBundle());
+    const left = {
+      workerId: 'worker-bogdan',
+      projectId: 'p',
+      projectName: 'Podul lui Bogdan',
+      date: '',
+      checkInTime: 5,
+    };
+    timeTrackingService.activeSession = left;
     const { qaTruthSnapshot: _none, ...diagnosticData } = bundle.diagnosticData;
     const bare = { ...bundle, diagnosticData: { ...diagnosticData, qaTruthSnapshot: null } };
     const { truthSnapshotPath, bundleArtifactPath } = await service.writeWaveARunArtifacts(RUN, bare);
     for (const path of [truthSnapshotPath, bundleArtifactPath]) {
-      expect(await files.readText(path!)).not.toContain('worker-ana');
+      expect(await files.readText(path!)).not.toMatch(/worker-ana|Podul lui Bogdan/);
     }
+    timeTrackingService.activeSession = null;
   });
 
   test("a failed collection is the run's failure, on one short line", async () => {

@@ -12,6 +12,7 @@ import { runContextService } from '../runContext/runContextService';
 import { runtimeDiagnosticsService } from '../runtimeDiagnosticsService';
 import { WAVE_A_BUNDLE_SCHEMA_VERSION } from '../schemas';
 import { captureIncidentsOf } from '../truth/incidentRules';
+import { readDiagnosticsOwner, withoutForeignRecords } from '../truth/owner';
 import { truthSnapshotBuilder } from '../truth/truthSnapshotBuilder';
 import type { QaTruthSnapshot } from '../truth/types';
 import type { DiagnosticBundle } from './collect';
@@ -139,7 +140,7 @@ async function snapshotOf(runId: string, bundle: DiagnosticBundle): Promise<QaTr
   const carried = bundle.diagnosticData.qaTruthSnapshot;
   if (carried) return carried;
   try {
-    return sanitizeDiagnostics(await truthSnapshotBuilder.build(runId));
+    return sanitizeDiagnostics(withoutForeignRecords(await truthSnapshotBuilder.build(runId), readDiagnosticsOwner()));
   } catch (error) {
     throw new ArtifactExportError(buildArtifactExportFailure('build_truth_snapshot', error));
   }
