@@ -36,7 +36,10 @@ export interface EncryptedOpenOptions {
 }
 
 export interface PreparedEncryptedDatabase extends OpenedDatabase {
-  /** To be called once the caller's own initialisation has succeeded: deletes what a migration left behind. */
+  /**
+   * To be called once the caller's own initialisation has succeeded: deletes what a migration left behind. Never
+   * rejects: a file that cannot be deleted keeps nobody from recording, and the next opening tries again.
+   */
   confirmSuccessfulInitialization(): Promise<void>;
 }
 
@@ -214,8 +217,8 @@ function prepared(
     ...opened,
     async confirmSuccessfulInitialization() {
       // Beside a plaintext ledger the backup may be the true one: only an encrypted copy has taken its place.
-      if (isEncrypted) await deleteFileSet(fileSystem, paths.backupPath);
-      await deleteFileSet(fileSystem, paths.pendingPath);
+      const leftovers = isEncrypted ? [paths.backupPath, paths.pendingPath] : [paths.pendingPath];
+      for (const path of leftovers) await deleteFileSet(fileSystem, path).catch(() => undefined);
     },
   };
 }

@@ -142,6 +142,23 @@ test('a failed last move of the migration puts the source back', async () => {
   await db.close();
 });
 
+test('a leftover that cannot be deleted keeps nobody from the database, and goes with the next opening', async () => {
+  await write('', null);
+  const readOnly = { ...files, remove: () => Promise.reject(new Error('EIO: i/o error')) };
+  await (await opener.open()).db.close();
+  const hampered = new MobileAgentV1EncryptedDatabaseOpener(
+    () => ({ sqlite, fileSystem: readOnly, secureStore, crypto }),
+    profile,
+  );
+  for (const one of [hampered, opener]) {
+    const { db, confirmSuccessfulInitialization } = await one.open();
+    await confirmSuccessfulInitialization();
+    expect(await countHours(db)).toBe(3);
+    await db.close();
+    expect(Object.keys(filesOnDisk())).toEqual(one === opener ? [''] : ['', '.plaintext.backup']);
+  }
+});
+
 test('a further connection is given only to an encrypted file that no migration is at work on', async () => {
   await expect(opener.openExistingConnection()).rejects.toMatchObject({ code: 'key_unavailable' });
   await storeKey();
