@@ -3,7 +3,12 @@ import { files } from '#platform/files';
 import { callAsChief } from './chiefCalls';
 import { removeQuantityPhotos, uploadQuantityPhoto } from './quantityPhotos';
 import { classifyQuantityFailure, retryDelayMs } from './quantityRules';
-import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
+import {
+  type QuantityEntry,
+  type QuantityScope,
+  READY_ROWS,
+  worksiteQuantitiesStore as store,
+} from './worksiteQuantitiesStore';
 
 export interface QuantityDrainResult {
   sent: number;
@@ -96,13 +101,14 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
   return result;
 }
 
-/** What has failed lately goes last: one row that never gets through must not stop each pass ahead of all others. */
+/** What has failed lately goes last: rows that never get through must not fill each pass, nor stop it. */
 async function rowsToSend(scope: QuantityScope, isForced: boolean): Promise<QuantityEntry[]> {
   const now = clock.now();
-  if (!isForced) return store.listReady(scope, now);
-  const rows = await store.listReady(scope, Number.MAX_SAFE_INTEGER);
-  const hasFailedLately = ({ nextAttemptAt }: QuantityEntry) => nextAttemptAt !== null && nextAttemptAt > now;
-  return [...rows.filter((row) => !hasFailedLately(row)), ...rows.filter(hasFailedLately)];
+  const ready = await store.listReady(scope, now);
+  if (!isForced) return ready;
+  const waiting = await store.listReady(scope, Number.MAX_SAFE_INTEGER);
+  const failedLately = waiting.filter(({ nextAttemptAt }) => nextAttemptAt !== null && nextAttemptAt > now);
+  return [...ready, ...failedLately].slice(0, READY_ROWS);
 }
 
 /** Each step is stored before the next one, so that a send that breaks off goes on where it was. */

@@ -2,6 +2,7 @@ import type { Fault } from '@simulator/backend/faults';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import type { ConvexClient } from 'convex/browser';
+import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
@@ -148,6 +149,25 @@ test('a correction never overtakes what it corrects, and a quantity that always 
   office().liftFault();
   await force();
   expect(await statesOf()).toEqual(['sent 2', 'sent 0', 'sent 0']);
+});
+
+test('a correction waits for what it corrects also when the clock was set back between them', async () => {
+  const aDayAhead = jest.spyOn(clock, 'now').mockReturnValue(Date.now() + 86_400_000);
+  await save('01.02', { quantityDeltaMilli: 5000 });
+  aDayAhead.mockRestore();
+  await save('01.02', { quantityDeltaMilli: -2000, note: 'Am măsurat din nou' });
+  expect(await force()).toMatchObject({ sent: 2, rejected: 0 });
+});
+
+test('a site whose quantities cannot be taken yet does not hold back another', async () => {
+  for (let n = 0; n < 25; n += 1) await save('01.01');
+  await save('01.02');
+  const data = { code: 'finance_deviz_two_in_force' };
+  office().addFault({ target: RECORD, fault: { do: 'fail', data }, mentioning: '"01.01"' });
+  await force();
+  await force();
+  office().liftFault();
+  expect(arrived()).toEqual(['01.02']);
 });
 
 test('callers share one run, which also takes what was saved meanwhile', async () => {

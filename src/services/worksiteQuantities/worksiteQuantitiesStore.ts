@@ -44,10 +44,11 @@ export interface QuantityEntry extends QuantityScope, QuantityInput {
 }
 
 export const MAX_PENDING_QUANTITIES = 500;
+/** What one pass of the sending takes. */
+export const READY_ROWS = 25;
 
 const OUTBOX = 'quantity_outbox_v1';
 const LINES = 'deviz_lines_cache_v1';
-const READY_ROWS = 25;
 
 interface OutboxRow {
   operation_key: string;
@@ -168,13 +169,13 @@ export class WorksiteQuantitiesStore {
     return rows.map(mapRow);
   }
 
-  /** Whether something that was saved before it on the same line has still not left. */
-  async hasEarlierOfLine({ projectId, lineCode, createdAt, ...scope }: QuantityEntry): Promise<boolean> {
+  /** Whether something that was saved before it on the same line has still not left, whatever the clock said. */
+  async hasEarlierOfLine({ projectId, lineCode, operationKey, ...scope }: QuantityEntry): Promise<boolean> {
     const { company_id, worker_id } = ownerColumns(scope);
     const earlier = await (await this.provider.getDb()).first(
       `SELECT 1 FROM ${OUTBOX} WHERE company_id = ? AND worker_id = ? AND state = 'pending' AND project_id = ?
-        AND line_code = ? AND created_at < ? LIMIT 1`,
-      [company_id, worker_id, projectId, lineCode, createdAt],
+        AND line_code = ? AND rowid < (SELECT rowid FROM ${OUTBOX} WHERE operation_key = ?) LIMIT 1`,
+      [company_id, worker_id, projectId, lineCode, operationKey],
     );
     return earlier !== null;
   }
