@@ -56,6 +56,7 @@ test('what a worker asked for is in the stock once, though the phone dies before
   await press('Gata');
   const request = () => ofIon(materials().requests)[0]!;
   await until(() => expect(request()).toMatchObject({ status: 'pending', items: [{ quantityMilli: 20_000 }] }));
+  await sees('Trimisă, așteaptă aprobarea');
   const [{ _id: requestId }, before] = [request(), stock()];
 
   await phone.handTo(vasile);
@@ -139,6 +140,7 @@ test('without a network nothing is lost or sent twice, and the next worker sees 
   await openMaterials();
   await phone.passUntil(() => expect(counts()).toEqual([requests + 1, uses + 1]));
   await waiting().waitFor({ state: 'hidden' });
+  await sees('Scăzut din stoc');
   await press('Cerere nouă de materiale');
   await until(async () => expect(await field('Ce material?').inputValue()).toBe('Sfoară de zid'));
   expect([counts(), stock()]).toEqual([[requests + 1, uses + 1], before - 2.5]);

@@ -109,7 +109,7 @@ function Materials() {
         />
         <MyRequestsSection
           sessionToken={sessionToken}
-          refreshKey={refreshes + queued.actions.length}
+          refreshKey={screen.ownListsKey}
           onAvailability={screen.setHasMyRequests}
         />
         {hasMyRequests === false && (
@@ -121,7 +121,7 @@ function Materials() {
             renderRequest={(row, details) => <RequestCard request={row}>{details}</RequestCard>}
           />
         )}
-        <MyConsumptionSection sessionToken={sessionToken} refreshKey={refreshes} />
+        <MyConsumptionSection sessionToken={sessionToken} refreshKey={screen.ownListsKey} />
       </FieldPage>
       <RequestSheet
         catalog={catalog}

@@ -14,6 +14,8 @@ import { materialRequestDraftKey } from '@/services/materials/drafts/requestDraf
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { isCompleteOwner } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
+import { trimmedOrNull } from '@/utils/plainData';
 import type { MaterialPreset } from './forms/formRules';
 import { useRequestForm } from './forms/useRequestForm';
 import { useUsageForm } from './forms/useUsageForm';
@@ -24,14 +26,22 @@ interface Opening {
   preset: MaterialPreset | null;
 }
 
-const textOrNull = (parameter: unknown) => (typeof parameter === 'string' && parameter) || null;
-
 /** Lives under one session. */
 export function useMaterialsScreen() {
   const { companyId, workerId, sessionToken } = useSessionOwner();
   const owner = { companyId, workerId };
+  /** Names his recent picks, which both forms share. */
+  const cacheKey = (isCompleteOwner(owner) && attempt(() => materialRequestDraftKey(owner))) || null;
   const queued = useQueuedMaterialWork();
   const { reload } = queued;
+
+  /** Brings what waits to the server. It waits for a connection, so nothing waits for it. */
+  const exchange = useCallback(async (): Promise<void> => {
+    await handleMobileAgentRelease1Wake()
+      .then(drainPendingSubmissions)
+      .catch(() => undefined);
+    await reload();
+  }, [reload]);
 
   const [refreshes, setRefreshes] = useState(0);
   const refreshLists = useCallback(() => setRefreshes((count) => count + 1), []);
@@ -53,19 +63,12 @@ export function useMaterialsScreen() {
     sites,
     isOpen: opening?.sheet === sheet,
     preset: opening?.sheet === sheet ? opening.preset : null,
-    onSaved: () => void reload().then(exchange),
+    onSaved: () => void reload().then(exchange).then(refreshLists),
   });
   const requestForm = useRequestForm(formProps('request'));
   const usageForm = useUsageForm(formProps('use'));
   const receipt = useReceiptForm(refreshLists);
 
-  /** Brings what waits to the server. It waits for a connection, so nothing waits for it. */
-  const exchange = useCallback(async (): Promise<void> => {
-    await handleMobileAgentRelease1Wake()
-      .then(drainPendingSubmissions)
-      .catch(() => undefined);
-    await reload();
-  }, [reload]);
   useEffect(() => {
     // Also without a network: what an earlier version left in the queue goes to the agent, and shows here.
     void drainPendingSubmissions().then(reload, reload);
@@ -79,9 +82,9 @@ export function useMaterialsScreen() {
   }, [exchange, reload, refreshLists]);
 
   const parameters = useLocalSearchParams();
-  const open = textOrNull(parameters.open);
-  const projectId = textOrNull(parameters.projectId);
-  const taskId = textOrNull(parameters.taskId);
+  const open = trimmedOrNull(parameters.open);
+  const projectId = trimmedOrNull(parameters.projectId);
+  const taskId = trimmedOrNull(parameters.taskId);
   useEffect(() => {
     if (!open) return;
     if (open === 'request' || open === 'use') setOpening({ sheet: open, preset: { projectId, taskId } });
@@ -95,9 +98,11 @@ export function useMaterialsScreen() {
 
   return {
     sessionToken,
-    catalog: { sessionToken, cacheKey: isCompleteOwner(owner) ? materialRequestDraftKey(owner) : null },
+    catalog: { sessionToken, cacheKey },
     queued,
     refreshes,
+    /** Also moves on when the server has taken something from the phone: less waits then. */
+    ownListsKey: refreshes - queued.actions.length,
     refreshLists,
     isRefreshing,
     hasMyRequests,
