@@ -8,7 +8,14 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { buildNativeSessionInterruptionProof } from '@/services/attendanceCore/sessionInterruption';
-import { type Digest, demand, importHash, importInteger, isAbsent, type RestoreScope } from '@/services/recovery/formats';
+import {
+  type Digest,
+  demand,
+  importHash,
+  importInteger,
+  isAbsent,
+  type RestoreScope,
+} from '@/services/recovery/formats';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { CandidateRowCounts, NativeReceiptIdentity, RestoreRecord } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
