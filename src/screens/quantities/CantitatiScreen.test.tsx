@@ -2,6 +2,8 @@ import { act, configure, fireEvent, screen, waitFor } from '@testing-library/rea
 import { press, showSignedIn } from '@/components/testing';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { pouredConcrete } from '@/services/worksiteQuantities/testing';
+import { worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { CantitatiScreen } from './CantitatiScreen';
 
@@ -60,4 +62,43 @@ test('lines are those of the chosen site, whichever answer comes last, and of th
   await become(CARMEN, 'sef_santier');
   expect(screen.queryByText('Zid la Școală')).toBeNull();
   await screen.findByText('01 · 3 mc · 01.06 · Dan');
+});
+
+describe('a refused quantity', () => {
+  const DAY = '2026-06-01';
+  async function refuse(projectId: string) {
+    await worksiteQuantitiesStore.enqueue(
+      { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId },
+      `quantity-${projectId}`,
+      pouredConcrete({
+        projectId,
+        projectName: projectId,
+        lineCode: '01',
+        dayKey: DAY,
+        photoUris: ['file:///one.jpg'],
+      }),
+    );
+    await worksiteQuantitiesStore.markRejected(`quantity-${projectId}`, 'code', 'Nu mai ești trecut pe acest șantier.');
+  }
+  beforeEach(async () => {
+    for (const { open } of gates.values()) open();
+    await showSignedIn(<CantitatiScreen />);
+  });
+
+  test('leaves its day behind with its site, and takes its photos with it', async () => {
+    await refuse('Bloc');
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
+    await press('Corectează și trimite din nou');
+    expect(screen.getByRole('radio', { name: 'Ziua 01.06' })).toBeChecked();
+    fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
+    fireEvent.press(await screen.findByRole('button', { name: '01 Zid la Școală' }));
+    expect(screen.getByRole('radio', { name: 'Ziua azi' })).toBeChecked();
+
+    screen.getByText('Poze (1 din 5)');
+    fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Bloc' }));
+    await press('Scoate de pe telefon');
+    await press('01 Zid la Bloc');
+    screen.getByText('Poze (0 din 5)');
+  });
 });

@@ -40,6 +40,13 @@ export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
   dayKey,
 });
 
+/** A day that only the refused quantity could still have goes with it. */
+export const ofAnotherSite = (form: QuantityForm, offeredDays: readonly string[]): QuantityForm => ({
+  ...form,
+  ...{ line: null, refused: null },
+  dayKey: offeredDays.includes(form.dayKey) ? form.dayKey : todayDayKey(),
+});
+
 /** Those under way first. */
 export function sitesOf(projects: readonly BootstrapProject[]): Site[] {
   const named = projects.filter(({ _id, name }) => _id && name);

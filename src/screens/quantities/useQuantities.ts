@@ -34,6 +34,7 @@ import {
   formOfRefused,
   inputOf,
   linesToChoose,
+  ofAnotherSite,
   type QuantityForm,
   sitesOf,
 } from './quantityForm';
@@ -69,7 +70,7 @@ export function useQuantities(showForm: () => void) {
   const lastSave = useRef<string | null>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another site has other lines, but the same day and photos
-  useEffect(() => change({ line: null, refused: null }), [site?.id]);
+  useEffect(() => setForm((last) => ofAnotherSite(last, offeredDays)), [site?.id]);
 
   const choosable = useMemo(
     () => linesToChoose(records.result, records.phoneRows, records.month),
@@ -156,9 +157,11 @@ export function useQuantities(showForm: () => void) {
       showForm();
       feedback('tap');
     },
-    async dismissRefused({ operationKey }: QuantityEntry) {
+    async dismissRefused({ operationKey, photoUris }: QuantityEntry) {
       await removeRefusedQuantity(operationKey).catch(() => undefined);
       if (form.refused?.operationKey === operationKey) clear();
+      // The form keeps them when a correction is broken off, and could not be saved with files that are gone.
+      setForm((last) => ({ ...last, photoUris: last.photoUris.filter((uri) => !photoUris.includes(uri)) }));
       await records.readRows();
     },
   };
