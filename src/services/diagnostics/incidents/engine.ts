@@ -6,6 +6,7 @@ import {
 } from '@/services/evidence/ownedDiagnostics';
 import { assertDiagnosticsAuthCurrent, captureDiagnosticsAuth, type OwnerScope } from '@/services/evidence/ownerScope';
 import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
+import { createChain } from '@/utils/async';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
 import { DIAGNOSTICS_SNAPSHOT_DIGEST_SCHEMA_VERSION } from '../schemas';
 import type { IncidentCapture, IncidentDigest, IncidentOwner } from './incident';
@@ -55,9 +56,32 @@ const resolve = ({ class: className, ...entity }: Subject, captureOwner: Inciden
 
 /** Decides which incidents there are. Keeps nothing itself. */
 export class DiagnosticsIncidentEngine {
+  /** A slow look at the phone would otherwise have the last word over a later one. */
+  private readonly inTurn = createChain();
+
   /** Judges the phone as it is now, for whoever is signed in. Rejects when the worker changes meanwhile. */
   async evaluateFreshRuntime(sessionId: string, scope: OwnerScope | null = captureDiagnosticsAuth()): Promise<void> {
-    if (!scope) return;
+    if (scope) await this.inTurn(() => this.judge(scope, sessionId));
+  }
+
+  /** Nobody's incident: the link may have come while nobody was signed in. */
+  async recordRouteHandoffFailure(failure: {
+    sessionId: string;
+    routeId: string | null;
+    reasonCode: string;
+  }): Promise<void> {
+    await diagnosticsIncidentStore.captureIncident({
+      class: 'route_handoff_failed',
+      severity: 'medium',
+      entityType: 'route',
+      entityId: failure.routeId ?? 'unknown_route',
+      reasonCode: failure.reasonCode,
+      sessionId: failure.sessionId,
+      event: 'deep_link_transport',
+    });
+  }
+
+  private async judge(scope: OwnerScope, sessionId: string): Promise<void> {
     const [native, outbox] = await Promise.all([readOwnedNativeDiagnostics(scope), readOwnedOutboxHealth(scope)]);
     assertDiagnosticsAuthCurrent(scope);
     const captureOwner = { companyId: scope.companyId, workerId: scope.workerId };
@@ -95,23 +119,6 @@ export class DiagnosticsIncidentEngine {
         await resolve(LOCAL_OUTBOX, captureOwner);
       }
     }
-  }
-
-  /** Nobody's incident: the link may have come while nobody was signed in. */
-  async recordRouteHandoffFailure(failure: {
-    sessionId: string;
-    routeId: string | null;
-    reasonCode: string;
-  }): Promise<void> {
-    await diagnosticsIncidentStore.captureIncident({
-      class: 'route_handoff_failed',
-      severity: 'medium',
-      entityType: 'route',
-      entityId: failure.routeId ?? 'unknown_route',
-      reasonCode: failure.reasonCode,
-      sessionId: failure.sessionId,
-      event: 'deep_link_transport',
-    });
   }
 }
 

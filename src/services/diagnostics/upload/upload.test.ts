@@ -55,6 +55,21 @@ test('a fault that comes back is the same incident, open again, and is sent as n
   expect([await envelopes(COLLEAGUE), await envelopes({})]).toEqual([[], []]);
 });
 
+test('an earlier look at the phone that takes longer does not contradict a later one', async () => {
+  await evaluate();
+  allow(false);
+  const blocked = await phone.module.exportDiagnostics();
+  onBoard.replaced.exportDiagnostics = async () => {
+    onBoard.replaced = {};
+    await new Promise((answer) => setTimeout(answer, 200));
+    return blocked;
+  };
+  const earlier = evaluate();
+  allow(true);
+  await Promise.all([earlier, evaluate()]);
+  expect((await incidents()).filter(([, status]) => status === 'open')).toEqual([]);
+});
+
 test.each([
   ['a stale signal first', ['provider_signal_stale', 'permission_background_missing'], {}, 'provider_signal_stale'],
   ['a core that names no reason', ['no_worksites'], { effectiveState: 'blocked' }, 'native_runtime_blocked'],
