@@ -101,7 +101,7 @@ function Section({ section: { key, title, tone, rows } }: { section: DebugSectio
       </View>
       {rows.map(({ label, value, isWarning }) => (
         <View key={label} accessible style={styles.row}>
-          <FontScaleText style={type.small}>{label}</FontScaleText>
+          <FontScaleText style={[type.small, styles.label]}>{label}</FontScaleText>
           <FontScaleText style={[type.small, styles.value, isWarning && styles.warning]}>{value}</FontScaleText>
         </View>
       ))}
@@ -116,6 +116,7 @@ const styles = StyleSheet.create({
   button: { width: 48, height: 48, alignItems: 'center', justifyContent: 'center' },
   sectionTitle: { textTransform: 'uppercase' },
   row: { flexDirection: 'row', justifyContent: 'space-between', gap: 16, paddingTop: 10 },
+  label: { flexShrink: 1 },
   value: { flexShrink: 1, color: INK_SURFACES.text, textAlign: 'right' },
   warning: { color: TONES.red.base },
 });
