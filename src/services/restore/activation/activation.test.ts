@@ -13,8 +13,14 @@ import { provenOwner, writeLedger } from '@/database/offlineV2/testing/oldLedger
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { storageOf } from '@/platform/node/storageOf';
 import { createRestoreStaging } from '../staging';
-import { finish, withRestores } from '../testing';
-import { buildCandidate, copyOfStaging, type RestoredCandidate } from '../testing/candidate';
+import { withRestores } from '../testing';
+import {
+  buildCandidate,
+  confirmCandidate,
+  copyOfStaging,
+  type RestoredCandidate,
+  sealCandidate,
+} from '../testing/candidate';
 import { RESTORE_ACTIVATION_KEY, readActivatedRestore, restoreActivationTarget } from '.';
 
 const world = withRestores();
@@ -32,8 +38,8 @@ beforeAll(async () => {
     { by: 'core', hoursAgo: 2 },
   ]);
   candidate = await buildCandidate(world, await world.approvedRestore());
-  const { staging, scope, transfer } = candidate;
-  await finish(() => staging.validateCandidateNext(scope, transfer, () => clock.now()));
+  await confirmCandidate(candidate);
+  await sealCandidate(candidate);
 });
 
 const holdOf = ({ scope, transfer }: RestoredCandidate) => {

@@ -1,8 +1,13 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { createRestoreStaging } from '../staging';
-import { finish, withRestores } from '../testing';
-import { buildCandidate, copyOfStaging, type RestoredCandidate } from '../testing/candidate';
+import { withRestores } from '../testing';
+import {
+  buildCandidate,
+  confirmCandidate,
+  copyOfStaging,
+  type RestoredCandidate,
+  sealCandidate,
+} from '../testing/candidate';
 
 const world = withRestores();
 let candidate: RestoredCandidate;
@@ -16,6 +21,7 @@ beforeAll(async () => {
     { by: 'core', hoursAgo: 2 },
   ]);
   candidate = await buildCandidate(world, await world.approvedRestore());
+  await confirmCandidate(candidate);
 });
 
 /** Seals a copy of the candidate in which a statement has changed something. */
@@ -27,8 +33,7 @@ async function seal(statement = '') {
     isCurrent: () => true,
     availableBytes: () => 2 ** 40,
   });
-  const { scope, transfer } = candidate;
-  const progress = await finish(() => staging.validateCandidateNext(scope, transfer, () => clock.now()));
+  const progress = await sealCandidate({ ...candidate, staging });
   await database.close();
   return progress;
 }

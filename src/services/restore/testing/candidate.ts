@@ -16,7 +16,7 @@ export interface RestoredCandidate extends Omit<RestoreImport, 'transfer'> {
   database: SqliteConnection;
 }
 
-/** A candidate ledger whose operations the server has confirmed under the transfer. Only its seal is missing. */
+/** A candidate ledger under the transfer, with all that the old phone knew. The server was not asked about it yet. */
 export async function buildCandidate(
   world: ReturnType<typeof withRestores>,
   receipt: RestoreReceipt,
@@ -38,9 +38,18 @@ export async function buildCandidate(
   const transfer = restore.transfer!;
   const askWithHints = (identityRequests: never[]) => restore.lookup({ identityRequests, ...WITH_HINTS });
   await finish(() => restore.staging.materializeNativeNext(scope, askWithHints as never, now, transfer));
-  const ask = (operations: unknown[]) => restore.lookup({ operations });
-  await finish(() => restore.staging.reconcileCandidateNext(scope, ask, now, transfer));
   return { ...restore, transfer, database };
+}
+
+/** Asks the server about every operation. */
+export function confirmCandidate({ staging, scope, lookup, transfer }: RestoredCandidate) {
+  const ask = (operations: unknown[]) => lookup({ operations });
+  return finish(() => staging.reconcileCandidateNext(scope, ask, now, transfer));
+}
+
+/** Walks every row, and answers what the seal says of them. */
+export function sealCandidate({ staging, scope, transfer }: Pick<RestoredCandidate, 'staging' | 'scope' | 'transfer'>) {
+  return finish(() => staging.validateCandidateNext(scope, transfer, now));
 }
 
 let copies = 0;
