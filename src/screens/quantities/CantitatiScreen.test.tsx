@@ -101,4 +101,13 @@ describe('a refused quantity', () => {
     await press('01 Zid la Bloc');
     screen.getByText('Poze (0 din 5)');
   });
+
+  test('is seen also when its chief has left the site', async () => {
+    await refuse('Hală');
+    await become(BOGDAN, 'sef_santier');
+    fireEvent.press(await screen.findByRole('radio', { name: 'Șantierul Hală' }));
+    await screen.findByText('Nu mai ești trecut pe acest șantier.');
+    await press('Scoate de pe telefon');
+    await waitFor(() => expect(screen.queryAllByRole('radio').length).toBe(2));
+  });
 });

@@ -17,6 +17,7 @@ import {
 import {
   drainWorksiteQuantities,
   listPhoneQuantities,
+  listSitesOfRefusedQuantities,
   loadMonthEntries,
   loadSiteLines,
   type MonthQuantityEntry,
@@ -36,6 +37,7 @@ import {
   linesToChoose,
   ofAnotherSite,
   type QuantityForm,
+  type Site,
   sitesOf,
 } from './quantityForm';
 
@@ -58,10 +60,17 @@ export type QuantitiesState = ReturnType<typeof useQuantities>;
 
 /** One chief's quantities: whoever signs in next gets a screen of his own. */
 export function useQuantities(showForm: () => void) {
-  const { sites, isLoading: areSitesLoading } = useSites();
+  const { sites: assigned, isLoading: areSitesLoading } = useSites();
+  const [refusedAt, setRefusedAt] = useState<Site[]>([]);
+  const left = areSitesLoading ? [] : refusedAt.filter(({ id }) => !assigned.some((one) => one.id === id));
+  const sites = [...assigned, ...left];
   const [chosenId, chooseSite] = useState<string | null>(null);
   const site = sites.find(({ id }) => id === chosenId) ?? sites[0] ?? null;
   const records = useSiteRecords(site?.id ?? null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the rows may bring a refusal, or take one away
+  useEffect(() => {
+    listSitesOfRefusedQuantities().then(setRefusedAt, () => undefined);
+  }, [records.phoneRows]);
   const [query, setQuery] = useStateOf(site?.id ?? '', '');
   const [form, setForm] = useState(emptyForm);
   const [offeredDays] = useState(() => offeredDayKeys());

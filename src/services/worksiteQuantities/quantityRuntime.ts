@@ -81,6 +81,12 @@ export async function listPhoneQuantities(projectId: string): Promise<QuantityEn
   return scope ? store.listForProject(scope, projectId) : [];
 }
 
+/** The chief may have left them since, and must still learn what was refused there. */
+export async function listSitesOfRefusedQuantities(): Promise<{ id: string; name: string }[]> {
+  const scope = currentQuantityScope();
+  return scope ? store.listSitesOfRefused(scope) : [];
+}
+
 export async function countPhoneQuantitiesWaiting(): Promise<number> {
   const scope = currentQuantityScope();
   return scope ? store.countPending(scope) : 0;

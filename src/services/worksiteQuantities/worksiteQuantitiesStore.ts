@@ -191,6 +191,15 @@ export class WorksiteQuantitiesStore {
     return rows.map(mapRow);
   }
 
+  async listSitesOfRefused(scope: QuantityScope): Promise<{ id: string; name: string }[]> {
+    const { company_id, worker_id } = ownerColumns(scope);
+    return (await this.provider.getDb()).all(
+      `SELECT project_id AS id, MAX(project_name) AS name FROM ${OUTBOX}
+        WHERE company_id = ? AND worker_id = ? AND state = 'rejected' GROUP BY project_id`,
+      [company_id, worker_id],
+    );
+  }
+
   /** Those that any chief's quantities may still need. */
   async listPhotosInUse(): Promise<string[]> {
     const rows = await (await this.provider.getDb()).all<Pick<OutboxRow, 'photo_uris_json'>>(
