@@ -30,7 +30,8 @@ export function useReceiptForm(onChange: () => void) {
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
   const openings = useRef(0);
   const confirming = useOneAtATime();
-  const isReady = !!request?.snapshotSemanticFingerprint && canBeReceived(request, entered);
+  // What was begun has to be brought to its end also where the delivery has changed, and its quantities fit no more.
+  const isReady = !!request?.snapshotSemanticFingerprint && (isPending || canBeReceived(request, entered));
 
   async function openReceipt(asked: MaterialRequestRecord): Promise<void> {
     const opening = ++openings.current;

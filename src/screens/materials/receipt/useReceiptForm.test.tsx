@@ -1,0 +1,32 @@
+import { act, renderHook } from '@testing-library/react-native';
+import { keyValue } from '#platform/keyValue';
+import { convex } from '@/services/foundation/convex';
+import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
+import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { useAuthStore } from '@/store/authStore';
+import { useReceiptForm } from './useReceiptForm';
+
+const delivered = (quantityDelivered: number) =>
+  ({
+    ...{ _id: 'r', status: 'delivered', snapshotSemanticFingerprint: `${quantityDelivered} delivered` },
+    items: [{ itemId: 'i', materialName: 'Var', quantity: 20, quantityDelivered }],
+  }) as MaterialRequestRecord;
+
+test('a confirmation that the changed delivery no longer allows can be ended, and the new one confirmed', async () => {
+  while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
+  signInAs(BOGDAN);
+  const begun = {
+    ...{ ...BOGDAN, requestId: 'r', intentId: 'begun', fingerprint: '20 delivered' },
+    itemReceipts: [{ itemId: 'i', quantityReceived: 20 }],
+  };
+  await keyValue.setItem(`@material_receipt_pending_v1:${BOGDAN.companyId}:bogdan:r`, JSON.stringify(begun));
+  jest.spyOn(convex, 'query').mockResolvedValue({ committed: false });
+
+  const { result: form } = renderHook(() => useReceiptForm(() => undefined));
+  await act(() => form.current.openReceipt(delivered(15)));
+  expect(form.current).toMatchObject({ isPending: true, entered: { i: '20' }, canConfirm: true });
+  await act(async () => form.current.confirmDelivered());
+  expect(form.current.error).toMatch(/^Livrarea s-a schimbat/);
+  await act(() => form.current.openReceipt(delivered(15)));
+  expect(form.current).toMatchObject({ isPending: false, entered: { i: '15' }, canConfirm: true });
+});
