@@ -67,10 +67,15 @@ export class Evidence {
   }
 
   diagnose(owner: Owner | null, code: string, payload: Record<string, unknown> = {}): void {
-    const at = this.time.moment().at;
-    const diagnosticId = `diagnostic-${randomUUID()}`;
-    this.recent.set([...this.recent.get(), { diagnosticId, code, createdAt: at, payload }].slice(-RECENT_DIAGNOSTICS));
-    if (owner) this.diagnostics.add(diagnosticId, at, owner, { code, payloadJson: JSON.stringify(payload) });
+    const { diagnosticId, createdAt } = this.note(code, payload);
+    if (owner) this.diagnostics.add(diagnosticId, createdAt, owner, { code, payloadJson: JSON.stringify(payload) });
+  }
+
+  /** Something that only this phone needs to remember. */
+  note(code: string, payload: Record<string, unknown>) {
+    const record = { diagnosticId: `diagnostic-${randomUUID()}`, code, createdAt: this.time.moment().at, payload };
+    this.recent.set([...this.recent.get(), record].slice(-RECENT_DIAGNOSTICS));
+    return record;
   }
 
   recentDiagnostics(): Record<string, unknown>[] {

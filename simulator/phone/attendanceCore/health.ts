@@ -1,4 +1,5 @@
 import type { AttendanceCoreHealthSnapshot, NativeCaptureScope } from '@/platform/attendanceCore/attendanceCore.types';
+import { armedSites, mayArm } from './arming';
 import { isChainStarted } from './integrity';
 import type { CoreParts } from './parts';
 
@@ -68,6 +69,12 @@ export function captureScope({ configuration }: CoreParts): NativeCaptureScope |
   };
 }
 
+/** The sites are those of before, until the application knows the present ones. */
+function isScopeLoading({ value, sites }: CoreParts['configuration']): boolean {
+  const { assignmentScopeStatus, scopeTruth } = value.config;
+  return assignmentScopeStatus === 'loading' && scopeTruth === 'loading_with_local_scope' && sites.length > 0;
+}
+
 function reasonCodes(core: CoreParts, isFixStale: boolean): string[] {
   const { configuration, surroundings, time } = core;
   const permissions = surroundings.permissions();
@@ -79,6 +86,7 @@ function reasonCodes(core: CoreParts, isFixStale: boolean): string[] {
     [!permissions.background, 'permission_background_missing'],
     [permissions.foreground && !permissions.precise, 'permission_precise_missing'],
     [configuration.owner !== null && configuration.sites.length === 0, 'no_worksites'],
+    [isScopeLoading(configuration), 'assignment_scope_loading_with_local_scope'],
     [battery?.optimized === true, 'battery_optimization_risk'],
     [battery?.backgroundRestricted === true, 'background_restricted'],
     [battery?.pausesUnusedApp === true, 'unused_app_auto_revoke_risk'],
@@ -128,7 +136,8 @@ export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
   const session = attendance.openSession(owner);
   const { arrival, departure } = attendance.presence(owner);
   const sensingPermitted = sensing.isPermitted();
-  const isArmed = configuration.isAutomatic && permissions.foreground && permissions.locationServices;
+  const isArmed = mayArm(core);
+  const armedCount = armedSites(core).length;
   const isWatching = isArmed && sensingPermitted;
   const watch = session ? (departure ? 'native_exit_verify' : 'native_active_session') : 'active';
   const fixAge = lookout.lastFix ? time.elapsed() - lookout.lastFix.elapsedMs : null;
@@ -169,8 +178,8 @@ export function buildHealth(core: CoreParts): AttendanceCoreHealthSnapshot {
     batteryOptimizationCheckedAt: battery ? surroundings.clock.wallClock() : null,
     userStopped: false,
     userForceQuitSuspected: false,
-    armedGeofenceCount: isArmed ? sites.length : 0,
-    armedConditionCount: isArmed ? sites.length : 0,
+    armedGeofenceCount: armedCount,
+    armedConditionCount: armedCount,
     worksitesLoaded: { count: sites.length, loaded: sites.length > 0 },
     configVersion: configuration.value.config.version ?? 'unconfigured',
     lastProviderEventAgeMs: fixAge,

@@ -89,7 +89,7 @@ export function buildProjection(core: CoreParts): AttendanceCoreUiProjection {
   const { configuration, attendance, sensing, time, outbox, lookout, reconciliation } = core;
   const { owner } = configuration;
   const { config, timing, workerContextEpoch } = configuration.value;
-  const session = attendance.openSession(owner);
+  const session = reconciliation.shownSession();
   const presence = attendance.presence(owner);
   const now = time.moment().at;
   const permission = sensing.permission();

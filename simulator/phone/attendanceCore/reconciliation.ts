@@ -18,6 +18,8 @@ import type { TrustedTime } from './trustedTime';
 /** The application's own records are the truth: here it brings the core's view in line with them. */
 export class Reconciliation {
   private readonly resolvedGuard: Cell<string | null>;
+  /** A session of somebody whom the core does not serve: it is shown until it is cleared, and nothing comes of it. */
+  private readonly foreign: Cell<OpenSession | null>;
 
   constructor(
     private readonly journal: Journal,
@@ -27,10 +29,16 @@ export class Reconciliation {
     private readonly outbox: AttendanceOutbox,
   ) {
     this.resolvedGuard = journal.cell<string | null>('resolvedCloseGuard', null);
+    this.foreign = journal.cell<OpenSession | null>('foreignSession', null);
+  }
+
+  /** The session that the application is shown. */
+  shownSession(): OpenSession | null {
+    return this.attendance.openSession(this.configuration.owner) ?? this.foreign.get();
   }
 
   reconcile(command: CanonicalSessionReconcileCommand): CanonicalSessionReconcileAnswer {
-    const session = this.attendance.openSession(this.configuration.owner);
+    const session = this.shownSession();
     const liveState = session ? this.stateOf(session) : null;
     const refused = (rejected: string) => ({ applied: false, dedupe: false, rejected, liveState });
 
@@ -53,9 +61,17 @@ export class Reconciliation {
           ? this.adopt(command.session as NativeAdoptionPayload)
           : this.clear(command.session as NativeProjectionClearRequest);
       if (rejected) return refused(rejected);
-      const live = this.attendance.openSession(this.configuration.owner);
+      const live = this.shownSession();
       return { applied: true, dedupe: live === session, rejected: null, liveState: live ? this.stateOf(live) : null };
     });
+  }
+
+  /** Takes a session as it is told, also one of somebody else. */
+  adoptLocal(payload: NativeAdoptionPayload): string | null {
+    const { owner } = this.configuration;
+    if (!owner || !payload.workerId || payload.workerId === owner.workerId) return this.adopt(payload);
+    this.foreign.set(this.adoptedSession({ ...owner, workerId: payload.workerId, sessionGeneration: null }, payload));
+    return null;
   }
 
   /** Answers why not, or null. */
@@ -88,6 +104,10 @@ export class Reconciliation {
   clear(request: NativeProjectionClearRequest): string | null {
     const owner = this.configuration.owner;
     if (!owner) return 'owner_missing';
+    if (request.workerId && request.workerId === this.foreign.get()?.owner.workerId) {
+      this.foreign.set(null);
+      return null;
+    }
     if (request.workerId && request.workerId !== owner.workerId) return 'owner_mismatch';
     const session = this.attendance.openSession(owner);
     if (session && request.projectId && request.projectId !== session.projectId) return 'projection_changed';

@@ -29,6 +29,14 @@ export function DeviceCard({ reading, act }: CardProps) {
         isOn={device.environmentName === 'development'}
         onChange={(isOn) => act(() => phone.device.set({ environmentName: isOn ? 'development' : 'production' }))}
       />
+      <Switch
+        label="Automation harness"
+        isOn={device.configurationExtras[0]?.automationHarnessEnabled === true}
+        onChange={(automationHarnessEnabled) => {
+          const [extra, ...others] = device.configurationExtras;
+          act(() => phone.device.set({ configurationExtras: [{ ...extra, automationHarnessEnabled }, ...others] }));
+        }}
+      />
       <div className="buttons">
         <button type="button" onClick={() => act(() => phone.application.pressBack())}>
           Press the back key

@@ -5,6 +5,7 @@ import type {
   NativeRuntimeConfig,
   WorkSite,
 } from '@/platform/attendanceCore/attendanceCore.types';
+import { recordArming } from '../arming';
 import { buildHealth } from '../health';
 import type { CoreParts } from '../parts';
 import { buildProjection, siteCacheGeometries } from '../projection';
@@ -17,6 +18,7 @@ export function attendanceMembers(core: CoreParts) {
   const configure = (config: NativeRuntimeConfig, sites: WorkSite[]) => {
     configuration.configure(config, sites);
     lookout.look();
+    recordArming(core);
     return { configured: true, configRevision: configuration.value.revision, siteCount: configuration.sites.length };
   };
   const setAutomatic = (enabled: boolean) => {
@@ -54,7 +56,7 @@ export function attendanceMembers(core: CoreParts) {
 
     adoptLocalSession: (adoption) =>
       answer(() => {
-        const reason = reconciliation.adopt(adoption);
+        const reason = reconciliation.adoptLocal(adoption);
         lookout.look();
         return reason ? { adopted: false, reason } : { adopted: true };
       }),

@@ -7,9 +7,12 @@ import type { CoreParts } from '../parts';
 import { buildProjection, siteCacheGeometries } from '../projection';
 import { answer } from './answer';
 
+/** With either of them the core's storage is not moved: attendance could get lost on the way. */
+const MIGRATION_OBSTACLES = ['active_projection', 'pending_outbox'];
+
 /** What the core says about itself, and the run that the application names it for. */
 export function diagnosticMembers(core: CoreParts) {
-  const { configuration, evidence, outbox, attendance, surroundings } = core;
+  const { configuration, evidence, outbox, surroundings } = core;
   const runContext = core.journal.cell<Record<string, unknown>>('diagnosticsRunContext', {});
 
   const exported = () => ({
@@ -31,11 +34,15 @@ export function diagnosticMembers(core: CoreParts) {
     exportForensicSnapshotToExternalFiles: ({ sinceMs, limit }) =>
       answer(() => {
         const rows = evidence.recentDiagnostics().filter(({ createdAt }) => Number(createdAt) >= (sinceMs ?? 0));
-        const folder = join(surroundings.folder, 'exports');
-        const path = join(folder, `forensic-${core.time.moment().at}.json`);
-        mkdirSync(folder, { recursive: true });
-        writeFileAtomically(path, JSON.stringify({ ...exported(), recentDiagnostics: rows.slice(-(limit ?? 100)) }));
-        return { exported: true, path };
+        const externalDir = join(surroundings.folder, 'exports');
+        const snapshotPath = join(externalDir, `forensic-${core.time.moment().at}.json`);
+        const rawDir = join(externalDir, 'raw');
+        const rawFiles = [join(rawDir, 'diagnostics.json')];
+        const recentDiagnostics = rows.slice(-(limit ?? 100));
+        mkdirSync(rawDir, { recursive: true });
+        writeFileAtomically(rawFiles[0]!, JSON.stringify(recentDiagnostics));
+        writeFileAtomically(snapshotPath, JSON.stringify({ ...exported(), recentDiagnostics }));
+        return { exported: true, reason: null, snapshotPath, externalDir, rawDir, rawFiles };
       }),
     getRecentDiagnostics: (limit) =>
       answer(() => evidence.recentDiagnostics().slice(-(typeof limit === 'number' ? limit : 100))),
@@ -54,9 +61,8 @@ export function diagnosticMembers(core: CoreParts) {
       }),
     debugProbeMigrationGuard: (probe) =>
       answer(() => {
-        const isActive = attendance.openSession(configuration.owner) !== null;
-        const blocked = probe === 'active_projection' ? isActive : outbox.unresolved().length > 0;
-        return { supported: true, blocked, reason: blocked ? probe : null, probe };
+        const isKnown = MIGRATION_OBSTACLES.includes(probe);
+        return { supported: isKnown, blocked: isKnown, reason: isKnown ? probe : 'probe_unknown', probe };
       }),
   } satisfies Partial<AttendanceCoreNativeModule>;
 }
