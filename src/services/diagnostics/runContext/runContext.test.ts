@@ -118,6 +118,21 @@ test('the 24 runs that began last are kept, and none is removed while a manifest
   );
 });
 
+test('a core that never answers keeps nobody from the current session', async () => {
+  jest.useFakeTimers({ doNotFake: ['nextTick', 'setImmediate', 'queueMicrotask'] });
+  const silent = () => new Promise<never>(() => undefined);
+  jest.spyOn(attendanceCoreModule, 'getDiagnosticsRunContext').mockImplementation(silent);
+  jest.spyOn(attendanceCoreModule, 'setDiagnosticsRunContext').mockImplementation(silent);
+  const service = startProcess();
+  void service.ensureRuntimeSession();
+  const found: unknown[] = [];
+  void service.getActiveSession().then((session) => found.push(session));
+  while (found.length === 0) await jest.advanceTimersByTimeAsync(1000);
+  jest.useRealTimers();
+  expect(found).toMatchObject([{ sessionType: 'runtime_window', trigger: 'app_boot' }]);
+  jest.restoreAllMocks();
+});
+
 test('a phone whose storage fails still has its window', async () => {
   phone.storage.setFaults([
     { store: 'files', operation: 'write', effect: 'fail' },

@@ -5,6 +5,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { answerWithin } from '@/utils/timeLimit';
 import { timedId } from '../ids';
 import { buildQaRunManifest, type QaRunManifest, type QaRunStatus } from '../qaRunManifest';
 import { type QaRunEvent, qaRunStore } from '../qaRunStore';
@@ -33,6 +34,8 @@ interface QaRunEventInput {
 
 const STATE_KEY = '@diagnostics_session_state_v2';
 const OLDER_CONTEXT_KEY = '@qa_active_diagnostics_run_context_v1';
+/** Everything waits its turn, also the bundle that is to tell why the core is silent. */
+const NATIVE_LIMIT_MS = 5000;
 const NO_SESSIONS: DiagnosticsSessionState = { runtimeSession: null, activeSession: null };
 
 /**
@@ -172,7 +175,7 @@ export class RunContextService {
       return runtimeSession;
     }
     // The core outlives the process, and its records go on under the id that it holds.
-    const held = await attendanceCoreModule.getDiagnosticsRunContext().catch(() => null);
+    const held = await answerWithin(attendanceCoreModule.getDiagnosticsRunContext(), NATIVE_LIMIT_MS).catch(() => null);
     const sessionId = trimmedOrNull(held?.runtimeSessionId) ?? trimmedOrNull(held?.bootSessionId) ?? timedId('runtime');
     const runtimeSession = buildSession({
       sessionId,
@@ -197,7 +200,7 @@ export class RunContextService {
     const { runtimeSession, activeSession } = this.state;
     if (!runtimeSession) return;
     const context = toNativeContext(runtimeSession, activeSession);
-    await attendanceCoreModule.setDiagnosticsRunContext(context).catch(() => undefined);
+    await answerWithin(attendanceCoreModule.setDiagnosticsRunContext(context), NATIVE_LIMIT_MS).catch(() => undefined);
   }
 
   private async writeManifest(

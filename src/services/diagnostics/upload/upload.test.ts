@@ -138,6 +138,16 @@ test.each([
   expect(JSON.parse(health.summaryHash!).at(-1)).toEqual(health.reasonCodes);
 });
 
+test('of a core that never answers the office hears that nothing is known', async () => {
+  jest.useFakeTimers({ doNotFake: ['nextTick', 'setImmediate', 'queueMicrotask'] });
+  onBoard.replaced.exportDiagnostics = () => new Promise(() => undefined);
+  const heard: unknown[] = [];
+  void diagnosticsUploadService.getRuntimeHealthSnapshot().then((health) => heard.push(health));
+  while (heard.length === 0) await jest.advanceTimersByTimeAsync(1000);
+  jest.useRealTimers();
+  expect(heard).toMatchObject([{ effectiveState: 'unknown', sync: { nativeHealthSnapshotUnavailable: true } }]);
+});
+
 test('no health is told when the worker leaves while it is read, or without one', async () => {
   onBoard.replaced.exportDiagnostics = async () => {
     signOut();

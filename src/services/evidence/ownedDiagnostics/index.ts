@@ -2,10 +2,14 @@ import type { NativeCaptureScope } from '#platform/attendanceCore';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { copyPlainRecord, isRecord, type PlainRecord } from '@/utils/plainData';
+import { answerWithin } from '@/utils/timeLimit';
 import { assertDiagnosticsAuthCurrent, type OwnerScope } from '../ownerScope';
 import { asRecord, isWhole } from '../values';
 import { isTextList, isUsableHealth, sanitizeHealth } from './health';
 import { HEALTH_MEMBERS, PROJECTION_MEMBERS, REQUIRED_HEALTH_MEMBERS } from './members';
+
+/** A core that has fallen silent must not keep the office from hearing so. */
+const NATIVE_LIMIT_MS = 5000;
 
 export interface OwnedNativeDiagnostics {
   scope: OwnerScope;
@@ -48,7 +52,7 @@ function copyQualified(source: unknown, allowed: readonly string[], qualified: r
 /** What the core says of itself, as far as that is provably this owner's; else null. Rejects when the owner changes. */
 export async function readOwnedNativeDiagnostics(scope: OwnerScope): Promise<OwnedNativeDiagnostics | null> {
   assertDiagnosticsAuthCurrent(scope);
-  const exported = await attendanceCoreModule.exportDiagnostics().catch(() => null);
+  const exported = await answerWithin(attendanceCoreModule.exportDiagnostics(), NATIVE_LIMIT_MS).catch(() => null);
   assertDiagnosticsAuthCurrent(scope);
 
   const captured = exported?.captureScope;
