@@ -56,6 +56,8 @@ export async function readTruthSources() {
     authorityDegradedState: authority.degradedState,
   });
   const native = withoutForeignRecords(exported, holder);
+  // Sites have no name on them: they are those of whom the core was last set up for.
+  const isSetUpForOther = exported?.configSnapshot && !native?.configSnapshot;
   const persistedSession = stateRecoveryService.getCurrentSession();
   return {
     holder,
@@ -63,7 +65,7 @@ export async function readTruthSources() {
     authority,
     workSites,
     trackingHealth: { ...trackingHealth } as PlainRecord,
-    native,
+    native: isSetUpForOther ? { ...native, siteCache: null, sites: null } : native,
     projection: isRecord(native?.projection) ? { ...(native.projection as object as PlainRecord) } : null,
     pendingOutboxDepth: recordsOf(exported?.pendingAttendanceOutbox).length,
     queue,

@@ -1,5 +1,6 @@
 import '@simulator/testing/buildSettings';
 import { keyValue } from '#platform/keyValue';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getScopedPontajStorageKey } from '@/services/attendanceMode/pontajModeService';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -49,6 +50,15 @@ test('sources that this phone lacks leave their parts empty, and the rest is tol
       exitPipeline: { localHasActiveSession: true, fallbackChain: [] },
     },
   });
+});
+
+test('until the core has been set up for her, it tells nothing of where her colleague works', async () => {
+  const sites = [{ siteId: 'p', siteName: 'Podul lui Bogdan' }];
+  const exported = { configSnapshot: { workerId: 'bogdan' }, siteCount: 1, siteCache: sites, sites };
+  const asked = jest.spyOn(attendanceCoreModule, 'exportDiagnostics').mockResolvedValueOnce(exported as never);
+  const { nativeRuntime } = (await truthSnapshotBuilder.build('run-3')).parity;
+  expect(asked).toHaveBeenCalled();
+  expect(nativeRuntime).toMatchObject({ configSnapshot: null, siteCache: null, monitoredSites: null });
 });
 
 test('the digest is the same whichever of the two snapshots it is read from', async () => {
