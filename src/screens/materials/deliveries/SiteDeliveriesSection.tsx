@@ -4,10 +4,11 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { siteRequestAsWorkerRequest } from '@/services/materials/deliveries/siteDeliveries';
+import { type SiteDeliveries, siteRequestAsWorkerRequest } from '@/services/materials/deliveries/siteDeliveries';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { DeliveredRequestCard, OrderCard, TransferCard } from './DeliveryCards';
 import { DeliverySheet } from './DeliverySheet';
+import type { Delivery } from './useDeliveryForm';
 import { type SiteDeliveriesOptions, useSiteDeliveries } from './useSiteDeliveries';
 
 interface SiteDeliveriesSectionProps extends SiteDeliveriesOptions {
@@ -16,14 +17,25 @@ interface SiteDeliveriesSectionProps extends SiteDeliveriesOptions {
   onConfirmRequest(request: MaterialRequestRecord): void;
 }
 
-/** What waits to be received on the worker's sites. */
-export function SiteDeliveriesSection({
-  includeMine = false,
-  onConfirmRequest,
-  ...options
-}: SiteDeliveriesSectionProps) {
+/** What waits to be received on the worker's sites. An open form outlives the list: the worker is counting just then. */
+export function SiteDeliveriesSection({ includeMine, onConfirmRequest, ...options }: SiteDeliveriesSectionProps) {
+  const { form, ...state } = useSiteDeliveries(options);
+  return (
+    <>
+      <DeliveryList {...{ ...state, includeMine, onConfirmRequest }} onReceive={form.open} />
+      <DeliverySheet form={form} />
+    </>
+  );
+}
+
+interface DeliveryListProps extends Pick<SiteDeliveriesSectionProps, 'includeMine' | 'onConfirmRequest'> {
+  deliveries: SiteDeliveries | null;
+  success: string | null;
+  onReceive(delivery: Delivery): void;
+}
+
+function DeliveryList({ deliveries, success, includeMine = false, onConfirmRequest, onReceive }: DeliveryListProps) {
   const { copy } = useMobileCopy();
-  const { deliveries, success, form } = useSiteDeliveries(options);
   if (!deliveries) return null;
   const { transfers, orders, partial } = deliveries;
   const requests = deliveries.requests.filter(({ mine }) => includeMine || !mine);
@@ -41,11 +53,11 @@ export function SiteDeliveriesSection({
         <TransferCard
           key={transfer.transferId}
           transfer={transfer}
-          onReceive={() => form.open({ kind: 'transfer', record: transfer })}
+          onReceive={() => onReceive({ kind: 'transfer', record: transfer })}
         />
       ))}
       {orders.map((order) => (
-        <OrderCard key={order.orderId} order={order} onReceive={() => form.open({ kind: 'order', record: order })} />
+        <OrderCard key={order.orderId} order={order} onReceive={() => onReceive({ kind: 'order', record: order })} />
       ))}
       {requests.map((request) => (
         <DeliveredRequestCard
@@ -55,7 +67,6 @@ export function SiteDeliveriesSection({
         />
       ))}
       {partial && <CopyText style={styles.hint}>Lista poate fi incompletă; întreabă și la birou.</CopyText>}
-      <DeliverySheet form={form} />
     </View>
   );
 }
