@@ -41,26 +41,29 @@ describe('site deliveries', () => {
   const uploadGateReceiptPhoto = jest.fn<Promise<string>, [object]>();
   const loadDeliveries = jest.fn(() => Promise.resolve(deliveries));
 
+  const section = (refreshKey: number) => (
+    <SiteDeliveriesSection
+      sessionToken="token"
+      refreshKey={refreshKey}
+      onConfirmRequest={jest.fn()}
+      phoneIsOnline={() => Promise.resolve(true)}
+      takeAvizPhoto={() => Promise.resolve('file:///aviz.jpg')}
+      {...{ loadDeliveries, receiveOrderAtGate, uploadGateReceiptPhoto }}
+    />
+  );
+
   beforeEach(async () => {
     sent.length = 0;
-    await showSignedIn(
-      <SiteDeliveriesSection
-        sessionToken="token"
-        refreshKey={0}
-        onConfirmRequest={jest.fn()}
-        phoneIsOnline={() => Promise.resolve(true)}
-        takeAvizPhoto={() => Promise.resolve('file:///aviz.jpg')}
-        {...{ loadDeliveries, receiveOrderAtGate, uploadGateReceiptPhoto }}
-      />,
-    );
+    await showSignedIn(section(0));
     await sees('De primit pe șantier · 2');
   });
   const open = (supplier: string) => press(`Am primit comanda de la ${supplier}`);
-  /** Does not wait for the photo. */
-  const photograph = async () => {
-    fireEvent.press(screen.getByLabelText('Fotografiază avizul'));
+  /** Does not wait for what it starts. */
+  const begin = async (name: string) => {
+    fireEvent.press(screen.getByRole('button', { name }));
     await act(async () => undefined);
   };
+  const photograph = () => begin('Fotografiază avizul');
   const isPhotographed = () => screen.queryByText(/Avizul e fotografiat/) !== null;
 
   test("one supplier's photo never gets onto another's receipt, nor does its failure", async () => {
@@ -83,6 +86,35 @@ describe('site deliveries', () => {
     await press('Confirm ce a venit');
     await sees(/Biroul face NIR-ul/);
     expect(sent).toMatchObject([{ orderId: 'Sud', invoicePhotoStorageId: "Sud's note" }]);
+  });
+
+  test('what is confirmed while the photo is still on its way waits for it, and a photo that failed is told first', async () => {
+    const [lost, photo] = [promise<string>(), promise<string>()];
+    uploadGateReceiptPhoto.mockReturnValueOnce(lost.made).mockReturnValueOnce(photo.made);
+    await open('Nord');
+    await photograph();
+    await begin('Confirm ce a venit');
+    await act(async () => lost.reject(new Error('gate_photo_timeout')));
+    await sees(/^Poza nu s-a trimis/);
+    expect(sent).toEqual([]);
+
+    await photograph();
+    await begin('Confirm ce a venit');
+    await act(async () => photo.resolve("Nord's note"));
+    await sees(/Biroul face NIR-ul/);
+    expect(sent).toMatchObject([{ orderId: 'Nord', invoicePhotoStorageId: "Nord's note" }]);
+  });
+
+  test('an open form stays when the list behind it cannot be read again, or has nothing left', async () => {
+    await open('Nord');
+    fireEvent.changeText(screen.getByLabelText('Cantitate primită Nisip'), '2,5');
+    loadDeliveries.mockResolvedValueOnce({ ...deliveries, orders: [] });
+    screen.rerender(section(1));
+    await act(async () => undefined);
+    expect(screen.queryByText(/^De primit pe șantier/)).toBeNull();
+    expect(screen.getByLabelText('Cantitate primită Nisip')).toHaveProp('value', '2,5');
+    await press('Confirm ce a venit');
+    expect(sent).toMatchObject([{ orderId: 'Nord', itemReceipts: [{ quantityReceived: 2.5 }] }]);
   });
 
   test('a retry is the same receipt, until the order is known to have changed', async () => {

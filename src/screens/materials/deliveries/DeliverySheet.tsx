@@ -164,7 +164,7 @@ function DeliveryNote({ state }: { state: DeliveryForm }) {
         icon="camera-outline"
         label={copy(form.photoStorageId ? 'Avizul e fotografiat · refă poza' : 'Fotografiază avizul')}
         accessibilityLabel={copy('Fotografiază avizul')}
-        isBusy={form.isPhotographing}
+        isBusy={form.photographing !== null}
         onPress={state.snapAviz}
       />
     </View>

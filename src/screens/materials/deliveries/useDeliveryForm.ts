@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useLatest } from '@/hooks/useLatest';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
@@ -50,7 +49,10 @@ interface OpenForm {
   deliveryNoteNumber: string;
   /** Of the delivery note, once the server has it. */
   photoStorageId: string | null;
-  isPhotographing: boolean;
+  /** Ends with the photo at the server, or with an error in the form. */
+  photographing: Promise<void> | null;
+  /** Confirmed, and sent as soon as the photo is there. */
+  isAwaitingPhoto: boolean;
   error: string | null;
 }
 
@@ -77,20 +79,28 @@ interface DeliveryFormOptions {
 /** The receipt of a transfer or of a supplier's order. Online only, and counted once. */
 export function useDeliveryForm({ sessionToken, operations, onReceived, onOutdated }: DeliveryFormOptions) {
   const [form, setForm] = useState<OpenForm | null>(null);
-  const latest = useLatest(form);
+  /** The form as it is by now: what goes on after a wait comes before the next drawing. */
+  const latest = useRef<OpenForm | null>(null);
   const openings = useRef(0);
   const sending = useOneAtATime();
   /** By what is received, in the version that was listed: a retry after an unclear failure is the same receipt. */
   const intents = useRef(new Map<string, string>());
 
   const isOpen = ({ opening }: OpenForm) => latest.current?.opening === opening;
-  const change = ({ opening }: OpenForm, changes: Partial<OpenForm>) =>
-    setForm((current) => (current?.opening === opening ? { ...current, ...changes } : current));
-  const edit = (changes: Partial<OpenForm>) => setForm((current) => current && { ...current, ...changes });
+  function show(next: OpenForm | null): void {
+    latest.current = next;
+    setForm(next);
+  }
+  function edit(changes: Partial<OpenForm>): void {
+    if (latest.current) show({ ...latest.current, ...changes });
+  }
+  function change(changed: OpenForm, changes: Partial<OpenForm>): void {
+    if (isOpen(changed)) edit(changes);
+  }
 
   function open(delivery: Delivery): void {
     const lines = delivery.kind === 'transfer' ? transferLines(delivery.record) : orderLines(delivery.record);
-    setForm({
+    show({
       opening: ++openings.current,
       delivery,
       lines,
@@ -98,7 +108,8 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, onOutdat
       note: '',
       deliveryNoteNumber: '',
       photoStorageId: null,
-      isPhotographing: false,
+      photographing: null,
+      isAwaitingPhoto: false,
       error: null,
     });
   }
@@ -141,15 +152,29 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, onOutdat
     }
     intents.current.delete(versionOf(delivery));
     feedback('success');
-    if (isOpen(sent)) setForm(null);
+    if (isOpen(sent)) show(null);
     onReceived(delivery.kind);
   }
 
-  async function snapAviz(): Promise<void> {
+  /** The photo belongs to this receipt: a slow network must not part them. One that fails is told before. */
+  async function submitWithPhoto(): Promise<void> {
     const asked = latest.current;
-    if (!sessionToken || asked?.delivery.kind !== 'order' || asked.isPhotographing) return;
-    const { orderId } = asked.delivery.record;
-    change(asked, { isPhotographing: true, error: null });
+    if (asked?.photographing) {
+      edit({ isAwaitingPhoto: true });
+      await asked.photographing;
+      change(asked, { isAwaitingPhoto: false });
+      if (!isOpen(asked) || latest.current?.error) return;
+    }
+    await sending.run(submit);
+  }
+
+  function snapAviz(): void {
+    const asked = latest.current;
+    if (!sessionToken || asked?.delivery.kind !== 'order' || asked.photographing) return;
+    edit({ error: null, photographing: photograph(asked, sessionToken, asked.delivery.record.orderId) });
+  }
+
+  async function photograph(asked: OpenForm, sessionToken: string, orderId: string): Promise<void> {
     try {
       if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
       const fileUri = await operations.takeAvizPhoto();
@@ -158,23 +183,22 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, onOutdat
     } catch (failure) {
       change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });
     } finally {
-      change(asked, { isPhotographing: false });
+      change(asked, { photographing: null });
     }
   }
 
   return {
     form,
-    isSending: sending.isBusy,
+    isSending: sending.isBusy || !!form?.isAwaitingPhoto,
     canSend: form !== null && canReceive(form.lines, form.entries),
     open,
     edit,
-    close: () => setForm(null),
-    editEntry: (id: string, changes: Partial<ReceiptEntry>) =>
-      setForm(
-        (current) =>
-          current && { ...current, entries: { ...current.entries, [id]: { ...current.entries[id]!, ...changes } } },
-      ),
-    submit: () => sending.run(submit),
+    close: () => show(null),
+    editEntry(id: string, changes: Partial<ReceiptEntry>): void {
+      const { entries = {} } = latest.current ?? {};
+      edit({ entries: { ...entries, [id]: { ...entries[id]!, ...changes } } });
+    },
+    submit: submitWithPhoto,
     snapAviz,
   };
 }
