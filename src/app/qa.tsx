@@ -1,5 +1,1 @@
-import { NotAvailableYet } from '@/components/NotAvailableYet';
-
-export default function QaRoute() {
-  return <NotAvailableYet title="QA" />;
-}
+export { QaRoute as default } from '@/screens/qa/QaRoute';

@@ -22,6 +22,7 @@ export { notificationTexts } from './notifications';
 export { phoneSetupTexts } from './phoneSetup';
 export { pontajTexts } from './pontaj';
 export { profileTexts } from './profile';
+export { qaScenarioTexts } from './qaScenarios';
 export { quantityTexts } from './quantities';
 export { recoveryTexts } from './recovery';
 export { safetyTexts } from './safety';

@@ -9,6 +9,8 @@ export interface OfflineSyncPartners {
   /** The key-value tables of earlier versions, with their own queue of changes. */
   offlineDb: OfflineDatabase;
   startupIntegrityScannerService: { runStartupScan(): Promise<unknown> };
+  /** Visits that a test invented, and that a killed process left behind. */
+  removeInventedVisits(): Promise<void>;
   sessionAuthorityResolver: { clearStaleNativeProjection(reason: string): Promise<unknown> };
   mobileConfigService: { getConfigValue(name: 'syncIntervalMs'): unknown };
   pontajModeService: {

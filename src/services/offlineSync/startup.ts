@@ -16,6 +16,7 @@ import { withBoundedTimeout } from './timing';
 
 const SAMPLE_RECONCILE_INTERVAL_MS = 15 * 60_000;
 const RECONNECT_STARTUP_RECOVERY_TIMEOUT_MS = 15_000;
+const INVENTED_VISITS_TIMEOUT_MS = 15_000;
 const MAX_NATIVE_ROWS = 25;
 
 /** Starts the engine once, however often and from wherever it is called. Never rejects. */
@@ -44,6 +45,7 @@ async function initializeOnce(engine: OfflineSyncService): Promise<void> {
     const reports = watchNetwork(engine);
 
     // What the previous process left half done is put right before anything is sent.
+    await removeInventedVisits();
     await engine.cleanupStaleQueueItems();
     await engine.recoverStuckProcessingItems('initialize', true);
     await engine.replayInterruptedOfflineV2Operations('initialize');
@@ -85,6 +87,14 @@ async function runStartupIntegrityScan(reason: string): Promise<void> {
   } catch (error) {
     reportFailure(error, `offline_sync_startup_integrity_${reason}`);
   }
+}
+
+async function removeInventedVisits(): Promise<void> {
+  const removal = findOfflineSyncPartner('removeInventedVisits')?.();
+  if (!removal) return;
+  await withBoundedTimeout(removal, INVENTED_VISITS_TIMEOUT_MS, 'invented_visits').catch((error) =>
+    reportFailure(error, 'offline_sync_startup_invented_visits'),
+  );
 }
 
 interface NetworkReports {

@@ -5,6 +5,7 @@ export { connectDiagnostics } from './diagnostics';
 export { connectMobileAgent } from './mobileAgent';
 export { connectOfflineDb } from './offlineDb';
 export { connectOfflineSync } from './offlineSync';
+export { connectQa } from './qa';
 export { connectRecovery } from './recovery';
 export { connectSessionAuthority } from './sessionAuthority';
 export { connectTimeTracking } from './timeTracking';

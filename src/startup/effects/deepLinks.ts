@@ -7,7 +7,7 @@ import { resolveAuthDeepLink } from '@/utils/authDeepLink';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
 import applicationConfig from '../../../app.json';
 import { type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
-import { followQaLink, isQaLink, noQaLinks, noteAutomationLink } from './qaLinks';
+import { followQaLink, isQaLink, noteAutomationLink, type QaLinks } from './qaLinks';
 import type { ShellView, StartupEffect } from './runner';
 
 type LinkSource = ReceivedLink['source'];
@@ -40,7 +40,7 @@ export class DeepLinkIntake {
 
   constructor(
     private readonly openMagicLink: (token: string) => void,
-    private readonly qaLinks = noQaLinks,
+    private readonly qaLinks: QaLinks,
   ) {}
 
   readonly followRoute: StartupEffect = {

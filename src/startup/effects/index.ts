@@ -4,6 +4,7 @@ import { DeepLinkIntake } from './deepLinks';
 import { removePlainPdf } from './documentEffects';
 import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
+import { qaLinks } from './qaLinks';
 import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
 import { StartupEffects } from './runner';
 import { runSafetyIncidents } from './safetyEffects';
@@ -25,7 +26,7 @@ export type { ShellView, StartupEffects } from './runner';
 
 /** Everything that begins with the application and ends with it, whatever the screen shows. The order counts. */
 export function createStartupEffects(openMagicLink: (token: string) => void): StartupEffects {
-  const deepLinks = new DeepLinkIntake(openMagicLink);
+  const deepLinks = new DeepLinkIntake(openMagicLink, qaLinks);
   return new StartupEffects([
     deepLinks.followRoute,
     reportRootNavigator,

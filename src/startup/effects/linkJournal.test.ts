@@ -8,7 +8,7 @@ import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnos
 import { getStartupTraceSnapshot } from '@/services/foundation/startupCrashLogger';
 import { useAuthStore } from '@/store/authStore';
 import { DeepLinkIntake } from './deepLinks';
-import type { QaLinks } from './qaLinks';
+import { qaLinks as onDuty, type QaLinks } from './qaLinks';
 
 const session = useAuthStore.getState();
 const view = { session, hasScreens: false, pathname: '/ore', navigation: null, handoff: null };
@@ -18,7 +18,8 @@ const recorded = async () =>
   );
 
 /** What the journal tells of a link that comes while the hours are shown. */
-async function open(url: string, records = 1, qaLinks?: QaLinks) {
+async function open(url: string, records = 1, ofTest: Partial<QaLinks> = {}) {
+  const qaLinks = { ...onDuty, ...ofTest };
   const earlier = (await recorded()).length;
   jest.spyOn(links, 'initialUrl').mockResolvedValue(null);
   const subscribe = jest.spyOn(links, 'subscribe').mockReturnValue(() => undefined);
@@ -52,7 +53,7 @@ test('a QA link begins its run; one that nobody could run becomes an incident', 
   const run = jest.fn(async () => false);
   const capture = jest.spyOn(diagnosticsIncidentStore, 'captureIncident');
   const url = 'kestrane://pontaj?qa_scenario=x&runId=r1';
-  const records = await open(url, 2, { isAllowed: () => true, run });
+  const records = await open(url, 2, { isAllowed: () => true, asksFirst: () => false, run });
   expect(records.map(({ runId, details }) => [runId, details?.runId, details?.maybeHandleResult])).toEqual([
     ['r1', 'r1', null],
     ['r1', 'r1', false],
@@ -68,7 +69,7 @@ test('a QA link begins its run; one that nobody could run becomes an incident', 
 test('a link that cannot be followed is noted, and the next one is', async () => {
   const complain = jest.spyOn(console, 'error').mockImplementation();
   const run = () => Promise.reject(new Error('the scenario broke'));
-  await open('kestrane://pontaj?qa_scenario=x', 1, { isAllowed: () => true, run });
+  await open('kestrane://pontaj?qa_scenario=x', 1, { isAllowed: () => true, asksFirst: () => false, run });
   await until(async () =>
     expect((await getStartupTraceSnapshot()).recentEntries.at(-1)).toMatchObject({ stage: 'deep_link_event_failed' }),
   );

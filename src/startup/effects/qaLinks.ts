@@ -1,8 +1,9 @@
 import { diagnosticsIncidentEngine } from '@/services/diagnostics/incidents/engine';
 import { parseQaRunInputFromUrl } from '@/services/diagnostics/runContext/qaLink';
-import { runContextService } from '@/services/diagnostics/runContext/runContextService';
+import type { QaRunContext } from '@/services/diagnostics/runContext/sessions';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { parseAutomationPath } from '@/services/qa/automation/links';
+import { asksBeforeQaRun, isQaRootDiagnosticsEnabled, qaScenarioService } from '@/services/qa/scenarios';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import type { AuthUser } from '@/store/authStore';
 import { type ParsedLink, parseLink } from '@/utils/parseLink';
@@ -11,12 +12,19 @@ import { emitLink, type ReceivedLink, recordLink, targetOf, withoutSecrets } fro
 /** Who may run scenarios by a link, and who runs them. */
 export interface QaLinks {
   isAllowed(url: string): boolean;
-  /** False when the link names no scenario that could be run. */
+  /** A person has to agree first, and until then nothing of a run may begin. */
+  asksFirst(): boolean;
+  openRun(url: string): Promise<QaRunContext | null>;
+  /** False when no scenario was run. */
   run(url: string): Promise<boolean>;
 }
 
-/** Until there is somebody to run them, QA links do nothing but leave a trace. */
-export const noQaLinks: QaLinks = { isAllowed: () => false, run: async () => false };
+export const qaLinks: QaLinks = {
+  isAllowed: isQaRootDiagnosticsEnabled,
+  asksFirst: asksBeforeQaRun,
+  openRun: (url) => qaScenarioService.openRun(url, 'qa_deep_link'),
+  run: (url) => qaScenarioService.maybeHandleUrl(url),
+};
 
 /** The router opens the automation's own screen, which decides whether the link may do anything. */
 export function noteAutomationLink(link: ReceivedLink, user: AuthUser | null | undefined): void {
@@ -50,7 +58,7 @@ export async function followQaLink(link: ReceivedLink, qa: QaLinks): Promise<voi
     return;
   }
 
-  const run = await runContextService.ensureRunForUrl(url, 'qa_deep_link').catch(() => null);
+  const run = qa.asksFirst() ? null : await qa.openRun(url).catch(() => null);
   const ids = { runId: run?.runId ?? null, scenarioId: run?.scenarioId ?? null };
   recordLink(link, 'qa', { ...ids, matchedRoute: isRoute ? 'qa' : target, maybeHandleInvoked: !isRoute });
   await emitLink(link, { ...ids, matchedRoute: 'qa' });

@@ -43,6 +43,13 @@ const NO_SITES = 'Nu ai locații pentru Orvanta. Anunță administratorul.';
 /** There is one native core: whoever tracks in this process configures it in turn. */
 const inTurn = createChain();
 
+const liveInitialisers = new Set<TrackingInitialiser>();
+
+/** Has the native core told everything anew, where something else has changed what it goes by. */
+export function configureNativeCoreAgain(): void {
+  for (const initialiser of liveInitialisers) initialiser.repeat();
+}
+
 /** What the present run is about has changed under it. */
 class Outdated extends Error {}
 
@@ -65,11 +72,19 @@ export class TrackingInitialiser {
   start(): () => void {
     const run = {};
     this.liveRun = run;
+    liveInitialisers.add(this);
     this.queue();
     return () => {
-      if (this.liveRun === run) this.liveRun = null;
+      if (this.liveRun === run) {
+        this.liveRun = null;
+        liveInitialisers.delete(this);
+      }
       clock.clearTimeout(this.retry);
     };
+  }
+
+  repeat(): void {
+    this.queue();
   }
 
   private queue(): void {

@@ -1,0 +1,178 @@
+import { appState } from '#platform/appState';
+import type { WorkSite } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { runQueuedRead } from '@/database/atomicTransaction';
+import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
+import { configureNativeCoreAgain } from '@/services/autoTracking/controller';
+import { buildNativeSites } from '@/services/autoTracking/controller/nativeConfig';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { ackNativeAttendanceOutboxResult } from '@/services/offlineSync/nativeRoad/acknowledgement';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { createChain } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
+import { copyPlainRecord, isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
+import type { Verdict } from './frame';
+
+const LEFTOVERS_KEY = '@qa_scenario_leftovers_v1';
+
+/** No entry of the server has such an id: a visit that has one never was. */
+export const INVENTED_ENTRY_PREFIX = 'qa_server_';
+
+/** Part of the version of every configuration that a scenario gives the native core. */
+export const QA_VERSION_MARK = ':qa_';
+
+const MAX_NATIVE_ROWS = 100;
+const WITHOUT_POSITION = {
+  lastKnownLatitude: null,
+  lastKnownLongitude: null,
+  lastKnownAccuracy: null,
+  lastKnownAt: null,
+};
+
+export interface NativeCoreState {
+  configuration: PlainRecord;
+  sites: WorkSite[];
+}
+
+/** What a scenario is about to change outside the ledger, kept so that the next process can put it right as well. */
+interface Leftovers {
+  /** Whose session is planted in the native core. */
+  plantedWorkerId?: string;
+  nativeCore?: NativeCoreState;
+}
+
+const inTurn = createChain();
+let isScenarioAtWork = false;
+
+/**
+ * Runs what invents or overwrites something, and undoes it whatever happens. A verdict stands only where nothing has
+ * stayed behind; what could not be undone is tried again by the next scenario and at the next start.
+ */
+export async function leavingNothing(
+  leftovers: Leftovers,
+  act: () => Promise<Verdict>,
+  { untilHidden = false } = {},
+): Promise<Verdict> {
+  await undoLeftovers();
+  await keyValue.setItem(LEFTOVERS_KEY, JSON.stringify(leftovers));
+  isScenarioAtWork = true;
+  let verdict: Verdict | null = null;
+  try {
+    verdict = await act();
+  } finally {
+    isScenarioAtWork = false;
+    if (verdict && untilHidden && appState.current() === 'active') undoOnceHidden();
+    else
+      await undoLeftovers().catch((error) => {
+        console.error('[QAScenario] Clean-up failed', error);
+        if (verdict?.isPassed) verdict = { ...verdict, isPassed: false, reason: 'qa_cleanup_failed' };
+      });
+  }
+  return verdict;
+}
+
+function undoOnceHidden(): void {
+  const stop = appState.subscribe((state) => {
+    if (state !== 'active') undoLeftovers().then(stop, () => undefined);
+  });
+}
+
+/** Puts right what scenarios have left, also those of a process that was killed. Rejects when something stays. */
+export function undoLeftovers(): Promise<void> {
+  return inTurn(async () => {
+    if (isScenarioAtWork) return;
+    const text = await keyValue.getItem(LEFTOVERS_KEY);
+    const held: unknown = attempt(() => JSON.parse(text ?? 'null'));
+    const { plantedWorkerId, nativeCore }: Leftovers = isRecord(held) ? held : {};
+    if (plantedWorkerId) await removePlantedSession(plantedWorkerId);
+    if (nativeCore) await restoreNativeConfigureState(nativeCore);
+    await removeInventedVisits();
+    if (text !== null) await keyValue.multiRemove([LEFTOVERS_KEY]);
+  });
+}
+
+/** Null when the core does not say with what it works: then nobody could put it back. */
+export async function readNativeCoreState(): Promise<NativeCoreState | null> {
+  const exported = await attendanceCoreModule.exportDiagnostics().catch(() => null);
+  const configuration = copyPlainRecord(exported?.configSnapshot);
+  if (!configuration || String(configuration.version).includes(QA_VERSION_MARK)) return null;
+  // A tracking that has not loaded its sites yet must not leave the core without any.
+  const known = seamlessTracking.getSitesSnapshot();
+  return { configuration, sites: known.length > 0 ? known : (recordsOf(exported?.sites) as unknown as WorkSite[]) };
+}
+
+async function restoreNativeConfigureState({ configuration, sites }: NativeCoreState): Promise<void> {
+  if (!isAttendanceCoreNativeAvailable()) return;
+  const { configSnapshot } = await attendanceCoreModule.exportDiagnostics();
+  // Otherwise the tracking has given it a newer one since.
+  if (String(configSnapshot.version).includes(QA_VERSION_MARK)) {
+    // What is absent keeps its value in the core.
+    const restored = { ...WITHOUT_POSITION, ...configuration, updatedAt: clock.now() };
+    const { configured, reason } = await attendanceCoreModule.configure(restored, buildNativeSites(sites));
+    if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
+  }
+  await seamlessTracking.setWorkSites(sites, { retainAcceptedNativeRuntime: true });
+  configureNativeCoreAgain();
+}
+
+async function removePlantedSession(workerId: string): Promise<void> {
+  const reason = 'qa_foreign_projection_cleanup';
+  await attendanceCoreModule.clearStaleProjection({ reason, workerId }).catch(() => undefined);
+  const projection = await attendanceCoreModule.getUiProjection();
+  if (projection.activeSession?.workerId === workerId) throw new Error('qa_planted_session_stays');
+}
+
+interface InventedVisit {
+  serverEntryId: string;
+  entryId: string;
+  projectId: string;
+  checkInTs: number;
+}
+
+/** Only those of the signed-in worker: the native core still holds a visit of somebody who is away. */
+async function removeInventedVisits(): Promise<void> {
+  const { companyId, workerId } = resolveCriticalTelemetryContext();
+  const store = findOfflineV2Store();
+  const database = companyId && workerId && store ? await openOfflineV2Database() : null;
+  if (!database || !store || !companyId || !workerId) return;
+  const visits = await runQueuedRead(database, () =>
+    database.all<InventedVisit>(
+      `SELECT server_entry_id AS serverEntryId, entry_id AS entryId, project_id AS projectId, check_in_ts AS checkInTs
+        FROM time_entries_v2 WHERE server_entry_id GLOB '${INVENTED_ENTRY_PREFIX}*' AND +company_id = ? AND +worker_id = ?`,
+      [companyId, workerId],
+    ),
+  );
+  if (visits.length === 0) return;
+  await offlineSyncService.runNativeAttendanceMaterializationExclusive(async () => {
+    for (const visit of visits) {
+      await dropNativeTransitions(visit, workerId);
+      await store.removeMirroredVisit({ companyId, serverEntryId: visit.serverEntryId });
+    }
+  });
+  // Without its visit in the ledger the session goes from the pointer and from the native core.
+  await timeTrackingService.refreshActiveSessionFromStorage();
+  const projection = await attendanceCoreModule.getUiProjection();
+  const shown = projection.activeSession;
+  if (visits.some((visit) => shown && isOfVisit(visit, shown))) throw new Error('qa_invented_visit_stays');
+}
+
+const isOfVisit = (
+  { entryId, projectId, checkInTs }: InventedVisit,
+  other: { localEntryId?: unknown; offlineV2EntryId?: unknown; projectId?: unknown; checkInTs?: unknown },
+) =>
+  [other.localEntryId, other.offlineV2EntryId].includes(entryId) ||
+  (other.projectId === projectId && other.checkInTs === checkInTs);
+
+/** The core may have ended the visit while nobody looked. Taken over, that end would be sent like any other. */
+async function dropNativeTransitions(visit: InventedVisit, workerId: string): Promise<void> {
+  const rows = await attendanceCoreModule.listUnresolvedAttendanceOutbox(MAX_NATIVE_ROWS, workerId);
+  for (const { outboxId, claimToken, payload } of rows) {
+    if (!isOfVisit(visit, normalizeNativeAttendancePayload(payload))) continue;
+    await ackNativeAttendanceOutboxResult({ outboxId, claimToken: claimToken ?? null, status: 'done', workerId });
+  }
+}
