@@ -1,5 +1,6 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
+import { emptyMaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -98,4 +99,38 @@ test('a request keeps the site whose task was chosen, and a half-written one its
   act(() => result.current.chooseSite('casa'));
   await settled();
   expect(result.current.draft.value?.taskId).toBeNull();
+});
+
+test('a request that was sent goes to the outbox also when its screen is left at once', async () => {
+  const { result, unmount } = renderHook(() => useRequestForm(propsOf({ preset: null })));
+  await waitFor(() => expect(result.current.draft.value).not.toBeNull());
+  act(() => result.current.pick({ materialId: null, name: 'Sfoară', unit: 'buc' }));
+  act(() => result.current.draft.editor.update({ quantity: '3' }));
+  record.mockClear();
+  await act(async () => {
+    const sending = result.current.send();
+    unmount();
+    await sending;
+  });
+  expect(record).toHaveBeenCalledTimes(1);
+  expect(await materialRequestDraftService.load(BOGDAN)).toEqual(emptyMaterialRequestDraft());
+});
+
+test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {
+  const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2' };
+  const frozen = materialRequestDraftService.frozen(asked, 'bloc', 1_750_000_000_000);
+  await materialRequestDraftService.save(BOGDAN, frozen);
+  record.mockClear();
+  record.mockResolvedValueOnce({ status: 'disabled' } as never);
+  const first = renderHook(() => useRequestForm(propsOf({ preset: null, isOpen: false })));
+  await waitFor(() => expect(record).toHaveBeenCalledTimes(1));
+  await settled();
+  expect(first.result.current.draft.value).toEqual(frozen);
+  first.unmount();
+
+  const { result } = renderHook(() => useRequestForm(propsOf({ preset: null, isOpen: false })));
+  await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialRequestDraft()));
+  expect(record.mock.calls.map(([{ operationId }]) => operationId)).toEqual(
+    Array(2).fill(frozen.submission!.operationId),
+  );
 });

@@ -1,11 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { useLatest } from '@/hooks/useLatest';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
 import { feedback } from '@/services/feedback';
 import { type AssignedProjectsState, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
 import type { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
+import { useAuthStore } from '@/store/authStore';
+import { workerPrivateSessionKey } from '@/store/privateSession';
 import { isUntouched, type MaterialPreset, offeredTasks } from './formRules';
 
 /** What a screen gives to each of its forms. */
@@ -28,6 +31,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   const { sites, isOpen, preset, isReady, onSaved } = options;
   const { value, editor } = options.draft;
   const isCurrent = useWorkerPrivateSessionCurrent();
+  const session = useAuthStore(workerPrivateSessionKey);
   const siteId = selectedAssignedWorkerProjectId(sites.projects, value?.projectId);
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   const sending = useOneAtATime();
@@ -65,14 +69,28 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     if (!projectId || !isCurrent()) return;
     setFailed(false);
     try {
-      if (!(await editor.send(projectId, isCurrent))) return;
-      feedback('success');
+      // Also when the worker leaves the screen at once: he has sent it.
+      const isSameSession = () => workerPrivateSessionKey(useAuthStore.getState()) === session;
+      if (!(await editor.send(projectId, isSameSession)) || !isCurrent()) return;
+      if (isOpen) feedback('success');
       setSaved(true);
       onSaved();
     } catch {
       if (isCurrent()) setFailed(true);
     }
   }
+
+  const canSend = !!value && !sending.isBusy && isReady(value, siteId);
+  const sendLatest = useLatest(() => sending.run(send));
+  // What was being sent when the process ended goes on by itself: the worker may not look into the form again.
+  const isLeftOver = useRef<boolean | null>(null);
+  useEffect(() => {
+    if (!value) return;
+    isLeftOver.current ??= value.submission !== null;
+    if (!isLeftOver.current || !canSend) return;
+    isLeftOver.current = false;
+    void sendLatest.current();
+  }, [value, canSend, sendLatest]);
 
   return {
     sites,
@@ -81,7 +99,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     isSaved,
     hasFailed,
     isSending: sending.isBusy,
-    canSend: !!value && !sending.isBusy && isReady(value, siteId),
+    canSend,
     chooseSite(projectId: string): void {
       wantedTask.current = null;
       if (projectId !== value?.projectId) editor.update({ projectId, taskId: null });

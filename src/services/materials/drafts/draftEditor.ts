@@ -78,7 +78,8 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> {
 
   /**
    * Freeze, record, empty the form. Wherever the process ends on this way, the next try records the frozen id again,
-   * which the outbox and the server each take once. Answers false when the form no longer belongs to the session.
+   * which the outbox and the server each take once. A form that is closed meanwhile stops nothing, another session does:
+   * then it answers false.
    */
   readonly send = async (projectId: string, isCurrent: () => boolean): Promise<boolean> => {
     const draft = await this.prepare(projectId);
@@ -126,10 +127,8 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> {
   private async write(draft: Draft): Promise<Draft> {
     const owner = this.completeOwner();
     if (!this.isOpen || this.isClearing) throw this.notLoaded();
-    const { loads } = this;
     this.store.setState({ value: draft, status: 'saving', error: null });
     await this.changeStored(() => this.service.save(owner, draft).then(() => draft));
-    if (loads !== this.loads) throw new Error(`${this.service.code}_owner_changed`);
     return draft;
   }
 
