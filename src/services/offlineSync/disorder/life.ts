@@ -176,6 +176,8 @@ class Life {
     phone.network.connect();
     this.repairEverything();
     if (!this.application.workerId()) await this.signIn(this.progress.worker);
+    // What the server refused a moment ago is asked again only after a while.
+    await this.time.pass(20 * MINUTE);
     await this.time.until(this.application.copyEverything());
   }
 
