@@ -6,6 +6,7 @@ import { routeVisibilityService } from '@/services/foundation/routeVisibilitySer
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { diagnosticsIncidentStore } from '../incidents/store';
+import { ask } from './ask';
 import { captureIncidentsOf, findIncidents } from './incidentRules';
 import { truthSnapshotBuilder } from './truthSnapshotBuilder';
 import type { QaTruthSnapshot } from './types';
@@ -59,6 +60,14 @@ test('until the core has been set up for her, it tells nothing of where her coll
   const { nativeRuntime } = (await truthSnapshotBuilder.build('run-3')).parity;
   expect(asked).toHaveBeenCalled();
   expect(nativeRuntime).toMatchObject({ configSnapshot: null, siteCache: null, monitoredSites: null });
+});
+
+test('a core that has fallen silent, which is what a bundle has to tell, holds no bundle up', async () => {
+  jest.useFakeTimers();
+  const asked = ask(() => new Promise<string>(() => undefined), 'nothing');
+  await jest.advanceTimersByTimeAsync(60_000);
+  jest.useRealTimers();
+  expect(await Promise.race([asked, Promise.resolve('still waiting')])).toBe('nothing');
 });
 
 test('the digest is the same whichever of the two snapshots it is read from', async () => {
