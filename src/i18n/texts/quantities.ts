@@ -2,6 +2,7 @@ export const quantityTexts = {
   Cantități: 'Quantities',
   'Cantități în deviz': 'Quantities in the estimate',
   'Notează ce s-a lucrat pe șantier': 'Write down what was done on the site',
+  'Ai cantități refuzate de birou': 'The office refused some of your quantities',
   '1 cantitate așteaptă să plece': '1 quantity is waiting to be sent',
   '{{count}} cantități așteaptă să plece': '{{count}} quantities are waiting to be sent',
   '{{count}} de cantități așteaptă să plece': '{{count}} quantities are waiting to be sent',

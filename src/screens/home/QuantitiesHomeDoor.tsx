@@ -3,7 +3,10 @@ import { DoorRow } from '@/components/hours/DoorRow';
 import { useFocusedRun } from '@/hooks/useFocusedRun';
 import { useMobileCopy } from '@/i18n';
 import { homeWaitingWords } from '@/services/worksiteQuantities/quantityRules';
-import { countPhoneQuantitiesWaiting } from '@/services/worksiteQuantities/quantityRuntime';
+import {
+  countPhoneQuantitiesWaiting,
+  listSitesOfRefusedQuantities,
+} from '@/services/worksiteQuantities/quantityRuntime';
 import { useAuthStore } from '@/store/authStore';
 
 export const QuantitiesHomeDoor = memo(() => {
@@ -13,16 +16,19 @@ export const QuantitiesHomeDoor = memo(() => {
 
 function Door() {
   const { copy } = useMobileCopy();
-  const [count, setCount] = useState(0);
+  const [{ count, isRefused }, setKept] = useState({ count: 0, isRefused: false });
   useFocusedRun('', async (isCurrent) => {
     const waiting = await countPhoneQuantitiesWaiting().catch(() => 0);
-    if (isCurrent()) setCount(waiting);
+    const refusedAt = await listSitesOfRefusedQuantities().catch(() => []);
+    if (isCurrent()) setKept({ count: waiting, isRefused: refusedAt.length > 0 });
   });
+  // A quantity that no longer waits may have been refused while no screen was open.
+  const idle = isRefused ? 'Ai cantități refuzate de birou' : 'Notează ce s-a lucrat pe șantier';
   return (
     <DoorRow
-      detail={count > 0 ? copy(homeWaitingWords(count), { count }) : copy('Notează ce s-a lucrat pe șantier')}
+      detail={count > 0 ? copy(homeWaitingWords(count), { count }) : copy(idle)}
       icon="clipboard-outline"
-      isWaiting={count > 0}
+      isWaiting={count > 0 || isRefused}
       route="/cantitati"
       testID="home-quantities-door"
       title={copy('Cantități în deviz')}

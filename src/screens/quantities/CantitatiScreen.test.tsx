@@ -5,6 +5,7 @@ import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
+import { QuantitiesHomeDoor } from '../home/QuantitiesHomeDoor';
 import { CantitatiScreen } from './CantitatiScreen';
 
 jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: jest.fn() } }));
@@ -89,6 +90,7 @@ describe('a refused quantity', () => {
     await refuse('Bloc');
     await become(BOGDAN, 'sef_santier');
     await screen.findByRole('button', { name: '01 Zid la Bloc' });
+    expect(screen.getAllByText(/^(Nu mai ești trecut|Zid la)/)[0]).toHaveTextContent(/^Nu mai/);
     await press('Corectează și trimite din nou');
     expect(screen.getByRole('radio', { name: 'Ziua 01.06' })).toBeChecked();
     fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
@@ -102,10 +104,12 @@ describe('a refused quantity', () => {
     screen.getByText('Poze (0 din 5)');
   });
 
-  test('is seen also when its chief has left the site', async () => {
+  test('is told on the home screen, and seen first, also when its chief has left the site', async () => {
     await refuse('Hală');
+    screen.rerender(<QuantitiesHomeDoor />);
     await become(BOGDAN, 'sef_santier');
-    fireEvent.press(await screen.findByRole('radio', { name: 'Șantierul Hală' }));
+    await screen.findByText('Ai cantități refuzate de birou');
+    screen.rerender(<CantitatiScreen />);
     await screen.findByText('Nu mai ești trecut pe acest șantier.');
     await press('Scoate de pe telefon');
     await waitFor(() => expect(screen.queryAllByRole('radio').length).toBe(2));

@@ -12,6 +12,7 @@ import { FontScaleText } from '@/components/text';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/services/worksiteQuantities/quantityRules';
+import type { QuantityEntry } from '@/services/worksiteQuantities/quantityRuntime';
 import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
 import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
@@ -23,6 +24,7 @@ import { type Notice, type QuantitiesState, useQuantities } from './useQuantitie
 
 const MOST_SITES = 12;
 const MOST_OF_MONTH = 10;
+const MOST_AHEAD = 3;
 const WHEN = {
   day: '2-digit',
   month: '2-digit',
@@ -62,6 +64,9 @@ function Quantities() {
   const page = useRef<ScrollView>(null);
   const screen = useQuantities(() => page.current?.scrollTo({ y: 0 }));
   const { sites, site, phoneRows } = screen;
+  // Below forty lines nobody would find what was refused.
+  const refused = screen.assessment ? [] : phoneRows.filter(({ state }) => state === 'rejected').slice(0, MOST_AHEAD);
+  const others = phoneRows.filter((row) => !refused.includes(row));
   const isOnline = usePhoneIsOnline();
   const whyUnknown = isOnline ? 'Se încarcă…' : 'Nu ești conectat la internet acum.';
   const whyNoSite = screen.areSitesLoading ? whyUnknown : 'Nu ești trecut pe niciun șantier.';
@@ -91,25 +96,32 @@ function Quantities() {
       )}
       {/* Below the form it is near the button; above the search it is not lost under forty lines. */}
       {!screen.assessment && <NoticeLine notice={screen.notice} />}
+      {refused.length > 0 && <PhoneRows rows={refused} screen={screen} />}
       {site && <Lines screen={screen} siteName={site.name} />}
       {screen.assessment && <NoticeLine notice={screen.notice} />}
-      {phoneRows.length > 0 && (
+      {others.length > 0 && (
         <View style={fieldLayout.group}>
           <SectionLabel title={copy('De pe acest telefon')} />
-          <View style={fieldLayout.card}>
-            {phoneRows.map((row) => (
-              <PhoneRow
-                key={row.operationKey}
-                row={row}
-                onCorrect={() => screen.correctRefused(row)}
-                onDismiss={() => screen.dismissRefused(row)}
-              />
-            ))}
-          </View>
+          <PhoneRows rows={others} screen={screen} />
         </View>
       )}
       <Month screen={screen} />
     </ScrollView>
+  );
+}
+
+function PhoneRows({ rows, screen }: { rows: readonly QuantityEntry[]; screen: QuantitiesState }) {
+  return (
+    <View style={fieldLayout.card}>
+      {rows.map((row) => (
+        <PhoneRow
+          key={row.operationKey}
+          row={row}
+          onCorrect={() => screen.correctRefused(row)}
+          onDismiss={() => screen.dismissRefused(row)}
+        />
+      ))}
+    </View>
   );
 }
 

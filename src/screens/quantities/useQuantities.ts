@@ -69,7 +69,12 @@ export function useQuantities(showForm: () => void) {
   const records = useSiteRecords(site?.id ?? null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the rows may bring a refusal, or take one away
   useEffect(() => {
-    listSitesOfRefusedQuantities().then(setRefusedAt, () => undefined);
+    const show = (refused: Site[]) => {
+      setRefusedAt(refused);
+      // The screen opens where something was refused. Later refusals change no site under the chief's hands.
+      chooseSite((chosen) => chosen ?? refused[0]?.id ?? '');
+    };
+    listSitesOfRefusedQuantities().then(show, () => undefined);
   }, [records.phoneRows]);
   const [query, setQuery] = useStateOf(site?.id ?? '', '');
   const [form, setForm] = useState(emptyForm);
