@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { attendanceCore } from '#platform/attendanceCore';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { connectServices } from '@/startup/connectServices';
@@ -21,7 +22,7 @@ export async function prepare(isCheckedIn: boolean) {
 export async function runAndDie(scenario: string, member: 'adoptLocalSession' | 'configure' | null) {
   await startAsManager();
   phone.storage.setFaults([
-    { store: 'databases', operation: 'write', matching: 'DELETE FROM time_entries_v2', effect: 'die' },
+    { store: 'databases', operation: 'write', matching: 'DELETE FROM time_entries_v2 WHERE entry_id', effect: 'die' },
   ]);
   if (member) {
     const tell = attendanceCoreModule[member] as (...given: unknown[]) => Promise<unknown>;
@@ -37,6 +38,7 @@ export async function runAndDie(scenario: string, member: 'adoptLocalSession' | 
 
 /** While the application is gone, the worker comes to the site and leaves it, or stays where he is. */
 export async function passWithoutApplication(comesAndGoes: boolean) {
+  attendanceCore.module();
   if (comesAndGoes) phone.position.place(SITE_A);
   await phone.time.advance(5 * MINUTE);
   if (comesAndGoes) phone.position.place(FAR_AWAY);

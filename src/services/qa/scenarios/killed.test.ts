@@ -7,15 +7,16 @@ const SITE = 'p-a';
 const ARRIVED = { shown: SITE, outbox: [{ event_type: 'checkin_create', project_id: SITE }] };
 
 test.concurrent.each([
-  ['attendance_server_bootstrap', null],
-  ['attendance_foreign_projection', 'adoptLocalSession'],
-] as const)('a phone that dies in "%s" keeps no visit of it, and records the next arrival', async (name, member) => {
+  ['attendance_server_bootstrap', null, { native: ['checkout'], entries: [{ check_out_ts: null }] }],
+  ['attendance_foreign_projection', 'adoptLocalSession', { shown: SITE }],
+] as const)('a phone that dies in "%s" keeps no visit of it, and records the next arrival', async (...given) => {
+  const [name, member, leftovers] = given;
   const folder = newTemporaryPhoneFolder();
   const before = await scenario.run(folder, 'prepare', false);
   const killed = await scenario.start(folder, 'runAndDie', [name, member]);
   expect(await killed.ended).toBe('SIGKILL');
   const left = await scenario.run(folder, 'passWithoutApplication', name === 'attendance_server_bootstrap');
-  expect(left).not.toEqual(before);
+  expect(left).toMatchObject(leftovers);
 
   expect(await scenario.run(folder, 'startAgain')).toEqual(before);
   expect(await scenario.run(folder, 'arrive')).toMatchObject(ARRIVED);

@@ -1,0 +1,108 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+
+const { ion, elena } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
+
+const phone = phoneInBrowser();
+const part = (id: string) => phone.page.getByTestId(id);
+const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
+const text = (words: string | RegExp) => phone.page.getByText(words).first();
+
+/** Both roads: the application's own "qa" screen, and any other page of it. */
+const PLACES = ['qa', 'pontaj'];
+const linkTo = (place: string, scenario: string, runId: string) =>
+  `kestrane://${place}?qa_scenario=${scenario}&qa_release=1&runId=${runId}&projectId=${aviatiei}&projectName=Bloc`;
+
+const diagnostics = join(phone.folder, 'phone', 'documents', 'diagnostics');
+const runs = () => readdir(join(diagnostics, 'qa-runs')).catch(() => []);
+const manifestOf = async (runId: string) =>
+  JSON.parse(await readFile(join(diagnostics, 'qa-runs', runId, 'manifest.json'), 'utf8'));
+
+/** What a link must not touch. */
+async function state() {
+  const { entries, outbox } = await phone.ledger();
+  const { entries: visits, ...core } = { entries, ...(await phone.control.attendanceCore.projection()) };
+  return {
+    visits: visits.map(({ entry_id, check_out_ts }) => [entry_id, check_out_ts]),
+    sent: outbox.length,
+    onServer: phone.office.listEntries({ workerId: ion }).length,
+    blocking: core.blockingReasonCode,
+    mode: core.mode,
+    isTracking: core.trackingEnabled,
+    shown: core.activeSession?.projectId,
+    runs: await runs(),
+  };
+}
+
+test('no link changes anything on the phone of a worker, with the application open or closed', async () => {
+  await phone.beginShift(ion);
+  const before = await state();
+  expect(before).toMatchObject({ visits: [], runs: [], isTracking: true });
+  const scenarios = [
+    'attendance_manual_checkin',
+    'attendance_server_bootstrap',
+    'attendance_support_surface&surface=consent_missing',
+    'attendance_support_surface&surface=scope_assignment_empty',
+    'attendance_forensic_export',
+  ];
+  for (const scenario of scenarios) {
+    for (const place of PLACES) {
+      await phone.openLink(linkTo(place, scenario, 'of-ion'));
+      await part('tab-home').waitFor();
+    }
+  }
+  await phone.openLink('kestrane://automation/run?preset=PREFIELD-ENTRY-BASE');
+  await text('Ecran intern').waitFor();
+  for (const place of PLACES) {
+    await phone.kill();
+    await phone.openLink(linkTo(place, 'attendance_manual_checkin', 'of-ion'));
+    await part('tab-home').waitFor();
+  }
+  await phone.pass(MINUTE);
+  expect(await state()).toEqual(before);
+});
+
+test('a manager is asked; then one link gives one visit, and another one ends it', async () => {
+  await phone.handTo(elena);
+  await phone.acceptNotices();
+  const visits = () => phone.office.listEntries({ workerId: elena });
+  const follow = async (scenario: string, runId: string, place = 'qa') => {
+    await phone.openLink(linkTo(place, scenario, runId));
+    await text(/^Rulezi testul/).waitFor();
+    expect(await runs()).not.toContain(runId);
+  };
+  const agree = async (runId: string) => {
+    await button('Rulează').click();
+    await until(async () => expect(await manifestOf(runId)).toMatchObject({ status: 'pass' }));
+    expect(await readdir(join(diagnostics, 'qa-runs', runId))).toEqual(
+      expect.arrayContaining(['bundle.json', 'event-log.jsonl', 'truth-snapshot.json']),
+    );
+  };
+
+  for (const place of PLACES) {
+    await follow('attendance_manual_checkin', 'refused', place);
+    // A browser's way of pressing the phone's Back button on a dialog.
+    await phone.page.keyboard.press('Escape');
+    await text(/^Rulezi testul/).waitFor({ state: 'detached' });
+    await part('tab-home').waitFor();
+  }
+  expect([await runs(), visits()]).toEqual([[], []]);
+
+  await follow('attendance_manual_checkin', 'first');
+  await agree('first');
+  await phone.entry(
+    elena,
+    ({ operationalState, projectId }) => operationalState === 'active' && projectId === aviatiei,
+  );
+  await follow('attendance_manual_checkin', 'second', 'pontaj');
+  await agree('second');
+  await phone.pass(10 * MINUTE);
+  expect(visits()).toHaveLength(1);
+  await follow('attendance_manual_checkout', 'third');
+  await agree('third');
+  await phone.entry(elena, ({ checkOut }) => typeof checkOut === 'number');
+  expect(visits()).toHaveLength(1);
+});
