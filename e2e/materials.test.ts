@@ -118,6 +118,7 @@ test('without a network nothing is lost or sent twice, and the next worker sees 
   await phone.kill();
 
   await openMaterials();
+  await sees(/^Fără internet\. Cererile și livrările/);
   await sees('3 sac');
   await sees('2,5 saci');
   await press('Cerere nouă de materiale');

@@ -184,6 +184,8 @@ export const materialTexts = {
   'Nu putem încărca cererile acum': 'We cannot load the requests now',
   'Încearcă din nou. Cererile salvate pe telefon rămân aici.': 'Try again. Requests saved on the phone stay here.',
   'Intră în cont': 'Sign in',
+  'Fără internet. Cererile și livrările de la birou apar când revine conexiunea.':
+    'No internet. Requests and deliveries appear when the connection returns.',
   'Fără internet. Istoricul afișat nu este actualizat; confirmarea primirii așteaptă conexiunea.':
     'No internet. The history shown is not up to date; confirming a receipt waits for the connection.',
   'Îți căutăm cererile…': 'Looking for your requests…',

@@ -99,6 +99,11 @@ function Materials() {
             ))}
           </View>
         )}
+        {screen.isCutOff && (
+          <CopyText accessibilityLiveRegion="polite" style={type.muted}>
+            Fără internet. Cererile și livrările de la birou apar când revine conexiunea.
+          </CopyText>
+        )}
         <ApproveRequestsSection sessionToken={sessionToken} />
         <SiteDeliveriesSection
           sessionToken={sessionToken}

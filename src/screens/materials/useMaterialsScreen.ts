@@ -106,6 +106,8 @@ export function useMaterialsScreen() {
     refreshLists,
     isRefreshing,
     hasMyRequests,
+    /** Nothing was read yet, which must not look as if there were nothing. */
+    isCutOff: hasMyRequests === null && sites.offline,
     setHasMyRequests,
     opening,
     requestForm,
