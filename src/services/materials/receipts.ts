@@ -7,6 +7,7 @@ import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { type CompleteSessionOwner, isSameOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { formatQuantityMilli, parsePositiveQuantity } from '@/utils/quantity';
+import { toMilli } from './deliveries/receiptLines';
 import type { MaterialRequestItem, MaterialRequestRecord } from './requestRecord';
 
 /** What the worker confirmed, kept until the server is known to have it: each receipt is to count once. */
@@ -32,7 +33,6 @@ const STALE = 'stale_receipt';
 const keyOf = ({ companyId, workerId }: CompleteSessionOwner, requestId: string) =>
   `@material_receipt_pending_v1:${companyId}:${workerId}:${requestId}`;
 
-const toMilli = (quantity: number) => Math.round(quantity * 1000);
 const deliveredOf = ({ quantityDelivered, quantity }: MaterialRequestItem) => quantityDelivered ?? quantity;
 
 /** As people write it. */
