@@ -175,9 +175,9 @@ class Life {
   async copyEverything(): Promise<void> {
     phone.network.connect();
     this.repairEverything();
-    if (!this.application.workerId()) await this.signIn(this.progress.worker);
-    // What the server refused a moment ago is asked again only after a while.
+    // What the server refused a moment ago is asked again only after a while, and a lost session is noticed meanwhile.
     await this.time.pass(20 * MINUTE);
+    if (!this.application.workerId()) await this.signIn(this.progress.worker);
     await this.time.until(this.application.copyEverything());
   }
 
