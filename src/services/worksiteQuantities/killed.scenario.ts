@@ -4,8 +4,14 @@ import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { useAuthStore } from '@/store/authStore';
 import { QUANTITY_PHOTOS } from './quantityPhotos';
-import { drainWorksiteQuantities, listPhoneQuantities, saveQuantityOnPhone } from './quantityRuntime';
+import {
+  drainWorksiteQuantities,
+  listPhoneQuantities,
+  resendRefusedQuantity,
+  saveQuantityOnPhone,
+} from './quantityRuntime';
 import { pouredConcrete } from './testing';
+import { worksiteQuantitiesStore } from './worksiteQuantitiesStore';
 
 export interface Death {
   store: 'databases' | 'files';
@@ -37,6 +43,15 @@ export async function send(death: Death | null) {
   dieAt(death);
   await drainWorksiteQuantities({ force: true });
   return (await listPhoneQuantities(pouredConcrete().projectId)).map(({ state }) => state);
+}
+
+/** The office has refused the oldest line. */
+export async function correctRefused(death: Death) {
+  await useAuthStore.getState().loadStoredAuth();
+  const [refused] = (await listPhoneQuantities(pouredConcrete().projectId)).reverse();
+  await worksiteQuantitiesStore.markRejected(refused!.operationKey, 'line_unknown', '');
+  dieAt(death);
+  await resendRefusedQuantity(refused!.operationKey, { ...refused!, lineCode: '01.04' });
 }
 
 export const listKeptPhotos = async () => files.list(files.documentsDirectory() + QUANTITY_PHOTOS);

@@ -53,3 +53,12 @@ test.each<[string, Death['store'], string, number]>([
   expect(arrived()).toEqual(['01.01 with 2']);
   expect(await scenario.run(folder, 'listKeptPhotos')).toEqual([]);
 });
+
+test('killed while a correction takes the place of what was refused, the phone does not keep both', async () => {
+  const folder = await savedOffline(null);
+  const death: Death = { store: 'databases', matching: 'DELETE FROM quantity_outbox', after: 0 };
+  await expect(scenario.run(folder, 'correctRefused', death)).rejects.toThrow('SIGKILL');
+  expect(await scenario.run(folder, 'send', null)).toEqual(['sent', 'sent', 'rejected']);
+  expect(arrived()).toEqual(['01.02 with 2', '01.03 with 2']);
+  expect(await scenario.run(folder, 'listKeptPhotos')).toHaveLength(2);
+});

@@ -4,7 +4,12 @@ import { callAsChief, currentQuantityScope, noSessionError } from './chiefCalls'
 import { drainQuantityQueue, type QuantityDrainResult } from './drain';
 import { keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
 import { CHIEFS_ONLY, classifyQuantityFailure, type DevizLine, quantityOperationKey } from './quantityRules';
-import { type QuantityEntry, type QuantityInput, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
+import {
+  type QuantityEntry,
+  type QuantityInput,
+  type QuantityScope,
+  worksiteQuantitiesStore as store,
+} from './worksiteQuantitiesStore';
 
 export { currentQuantityScope, type QuantityDrainResult, type QuantityEntry, type QuantityInput };
 
@@ -50,24 +55,33 @@ function tidyPhotos(): Promise<void> {
 
 /** Resolves once the phone has the quantity, with copies of its photos; sending is another matter. */
 export async function saveQuantityOnPhone(input: QuantityInput): Promise<QuantityEntry> {
+  return keep(input, async (...kept) => (await store.enqueue(...kept)).row);
+}
+
+/** Whatever fails leaves the refused one and its photos in place. */
+export async function resendRefusedQuantity(refusedKey: string, corrected: QuantityInput): Promise<QuantityEntry> {
+  return keep(corrected, async (scope, ...kept) => {
+    const { row, freedPhotos } = await store.replaceRejected(scope, refusedKey, ...kept);
+    await removeQuantityPhotos(freedPhotos);
+    return row;
+  });
+}
+
+async function keep(
+  input: QuantityInput,
+  storeRow: (scope: QuantityScope, operationKey: string, quantity: QuantityInput) => Promise<QuantityEntry>,
+): Promise<QuantityEntry> {
   const scope = currentQuantityScope();
   if (!scope) throw noSessionError();
   await tidyPhotos();
   const operationKey = quantityOperationKey(crypto.randomUuid());
   const photoUris = input.photoUris.length > 0 ? await keepQuantityPhotos(input.photoUris, operationKey) : [];
   try {
-    return (await store.enqueue(scope, operationKey, { ...input, photoUris })).row;
+    return await storeRow(scope, operationKey, { ...input, photoUris });
   } catch (error) {
     await removeQuantityPhotos(photoUris);
     throw error;
   }
-}
-
-/** The refused one goes last: whatever fails before leaves it and its photos in place. */
-export async function resendRefusedQuantity(operationKey: string, corrected: QuantityInput): Promise<QuantityEntry> {
-  const row = await saveQuantityOnPhone(corrected);
-  await removeRefusedQuantity(operationKey).catch(() => undefined);
-  return row;
 }
 
 export async function removeRefusedQuantity(operationKey: string): Promise<void> {

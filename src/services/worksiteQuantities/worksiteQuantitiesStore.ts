@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { runQueuedWrite } from '@/database/atomicTransaction';
+import { runAtomicTransaction, runQueuedWrite } from '@/database/atomicTransaction';
 import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { MAX_QUANTITY_PHOTOS } from './quantityRules';
@@ -114,11 +114,25 @@ export class WorksiteQuantitiesStore {
   constructor(private readonly provider: { getDb(): Promise<SqliteConnection> }) {}
 
   /** A repeated key answers the row that it made, and changes nothing. */
-  async enqueue(
+  async enqueue(scope: QuantityScope, operationKey: string, quantity: QuantityInput, now = clock.now()) {
+    return this.write((db) => this.insert(db, scope, operationKey, quantity, now));
+  }
+
+  /** Whenever the phone dies, it holds one of the two. Answers the photo files that nothing refers to any more. */
+  async replaceRejected(scope: QuantityScope, rejectedKey: string, operationKey: string, quantity: QuantityInput) {
+    const db = await this.provider.getDb();
+    return runAtomicTransaction(db, 'replace_rejected_quantity', async () => {
+      const { row } = await this.insert(db, scope, operationKey, quantity, clock.now());
+      return { row, freedPhotos: await this.takeRejected(db, scope, rejectedKey) };
+    });
+  }
+
+  private async insert(
+    db: SqliteConnection,
     scope: QuantityScope,
     operationKey: string,
     quantity: QuantityInput,
-    now = clock.now(),
+    now: number,
   ): Promise<{ row: QuantityEntry; created: boolean }> {
     const owner = ownerColumns(scope);
     const { photoUris, quantityDeltaMilli, unitMultiplier } = quantity;
@@ -126,36 +140,34 @@ export class WorksiteQuantitiesStore {
     if (!Number.isSafeInteger(quantityDeltaMilli) || quantityDeltaMilli === 0) throw new Error('quantity_invalid');
     if (operationKey.length < 8 || operationKey.length > 160) throw new Error('quantity_key_invalid');
 
-    return this.write(async (db) => {
-      const known = await this.find(db, operationKey);
-      if (known) {
-        const isOwn = known.companyId === scope.companyId && known.workerId === scope.workerId;
-        if (!isOwn) throw new Error('quantity_key_collision');
-        return { row: known, created: false };
-      }
-      if ((await this.countPendingOn(db, scope)) >= MAX_PENDING_QUANTITIES) throw new Error('quantity_queue_full');
-      await insertRow(db, OUTBOX, {
-        operation_key: operationKey,
-        ...owner,
-        project_id: quantity.projectId,
-        project_name: quantity.projectName,
-        line_code: quantity.lineCode,
-        line_label: quantity.lineLabel,
-        unit_label: quantity.unitLabel,
-        unit_multiplier: Math.max(1, Math.round(unitMultiplier) || 1),
-        day_key: quantity.dayKey,
-        quantity_delta_milli: quantityDeltaMilli,
-        note: quantity.note?.trim() || null,
-        photo_uris_json: JSON.stringify(photoUris),
-        photo_storage_ids_json: JSON.stringify(photoUris.map(() => null)),
-        state: 'pending',
-        created_at: now,
-        updated_at: now,
-      });
-      const row = await this.find(db, operationKey);
-      if (!row) throw new Error('quantity_insert_read_failed');
-      return { row, created: true };
+    const known = await this.find(db, operationKey);
+    if (known) {
+      const isOwn = known.companyId === scope.companyId && known.workerId === scope.workerId;
+      if (!isOwn) throw new Error('quantity_key_collision');
+      return { row: known, created: false };
+    }
+    if ((await this.countPendingOn(db, scope)) >= MAX_PENDING_QUANTITIES) throw new Error('quantity_queue_full');
+    await insertRow(db, OUTBOX, {
+      operation_key: operationKey,
+      ...owner,
+      project_id: quantity.projectId,
+      project_name: quantity.projectName,
+      line_code: quantity.lineCode,
+      line_label: quantity.lineLabel,
+      unit_label: quantity.unitLabel,
+      unit_multiplier: Math.max(1, Math.round(unitMultiplier) || 1),
+      day_key: quantity.dayKey,
+      quantity_delta_milli: quantityDeltaMilli,
+      note: quantity.note?.trim() || null,
+      photo_uris_json: JSON.stringify(photoUris),
+      photo_storage_ids_json: JSON.stringify(photoUris.map(() => null)),
+      state: 'pending',
+      created_at: now,
+      updated_at: now,
     });
+    const row = await this.find(db, operationKey);
+    if (!row) throw new Error('quantity_insert_read_failed');
+    return { row, created: true };
   }
 
   /** Oldest first. `now` is the time by which a row's waiting must be over. */
@@ -262,13 +274,15 @@ export class WorksiteQuantitiesStore {
 
   /** Answers the photo files that nothing refers to any more. */
   async removeRejected(scope: QuantityScope, operationKey: string): Promise<string[]> {
+    return this.write((db) => this.takeRejected(db, scope, operationKey));
+  }
+
+  private async takeRejected(db: SqliteConnection, scope: QuantityScope, operationKey: string): Promise<string[]> {
     const key = { ...ownerColumns(scope), operation_key: operationKey, state: 'rejected' };
-    return this.write(async (db) => {
-      const row = await findRow<OutboxRow>(db, OUTBOX, key);
-      if (!row) return [];
-      await db.run(`DELETE FROM ${OUTBOX} WHERE operation_key = ? AND state = 'rejected'`, [operationKey]);
-      return mapRow(row).photoUris;
-    });
+    const row = await findRow<OutboxRow>(db, OUTBOX, key);
+    if (!row) return [];
+    await db.run(`DELETE FROM ${OUTBOX} WHERE operation_key = ? AND state = 'rejected'`, [operationKey]);
+    return mapRow(row).photoUris;
   }
 
   async pruneSent(scope: QuantityScope, changedBefore: number): Promise<void> {
