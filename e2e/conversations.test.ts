@@ -35,14 +35,7 @@ async function openInbox(): Promise<void> {
 }
 
 beforeAll(async () => {
-  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
-  const { permissions } = phone.control;
-  for (const name of ['notifications', 'locationForeground', 'locationBackground', 'camera', 'microphone'] as const) {
-    permissions.set(name, 'granted');
-  }
-  permissions.setExactAlarms(true);
-  permissions.setBatteryOptimized(false);
-  permissions.setPausesUnusedApp(false);
+  phone.allowEverything('camera', 'microphone');
   await phone.signIn(workerId);
   await phone.page.getByTestId('consent-read-checkbox').click();
   await phone.page.getByTestId('consent-accept-btn').click();

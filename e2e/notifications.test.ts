@@ -36,14 +36,7 @@ function decideLeave(workerId: string): void {
 }
 
 test('a worker hears of a decision, opens it from the closed application, and leaves nothing to the next one', async () => {
-  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
-  const { permissions } = phone.control;
-  for (const name of ['notifications', 'locationForeground', 'locationBackground'] as const) {
-    permissions.set(name, 'granted');
-  }
-  permissions.setExactAlarms(true);
-  permissions.setBatteryOptimized(false);
-  permissions.setPausesUnusedApp(false);
+  phone.allowEverything();
   await signIn(ion);
   await button('Notificări').click();
   await phone.page.getByText('Nicio notificare nouă').waitFor();

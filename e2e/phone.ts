@@ -5,6 +5,7 @@ import { until } from '@simulator/testing/until';
 import type { Browser, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { storageOf } from '@/platform/node/storageOf';
+import type { PermissionName } from '@/platform/permissions/permissions.types';
 import { launchBrowser } from './browser';
 
 export { DEMONSTRATION };
@@ -94,6 +95,18 @@ export class BrowserPhone {
     if (!isOpen) await this.open();
   }
 
+  /** A phone that its worker has already set up, in a firm that has no notice to be signed. */
+  allowEverything(...more: PermissionName[]): void {
+    this.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+    const { permissions } = this.control;
+    for (const name of ['notifications', 'locationForeground', 'locationBackground', ...more] as const) {
+      permissions.set(name, 'granted');
+    }
+    permissions.setExactAlarms(true);
+    permissions.setBatteryOptimized(false);
+    permissions.setPausesUnusedApp(false);
+  }
+
   async signIn(workerId: string): Promise<void> {
     await this.openLink(signInLink(this.office.createSignInLink({ workerId })));
   }
@@ -108,6 +121,17 @@ export class BrowserPhone {
       expect([null, earlier]).not.toContain(await secureStore.getItem('session_token'));
     });
     await this.page.getByTestId('consent-read-checkbox').or(this.page.getByTestId('tab-home')).first().waitFor();
+  }
+
+  /** What a worker who is new to this phone reads and accepts before he comes to his home screen. */
+  async acceptNotices(): Promise<void> {
+    await this.page.getByTestId('consent-read-checkbox').click();
+    await this.page.getByTestId('consent-accept-btn').click();
+    await until(async () => {
+      const next = this.page.getByRole('button', { name: /^(OK|Continuă|Am înțeles, începe)$/ }).last();
+      await next.click({ timeout: 500 }).catch(() => undefined);
+      expect(await this.page.getByTestId('home-ready-anchor').isVisible()).toBe(true);
+    });
   }
 
   /** A worker's first morning, until the native core knows him and is allowed everything that it needs. */

@@ -15,14 +15,7 @@ const atOffice = (lineCode: string) =>
   phone.office.listSiteQuantities({ projectId }).filter((one) => one.lineCode === lineCode);
 
 beforeAll(async () => {
-  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
-  const { permissions } = phone.control;
-  for (const name of ['notifications', 'locationForeground', 'locationBackground'] as const) {
-    permissions.set(name, 'granted');
-  }
-  permissions.setExactAlarms(true);
-  permissions.setBatteryOptimized(false);
-  permissions.setPausesUnusedApp(false);
+  phone.allowEverything();
   await phone.signIn(vasile);
   await phone.page.getByTestId('consent-read-checkbox').click();
   await phone.page.getByTestId('consent-accept-btn').click();
