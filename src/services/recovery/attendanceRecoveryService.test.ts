@@ -1,9 +1,11 @@
 import './testing/deployment';
 import { DEMONSTRATION } from '@simulator/backend/demonstration';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { convex } from '@/services/foundation/convex';
 import { ANDREI, HOUR, ION, recordVisit, SITE, VASILE } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { attendanceRecoveryService as service } from './attendanceRecoveryService';
@@ -194,6 +196,18 @@ test('kicks during a run give one more run, and a renewed token a new grant at o
   service.stop();
   expect([first.isCurrent(), second.isCurrent(), second.installId]).toEqual([false, true, first.installId]);
   expect(second.grantId).not.toBe(first.grantId);
+});
+
+test('the run of the worker before does not cost the next one his authority', async () => {
+  const fault = { do: 'delay', ms: 300 } as const;
+  world.backend().controls.addFault({ target: 'attendanceRecovery:openEnrollment', times: 1, fault });
+  signIn(world.newSession(ANDREI));
+  const open = jest.spyOn(convex, 'mutation');
+  service.start();
+  await until(() => expect(open).toHaveBeenCalled());
+  signIn(world.newSession(ION));
+  expect((await service.getRestoreAuthority()).workerId).toBe(ION);
+  service.stop();
 });
 
 test('a failed enrolment is tried again after a quarter of an hour, with a new request when its challenge had expired', async () => {

@@ -67,7 +67,8 @@ export class AttendanceRecoveryService {
     );
     demand(identity.status === 'ready' && identity.keyId, 'recovery_native_key_unavailable');
 
-    if (!this.grantOf(owner, LEAST_LEFT_FOR_RESTORE_MS)) {
+    // A run that is under way may have begun for the worker before: then the next one enrols.
+    for (let runs = 0; runs < 2 && !this.grantOf(owner, LEAST_LEFT_FOR_RESTORE_MS); runs += 1) {
       if (!this.inFlight) this.kick();
       if (this.inFlight) await boundedRecoveryCall(this.inFlight);
       demand(work.isCurrent(), OWNER_CHANGED);
