@@ -128,8 +128,11 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
   expect(first.result.current.draft.value).toEqual(frozen);
   first.unmount();
 
-  const { result } = renderHook(() => useRequestForm(propsOf({ preset: null, isOpen: false })));
-  await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialRequestDraft()));
+  // He comes from a task meanwhile, and finds the form that he wants.
+  const preset = { projectId: 'casa', taskId: 'gard' };
+  const { result } = renderHook(() => useRequestForm(propsOf({ preset })));
+  await waitFor(() => expect(result.current.draft.value).toEqual({ ...emptyMaterialRequestDraft(), ...preset }));
+  expect(result.current.isSaved).toBe(false);
   expect(record.mock.calls.map(([{ operationId }]) => operationId)).toEqual(
     Array(2).fill(frozen.submission!.operationId),
   );

@@ -51,7 +51,8 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   }, [isOpen, preset]);
   useEffect(() => {
     const place = wanted.current;
-    if (!isOpen || !value || !place) return;
+    // What is frozen leaves the form soon, and the place is for what comes after it.
+    if (!isOpen || !value || value.submission || !place) return;
     wanted.current = null;
     if (!place.projectId || !isUntouched(value)) return;
     wantedTask.current = place;
@@ -64,20 +65,28 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     if (taskChoices.tasks.some(({ id }) => id === place.taskId)) editor.update(place);
   }, [siteId, taskChoices, editor]);
 
-  async function send(): Promise<void> {
+  /** Answers whether the phone has it, while the screen is there to say so. */
+  async function send(): Promise<boolean> {
     const projectId = siteId ?? value?.projectId;
-    if (!projectId || !isCurrent()) return;
+    if (!projectId || !isCurrent()) return false;
     setFailed(false);
     try {
       // Also when the worker leaves the screen at once: he has sent it.
       const isSameSession = () => workerPrivateSessionKey(useAuthStore.getState()) === session;
-      if (!(await editor.send(projectId, isSameSession)) || !isCurrent()) return;
-      if (isOpen) feedback('success');
-      setSaved(true);
+      if (!(await editor.send(projectId, isSameSession)) || !isCurrent()) return false;
       onSaved();
+      return true;
     } catch {
       if (isCurrent()) setFailed(true);
+      return false;
     }
+  }
+
+  async function sendAndTell(): Promise<void> {
+    wanted.current = null;
+    if (!(await send())) return;
+    feedback('success');
+    setSaved(true);
   }
 
   const canSend = !!value && !sending.isBusy && isReady(value, siteId);
@@ -109,6 +118,6 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
       wantedTask.current = null;
       editor.update({ taskId, projectId: value?.projectId ?? siteId });
     },
-    send: () => sending.run(send),
+    send: () => sending.run(sendAndTell),
   };
 }
