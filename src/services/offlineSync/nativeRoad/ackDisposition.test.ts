@@ -16,6 +16,7 @@ test.each<[string | null, string | null, number | null]>([
   ['Atomic transaction failed [offline_v2_commit_checkout]: offline_v2_checkout_already_closed', null, SOON],
   ['Atomic transaction failed [x]: offline_v2_interruption_stale_revision', null, SOON],
   ['Atomic transaction failed [x]: SQLITE_BUSY: Database is locked', null, SOON],
+  ['Atomic transaction failed [x]: SQLITE_CONSTRAINT: attendance_restore_held', null, SOON],
   [null, 'sqlite_busy', SOON],
   ['DATABASE OR DISK IS FULL', null, LATER],
   [storageFull.message, null, LATER],

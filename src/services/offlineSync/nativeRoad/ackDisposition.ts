@@ -32,6 +32,8 @@ const RETRYABLE_TEXTS = [
   // Somebody else closed or interrupted the visit while this check-out was on its way: the next attempt sees it.
   'offline_v2_checkout_already_closed',
   'offline_v2_checkout_interruption_revision_conflict',
+  // A restore keeps the ledger shut, and the engine names that a broken constraint.
+  'attendance_restore_held',
   'sqlite_busy',
   'sqlite_locked',
   'database is busy',
