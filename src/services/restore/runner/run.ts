@@ -6,6 +6,7 @@ import {
   type RestoreTransfer,
   restoreTransferBoundaryJson,
 } from '@/services/recovery/formats';
+import { errorText } from '@/utils/errorText';
 import type { RestoreActivationReceipt } from '../types';
 import {
   HOLD_CHANGED,
@@ -57,6 +58,17 @@ export async function runRestore(
   function holdScope(candidateHash: string): RestoreHoldScope {
     const { companyId, workerId, installKeyId } = authority;
     return { companyId, workerId, installKeyId, restoreId: receipt.restoreId, candidateHash };
+  }
+
+  async function acquireHolds(scope: RestoreHoldScope): Promise<void> {
+    await step(local.acquire(scope, check));
+    try {
+      await step(native.acquire(scope));
+    } catch (error) {
+      // The core has attendance that the ledger has yet to take in, so this phone goes on recording.
+      if (errorText(error).includes('restore_hold_local_data')) await local.release(scope, check);
+      throw error;
+    }
   }
 
   async function requireHolds(scope: RestoreHoldScope): Promise<void> {
@@ -137,8 +149,7 @@ export async function runRestore(
     if (prepared && mode === 'prepare') return publish({ stage: 'ready', candidateHash: prepared.candidateHash });
     if (prepared) {
       const scope = holdScope(prepared.candidateHash);
-      await step(local.acquire(scope, check));
-      await step(native.acquire(scope));
+      await acquireHolds(scope);
       await requireHolds(scope);
       publish({ stage: 'transferring' });
       await transfer(scope);

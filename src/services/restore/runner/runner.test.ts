@@ -1,6 +1,8 @@
 import { phone } from '@simulator/testing/phone';
 import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
-import { ION, recordVisit } from '@/services/offlineSync/testing';
+import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { COMPANY, ION, recordVisit, SITE } from '@/services/offlineSync/testing';
 import type { RestoreReceipt } from '@/services/recovery/formats';
 import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
@@ -48,6 +50,17 @@ test('a phone with attendance of its own keeps it: nothing moves, and the reques
   expect((await attendanceRestoreForeground.inspect()).receipt).toEqual(receipt);
   const cancelled = await attendanceRestoreForeground.cancel(receipt, isForeground);
   expect([cancelled.status, await readHold()]).toEqual(['cancelled', null]);
+});
+
+test('attendance that only the native core knows stops the move, and still reaches the ledger', async () => {
+  const receipt = await world.approvedRestore();
+  const visit = { workerId: ION, companyId: COMPANY, projectId: SITE, sessionGeneration: 1, manualUserAction: true };
+  const command = { ...visit, projectName: 'Titan', reasonCode: 'manual' };
+  await submitNativeAuthorityCheckIn(command);
+  await expect(run(receipt, 'restore')).rejects.toThrow('restore_hold_local_data');
+  expect(await readHold()).toBeNull();
+  await submitNativeAuthorityCheckOut(command);
+  expect(await new OfflineSyncService().materializeAttendanceCoreOutboxToLocal()).toMatchObject({ pushed: 2 });
 });
 
 test('too little space and a changed pack stop the restore before the move', async () => {
