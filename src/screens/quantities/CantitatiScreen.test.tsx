@@ -113,5 +113,6 @@ describe('a refused quantity', () => {
     await screen.findByText('Nu mai ești trecut pe acest șantier.');
     await press('Scoate de pe telefon');
     await waitFor(() => expect(screen.queryAllByRole('radio').length).toBe(2));
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
   });
 });
