@@ -1,5 +1,6 @@
 import { diagnosticsIncidentEngine } from '@/services/diagnostics/incidents/engine';
 import { parseQaRunInputFromUrl } from '@/services/diagnostics/runContext/qaLink';
+import { runContextService } from '@/services/diagnostics/runContext/runContextService';
 import type { QaRunContext } from '@/services/diagnostics/runContext/sessions';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { parseAutomationPath } from '@/services/qa/automation/links';
@@ -61,7 +62,9 @@ export async function followQaLink(link: ReceivedLink, qa: QaLinks): Promise<voi
   const run = qa.asksFirst() ? null : await qa.openRun(url).catch(() => null);
   const ids = { runId: run?.runId ?? null, scenarioId: run?.scenarioId ?? null };
   recordLink(link, 'qa', { ...ids, matchedRoute: isRoute ? 'qa' : target, maybeHandleInvoked: !isRoute });
-  await emitLink(link, { ...ids, matchedRoute: 'qa' });
+  // The log under way may be that of another link by now.
+  const isOwnLog = () => run !== null && runContextService.getCachedContext()?.runId === run.runId;
+  if (isOwnLog()) await emitLink(link, { ...ids, matchedRoute: 'qa' });
   if (isRoute) {
     logStartupStage('deep_link_qa_route_deferred_to_router', { source, ...ids });
     return;
@@ -70,7 +73,7 @@ export async function followQaLink(link: ReceivedLink, qa: QaLinks): Promise<voi
   const isHandled = await qa.run(url);
   const place = isHandled ? { matchedRoute: target } : { unmatchedRoute: target };
   const outcome = { ...ids, ...place, maybeHandleInvoked: true, maybeHandleResult: isHandled };
-  await emitLink(link, outcome);
+  if (isOwnLog()) await emitLink(link, outcome);
   recordLink(link, 'qa', outcome, run?.runId);
   if (isHandled) {
     logStartupStage('deep_link_qa_scenario_handled', { source, ...ids });

@@ -85,6 +85,17 @@ describe('on a phone in use', () => {
     expect([await lookAround(), await lastResult(), await qaRunStore.readManifest('r1')]).toEqual([before, null, null]);
   });
 
+  test('a build that is made for being driven by links asks nobody', async () => {
+    const ask = jest.spyOn(alertService, 'show');
+    process.env.EXPO_PUBLIC_AUTOMATION_HARNESS = 'on';
+    expect(await verdictOf('attendance_migration_guard', '&qa_release=1')).toEqual([
+      'pass',
+      'migration_guards_blocked',
+    ]);
+    delete process.env.EXPO_PUBLIC_AUTOMATION_HARNESS;
+    expect(ask).not.toHaveBeenCalled();
+  });
+
   test('no link agrees in the place of a person, nor asks for what does not exist', async () => {
     const ask = jest.spyOn(alertService, 'show').mockResolvedValue(1);
     const consent = jest.spyOn(useAuthStore.getState(), 'setTrackingConsent');
