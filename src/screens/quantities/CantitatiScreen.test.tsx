@@ -32,10 +32,10 @@ async function answer(name: string, site: string) {
   return { kind: 'ready', versionLabel: site, lines: [line] };
 }
 
-const become = (owner: typeof BOGDAN, role: string) =>
+const become = (owner: typeof BOGDAN, role: string, known = {}) =>
   act(async () => {
     signInAs(owner);
-    useAuthStore.setState(({ user }) => ({ user: { ...user, role } as AuthState['user'] }));
+    useAuthStore.setState(({ user }) => ({ user: { ...user, role, ...known } as AuthState['user'] }));
   });
 
 beforeEach(() => {
@@ -51,7 +51,9 @@ beforeEach(() => {
 test('lines are those of the chosen site, whichever answer comes last, and of the chief who is signed in', async () => {
   await showSignedIn(<CantitatiScreen />);
   screen.getByText('Cantitățile din deviz le trece șeful de șantier.');
-  await become(BOGDAN, 'sef_santier');
+  // The session then knows the worker by its own id alone.
+  const known = { workerId: undefined };
+  await become(BOGDAN, 'sef_santier', known);
   await waitFor(() => expect(gates.get('Bloc')!.isAsked).toBe(true));
   fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
   await act(async () => gates.get('Școală')!.open());
@@ -60,7 +62,7 @@ test('lines are those of the chosen site, whichever answer comes last, and of th
   await press('01 Zid la Școală');
   expect(screen.queryByText('Zid la Bloc')).toBeNull();
 
-  await become(CARMEN, 'sef_santier');
+  await become(CARMEN, 'sef_santier', known);
   expect(screen.queryByText('Zid la Școală')).toBeNull();
   await screen.findByText('01 · 3 mc · 01.06 · Dan');
 });

@@ -38,10 +38,10 @@ export function CantitatiScreen() {
   const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
   const { isSignedIn, isChief, owner } = useAuthStore(
-    useShallow(({ sessionToken, user }) => ({
+    useShallow(({ sessionToken, user, workerId }) => ({
       isSignedIn: !!sessionToken && !!user,
       isChief: user?.role === 'sef_santier',
-      owner: `${user?.companyId}:${user?.workerId}`,
+      owner: `${user?.companyId}:${user?.workerId || workerId}`,
     })),
   );
   return (
