@@ -6,10 +6,7 @@ import { sensorFusionService } from '@/services/activity/sensorFusionService';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
-import {
-  findActivitySensing,
-  registerTimeTrackingPartners,
-} from '@/services/timeTracking/timeTrackingService/partners';
+import { findActivitySensing, replaceTimeTrackingPartners } from '@/services/timeTracking/timeTrackingService/partners';
 import { onSensorClassification } from '@/services/timeTracking/timeTrackingService/sensorClassification';
 import { useAuthStore } from '@/store/authStore';
 import { SIGNED_IN } from './application';
@@ -85,8 +82,7 @@ export async function measureSensingTick(): Promise<Measure[]> {
     if (segments.getClosedSegments().length === 0) throw new Error('Nothing was sensed');
     return {
       segments,
-      prepare: () =>
-        registerTimeTrackingPartners({ activitySensing: { ...sensing, activitySegmentService: segments } }),
+      prepare: () => replaceTimeTrackingPartners({ activitySensing: { ...sensing, activitySegmentService: segments } }),
       async run() {
         for (let tick = 0; tick < TICKS_A_ROUND; tick += 1) {
           time.second = ++second;
@@ -111,7 +107,7 @@ export async function measureSensingTick(): Promise<Measure[]> {
   const { measured, reference } = await compare(eighth, first, 60);
   await Promise.all([first.segments.stop(), eighth.segments.stop(), stateRecoveryService.endSession()]);
   keyValue.setItem = setItem;
-  registerTimeTrackingPartners({ activitySensing: sensing });
+  replaceTimeTrackingPartners({ activitySensing: sensing });
   undo();
   const times = { measured: measured / TICKS_A_ROUND, reference: reference / TICKS_A_ROUND };
   const name = 'A tick of activity sensing with its hand-over and writes, in the eighth hour';

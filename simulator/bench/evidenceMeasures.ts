@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { type GpsArchiveRemote, gpsArchiveRemote } from '@/services/evidence/gpsArchive/remote';
 import { GpsArchiveUploadService } from '@/services/evidence/gpsArchive/uploadService';
@@ -33,12 +33,12 @@ async function withEverythingAuthorised<T>(work: () => Promise<T>): Promise<T> {
   const { getRawRetentionClock } = attendanceCoreModule;
   const retentionClock = () => ({ ...getRawRetentionClock(), trustedNowUtc: Date.now() });
   Object.assign(attendanceCoreModule, { getRawRetentionClock: retentionClock });
-  registerAttendanceCorePartners({ pontajModeService: { getConfig: () => ({ privacyPolicy }) } as never });
+  replaceAttendanceCorePartners({ pontajModeService: { getConfig: () => ({ privacyPolicy }) } as never });
   try {
     return await work();
   } finally {
     Object.assign(attendanceCoreModule, { getRawRetentionClock });
-    registerAttendanceCorePartners({ pontajModeService });
+    replaceAttendanceCorePartners({ pontajModeService });
   }
 }
 

@@ -22,8 +22,13 @@ const session = createAuthStore();
 export const { useAuthStore } = session;
 
 /** Lets a service take part in sign-in, consent and sign-out; to be called when the service is created. */
-export function registerSessionPartners(services: Partial<SessionPartners>): void {
+export function registerSessionPartners(services: SessionPartners): void {
   session.partners.register(services);
+}
+
+/** Some of them alone, as tests need them. */
+export function replaceSessionPartners(services: Partial<SessionPartners>): void {
+  session.partners.replace(services);
 }
 
 /**

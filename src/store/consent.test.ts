@@ -112,7 +112,7 @@ describe('a refusal made without network', () => {
 test('a refusal that cannot be stored still stops the tracking, and is reported', async () => {
   const app = await acceptedBy(ION);
   const stopped: string[] = [];
-  app.partners.register({
+  app.partners.replace({
     masterTrackingService: { destroy: () => stopped.push('tracking') },
     activityRecognitionService: { onTrackingConsentChanged: (accepted) => stopped.push(`recognition: ${accepted}`) },
   });

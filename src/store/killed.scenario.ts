@@ -5,7 +5,7 @@ import { createAuthStore } from './auth/createAuthStore';
 
 async function start() {
   const { useAuthStore, partners } = createAuthStore();
-  partners.register({ masterTrackingService: { destroy: () => keyValue.setItem('tracking', 'stopped') } });
+  partners.replace({ masterTrackingService: { destroy: () => keyValue.setItem('tracking', 'stopped') } });
   await useAuthStore.getState().loadStoredAuth();
   return useAuthStore.getState;
 }

@@ -91,7 +91,7 @@ function registerPartners(app: Application, counted = { summary: summary(), brea
     offlineDb: store('legacy'),
     offlineV2Store: store('ledger'),
   } satisfies Partial<SessionPartners>;
-  app.partners.register(partners);
+  app.partners.replace(partners);
   return { calls, partners };
 }
 

@@ -310,7 +310,7 @@ describe('a sign-in', () => {
     const app = await startApplication();
     const steps: string[] = [];
     const note = (step: string) => async () => steps.push(step);
-    app.partners.register({
+    app.partners.replace({
       offlineSyncService: {
         getExpiredTokenQueueCount: async () => parked,
         processExpiredTokenQueue: note('restore'),
@@ -373,7 +373,7 @@ describe('an expiry', () => {
 
   async function expiringIn(days: number) {
     const app = await withSessionOf(ION);
-    app.partners.register({
+    app.partners.replace({
       workerNotifications: {
         dismissWorkerFeedNotifications: () => undefined,
         resetBadgeCount: () => undefined,

@@ -37,6 +37,7 @@ export {
   type ActivitySegmentSyncResult,
   type OfflineDbPartners,
   registerOfflineDbPartners,
+  replaceOfflineDbPartners,
 } from './partners';
 export type { ReadOnlyListener } from './readOnlyMode';
 export { buildLocationActivitySampleKey } from './samples/records';

@@ -39,7 +39,12 @@ export interface ActivitySegmentSyncResult {
 
 const partners: Partial<OfflineDbPartners> = {};
 
-export function registerOfflineDbPartners(services: Partial<OfflineDbPartners>): void {
+export function registerOfflineDbPartners(services: OfflineDbPartners): void {
+  Object.assign(partners, services);
+}
+
+/** Some of them alone, as tests need them. */
+export function replaceOfflineDbPartners(services: Partial<OfflineDbPartners>): void {
   Object.assign(partners, services);
 }
 

@@ -5,7 +5,7 @@ import { keyValue } from '#platform/keyValue';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { useAuthStore } from '@/store/authStore';
 import { dualWriteStorage } from '../dualWriteStorage';
-import { OfflineDatabase, registerOfflineDbPartners } from './index';
+import { OfflineDatabase, replaceOfflineDbPartners } from './index';
 import { COMPANY, entry, startDatabase, WORKER, whileTimePasses } from './testing';
 
 const HANGING_READS: StorageFault = { store: 'keyValue', operation: 'read', effect: 'hang' };
@@ -35,7 +35,7 @@ const startWithoutTables = () => startWithFaults([HANGING_TABLES], 10_000, 30_00
 beforeEach(async () => {
   for (const method of ['log', 'warn', 'error'] as const) jest.spyOn(console, method).mockImplementation();
   useAuthStore.setState({ user: { companyId: COMPANY } as never });
-  registerOfflineDbPartners({ sendStorageFailureNotification: notify });
+  replaceOfflineDbPartners({ sendStorageFailureNotification: notify });
   notify.mockReset().mockRejectedValue(new Error('no permission'));
   await keyValue.multiRemove(await keyValue.getAllKeys());
   const documents = files.documentsDirectory()!;

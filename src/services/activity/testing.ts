@@ -5,7 +5,7 @@ import { motion } from '#platform/motion';
 import { type NewLocationSample, offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
-import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { ModeServiceInMemory, sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
@@ -54,7 +54,7 @@ export function onShift() {
 
   beforeAll(async () => {
     await sessionStoreStarted();
-    registerAttendanceCorePartners({ pontajModeService: modeService });
+    replaceAttendanceCorePartners({ pontajModeService: modeService });
   });
   beforeEach(async () => {
     jest.useFakeTimers({ now: SHIFT_START, doNotFake: ['nextTick', 'queueMicrotask', 'setImmediate'] });

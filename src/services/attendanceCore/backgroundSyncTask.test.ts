@@ -4,7 +4,7 @@ import { withNativeAttendance, work } from '@/services/offlineSync/nativeRoad/te
 import { type NativeMaterializationResult, offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { runAttendanceCoreSyncHeadlessTask } from './backgroundSyncTask';
 import * as siteRefresh from './headlessSiteRefresh';
-import { registerAttendanceCorePartners } from './partners';
+import { replaceAttendanceCorePartners } from './partners';
 import { onBoard } from './testing';
 
 jest.mock('#platform/attendanceCore', () => ({
@@ -173,7 +173,7 @@ test('a working day of the native core is recorded, and asks for another run unt
 
 test('an agent whose wake never ends holds the attendance back for ten seconds only', async () => {
   const wake = jest.fn().mockReturnValueOnce(new Promise(() => undefined));
-  registerAttendanceCorePartners({ handleMobileAgentRelease1Wake: wake });
+  replaceAttendanceCorePartners({ handleMobileAgentRelease1Wake: wake });
   const { setTimeout } = clock;
   const timers = jest.spyOn(clock, 'setTimeout').mockImplementation((go, ms) => setTimeout(go, ms === 10_000 ? 0 : ms));
   useEngine({});

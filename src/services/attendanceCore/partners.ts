@@ -11,7 +11,12 @@ interface AttendanceCorePartners {
 
 const partners: Partial<AttendanceCorePartners> = {};
 
-export function registerAttendanceCorePartners(services: Partial<AttendanceCorePartners>): void {
+export function registerAttendanceCorePartners(services: AttendanceCorePartners): void {
+  Object.assign(partners, services);
+}
+
+/** Some of them alone, as tests need them. */
+export function replaceAttendanceCorePartners(services: Partial<AttendanceCorePartners>): void {
   Object.assign(partners, services);
 }
 

@@ -1,4 +1,4 @@
-import { registerAttendanceCorePartners } from './partners';
+import { replaceAttendanceCorePartners } from './partners';
 import '@simulator/testing/buildSettings';
 import { HOUR, MORNING, type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
@@ -26,7 +26,7 @@ beforeAll(sessionStoreStarted);
 beforeEach(async () => {
   signIn();
   modeService = new ModeServiceInMemory();
-  registerAttendanceCorePartners({ pontajModeService: modeService });
+  replaceAttendanceCorePartners({ pontajModeService: modeService });
   await modeService.setConfig({ privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]) });
   phone = await workingPhone();
   onBoard.phone = phone;

@@ -1,4 +1,4 @@
-import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import '@simulator/testing/buildSettings';
 import {
   HOUR,
@@ -87,7 +87,7 @@ beforeEach(async () => {
   signIn();
   onBoard.replaced = {};
   mockModeService = new ModeServiceInMemory();
-  registerAttendanceCorePartners({ pontajModeService: mockModeService });
+  replaceAttendanceCorePartners({ pontajModeService: mockModeService });
   await mockModeService.setConfig({ privacyPolicy: POLICY });
   backend.mockReset().mockImplementation(async (name, sent) => granted(name, sent) as never);
   phone = new PhoneWithCore();

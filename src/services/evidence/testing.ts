@@ -15,9 +15,9 @@ import { type NewLocationSample, offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { capturedAt } from '@/database/offlineV2/testing/retentionClock';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
-import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { ModeServiceInMemory, onBoard, sessionStoreStarted } from '@/services/attendanceCore/testing';
-import { OfflineSyncService, registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 
@@ -112,8 +112,8 @@ export function withEvidence() {
   beforeAll(async () => {
     await sessionStoreStarted();
     await offlineDb.initialize();
-    registerOfflineSyncPartners({ offlineDb });
-    registerAttendanceCorePartners({ pontajModeService: modeService });
+    replaceOfflineSyncPartners({ offlineDb });
+    replaceAttendanceCorePartners({ pontajModeService: modeService });
   });
   beforeEach(async () => {
     jest.spyOn(clock, 'monotonic').mockImplementation(() => world.monotonic);

@@ -1,7 +1,7 @@
 import '@simulator/testing/buildSettings';
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
 import { OfflineSyncService } from './offlineSyncService';
-import { registerOfflineSyncPartners } from './partners';
+import { replaceOfflineSyncPartners } from './partners';
 
 const SECOND = 1000;
 /** 30 seconds, and what the phone "abc" adds to them. */
@@ -15,7 +15,7 @@ beforeEach(() => {
   jest.useFakeTimers({ now: Date.UTC(2026, 5, 15) });
   jest.spyOn(deviceIdentityService, 'getCachedDeviceId').mockReturnValue('abc');
   configured = 30 * SECOND;
-  registerOfflineSyncPartners({ mobileConfigService: { getConfigValue: () => configured } });
+  replaceOfflineSyncPartners({ mobileConfigService: { getConfigValue: () => configured } });
   sync.mockClear();
   engine = Object.assign(new OfflineSyncService(), { sync });
   engine.status.isOnline = true;

@@ -6,7 +6,7 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { useAuthStore } from '@/store/authStore';
-import { OfflineSyncService, registerOfflineSyncPartners } from './offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from './offlineSyncService';
 import type { SyncResult } from './syncResult';
 import { ANDREI, COMPANY, HOUR, ION, outboxRows, recordVisit, SITE, withSyncEngine } from './testing';
 
@@ -15,7 +15,7 @@ const SENT: SyncResult = { success: true, pushed: 1, pulled: 0, activitySynced: 
 const { setTimeout: setTimer } = clock;
 let engine: OfflineSyncService;
 
-registerOfflineSyncPartners({ offlineDb });
+replaceOfflineSyncPartners({ offlineDb });
 
 beforeEach(async () => {
   phone.storage.setFaults([]);

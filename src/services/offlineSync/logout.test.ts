@@ -5,15 +5,15 @@ import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2Store } from '@/database/offlineV2';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
-import { registerSessionPartners, useAuthStore } from '@/store/authStore';
-import { offlineSyncService, registerOfflineSyncPartners } from './offlineSyncService';
+import { replaceSessionPartners, useAuthStore } from '@/store/authStore';
+import { offlineSyncService, replaceOfflineSyncPartners } from './offlineSyncService';
 import { ANDREI, HOUR, ION, outboxRows, recordVisit, withSyncEngine } from './testing';
 
 const { backend } = withSyncEngine();
 const session = useAuthStore.getState;
 
-registerOfflineSyncPartners({ offlineDb });
-registerSessionPartners({
+replaceOfflineSyncPartners({ offlineDb });
+replaceSessionPartners({
   offlineSyncService: { ...offlineSyncService, startAndForceSync: async () => undefined },
   offlineDb,
   offlineV2Store,

@@ -5,7 +5,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { useAuthStore } from '@/store/authStore';
 import { OfflineSyncService } from './offlineSyncService';
-import { registerOfflineSyncPartners } from './partners';
+import { replaceOfflineSyncPartners } from './partners';
 
 const OWNER = { companyId: 'firma-1', workerId: 'ana', sessionGeneration: 3 };
 const ONLINE: NetworkState = { isConnected: true, isInternetReachable: null, type: 'wifi' };
@@ -27,7 +27,7 @@ beforeEach(() => {
     .spyOn(attendanceCoreModule, 'listPendingAttendanceOutbox')
     .mockImplementation(async () => waiting.native as never);
   jest.spyOn(network, 'fetch').mockResolvedValue(ONLINE);
-  registerOfflineSyncPartners({ offlineDb: { getSyncQueueDebug: async () => waiting.legacy } as never });
+  replaceOfflineSyncPartners({ offlineDb: { getSyncQueueDebug: async () => waiting.legacy } as never });
   engine = new OfflineSyncService();
   engine.initialized = true;
   const store = {

@@ -33,7 +33,12 @@ export interface OfflineSyncPartners {
 
 const partners: Partial<OfflineSyncPartners> = {};
 
-export function registerOfflineSyncPartners(services: Partial<OfflineSyncPartners>): void {
+export function registerOfflineSyncPartners(services: OfflineSyncPartners): void {
+  Object.assign(partners, services);
+}
+
+/** Some of them alone, as tests need them. */
+export function replaceOfflineSyncPartners(services: Partial<OfflineSyncPartners>): void {
   Object.assign(partners, services);
 }
 

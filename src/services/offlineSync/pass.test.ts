@@ -6,7 +6,7 @@ import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetS
 import { useAuthStore } from '@/store/authStore';
 import * as nativeRows from './nativeRoad';
 import { OfflineSyncService } from './offlineSyncService';
-import { registerOfflineSyncPartners } from './partners';
+import { replaceOfflineSyncPartners } from './partners';
 
 const MINUTE = 60_000;
 const SENT = { pushed: 1, errors: [] as string[] };
@@ -33,7 +33,7 @@ beforeEach(() => {
   signIn();
   useAuthStore.setState({ upgradeRequired: false, needsReLogin: false, sessionExpiresAt: null });
   jest.spyOn(serverTimeOffsetService, 'refreshFromServerDateHeader').mockResolvedValue(true);
-  registerOfflineSyncPartners({
+  replaceOfflineSyncPartners({
     offlineDb: { exportCriticalDataBackup } as never,
     localRecoveryBackupService: { createAutomaticBackupIfDue },
     attendanceRecoveryService: { start: kick, stop: kick, kick },

@@ -5,13 +5,13 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { useAuthStore } from '@/store/authStore';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
-import { OfflineSyncService, registerOfflineSyncPartners } from './offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from './offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, recordVisit, withSyncEngine } from './testing';
 
 const { backend } = withSyncEngine();
 let engine: OfflineSyncService;
 
-registerOfflineSyncPartners({ offlineDb });
+replaceOfflineSyncPartners({ offlineDb });
 
 beforeEach(async () => {
   phone.storage.setFaults([]);

@@ -6,7 +6,7 @@ import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { useAuthStore } from '@/store/authStore';
 import { OfflineSyncService } from './offlineSyncService';
-import { registerOfflineSyncPartners } from './partners';
+import { replaceOfflineSyncPartners } from './partners';
 
 const ONLINE: NetworkState = { isConnected: true, isInternetReachable: null, type: 'wifi' };
 const OFFLINE: NetworkState = { isConnected: false, isInternetReachable: false, type: 'none' };
@@ -60,7 +60,7 @@ beforeEach(async () => {
     forceResetProcessingItems: note('reset', 0),
     reconcileSampleStores: async () => undefined,
   };
-  registerOfflineSyncPartners({
+  replaceOfflineSyncPartners({
     offlineDb: offlineDb as never,
     startupIntegrityScannerService: { runStartupScan: note('scan') },
   });
@@ -161,7 +161,7 @@ test('the older queue is recovered at most once a minute, and by force when that
     recoverProcessingItems: async () => Promise.reject(new Error('locked')),
     forceResetProcessingItems,
   };
-  registerOfflineSyncPartners({ offlineDb: offlineDb as never });
+  replaceOfflineSyncPartners({ offlineDb: offlineDb as never });
   jest.spyOn(console, 'warn').mockImplementation();
   await engine.recoverStuckProcessingItems('sync', true);
   expect(steps).toEqual(['recover', 'reset', 'count']);

@@ -1,7 +1,14 @@
 import { keepCoreInDisplayLanguage } from '@/services/attendanceCore/displayLanguage';
 import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { finishMobileAgentRelease1Media, handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 
 export function connectAttendanceCore(): void {
-  registerAttendanceCorePartners({ loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery') });
+  registerAttendanceCorePartners({
+    pontajModeService,
+    loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery'),
+    handleMobileAgentRelease1Wake,
+    finishMobileAgentRelease1Media,
+  });
   keepCoreInDisplayLanguage();
 }

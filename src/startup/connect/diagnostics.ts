@@ -1,12 +1,9 @@
 import { registerIncidentEvaluation } from '@/services/autoTracking/controller/publication';
 import { diagnosticsIncidentEngine } from '@/services/diagnostics/incidents/engine';
 import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
-import { diagnosticsUploadService } from '@/services/diagnostics/upload/diagnosticsUploadService';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
-import { registerOfflineSyncPartners } from '@/services/offlineSync/partners';
 
 export function connectDiagnostics(): void {
-  registerOfflineSyncPartners({ diagnosticsUploadService });
   registerIncidentEvaluation((sessionId, owner) => diagnosticsIncidentEngine.evaluateFreshRuntime(sessionId, owner));
   routeVisibilityService.onChange = ({ routeId, screenId, bannerId, topModalId, topDialogId }, what) =>
     void runtimeDiagnosticsService.record({

@@ -6,7 +6,6 @@ export { connectMobileAgent } from './mobileAgent';
 export { connectOfflineDb } from './offlineDb';
 export { connectOfflineSync } from './offlineSync';
 export { connectQa } from './qa';
-export { connectRecovery } from './recovery';
 export { connectSessionAuthority } from './sessionAuthority';
 export { connectTimeTracking } from './timeTracking';
 export { connectWorkerSession } from './workerSession';

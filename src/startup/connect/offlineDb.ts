@@ -1,6 +1,7 @@
 import { registerOfflineDbPartners } from '@/database/asyncStorageDb';
+import { activitySegmentService } from '@/services/activity/activitySegmentService';
 import { sendStorageFailureNotification } from '@/utils/notifications';
 
 export function connectOfflineDb(): void {
-  registerOfflineDbPartners({ sendStorageFailureNotification });
+  registerOfflineDbPartners({ sendStorageFailureNotification, activitySegmentService });
 }

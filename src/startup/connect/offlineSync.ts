@@ -1,16 +1,32 @@
 import { offlineDb } from '@/database/asyncStorageDb';
+import { activityCollectionService } from '@/services/activity/activityCollectionService';
+import { calibrationDataService } from '@/services/activity/calibrationDataService';
+import { activityRecognitionCoreModule } from '@/services/activityRecognitionCore/module';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
+import { diagnosticsUploadService } from '@/services/diagnostics/upload/diagnosticsUploadService';
+import { drainMobileAgentRelease1Media } from '@/services/mobileAgent/bridge';
+import { registerOfflineSyncPartners } from '@/services/offlineSync/partners';
+import { undoLeftovers } from '@/services/qa/scenarios';
+import { attendanceRecoveryService, localRecoveryBackupService } from '@/services/recovery';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
-import { connectAttendanceRecords } from '../attendanceRecords';
+import { attendanceRecords, connectAttendanceRecords } from '../attendanceRecords';
 
 export function connectOfflineSync(): void {
   registerOfflineSyncPartners({
-    offlineDb,
+    ...attendanceRecords,
+    activityCollectionService,
+    activityRecognitionCoreModule,
+    attendanceRecoveryService,
+    calibrationDataService,
+    diagnosticsUploadService,
+    drainMobileAgentRelease1Media,
+    localRecoveryBackupService,
     mobileConfigService,
+    offlineDb,
     pontajModeService,
+    removeInventedVisits: undoLeftovers,
     sessionAuthorityResolver,
     startupIntegrityScannerService,
   });

@@ -79,8 +79,8 @@ export interface SessionPartners {
     clearExpiredTokenQueueForWorker(companyId: string, workerId: string): Promise<Work>;
   };
   offlineDb: LocalAttendanceData;
-  /** Registered only while the offline attendance database is in use. */
-  offlineV2Store: LocalAttendanceData;
+  /** Undefined while the offline attendance database is not in use. */
+  offlineV2Store: LocalAttendanceData | undefined;
 }
 
 export type SessionOwnerListener = (now: CompleteSessionOwner | null, before: CompleteSessionOwner | null) => void;
@@ -88,7 +88,12 @@ export type SessionOwnerListener = (now: CompleteSessionOwner | null, before: Co
 export class SessionPartnerRegistry {
   private readonly partners: Partial<SessionPartners> = {};
 
-  register(partners: Partial<SessionPartners>): void {
+  register(partners: SessionPartners): void {
+    this.replace(partners);
+  }
+
+  /** Some of them alone, as tests need them. */
+  replace(partners: Partial<SessionPartners>): void {
     Object.assign(this.partners, partners);
   }
 

@@ -1,4 +1,4 @@
-import { registerAttendanceCorePartners } from '../partners';
+import { replaceAttendanceCorePartners } from '../partners';
 import '@simulator/testing/buildSettings';
 import {
   HOUR,
@@ -144,7 +144,7 @@ describe('on a phone with a core', () => {
     jest.useFakeTimers({ now: MORNING, doNotFake: ['setImmediate', 'nextTick'] });
     signIn();
     modeService = new ModeServiceInMemory();
-    registerAttendanceCorePartners({ pontajModeService: modeService });
+    replaceAttendanceCorePartners({ pontajModeService: modeService });
     await modeService.setConfig({ privacyPolicy: policy });
     phone = await workingPhone(HOURS);
     onBoard.phone = phone;

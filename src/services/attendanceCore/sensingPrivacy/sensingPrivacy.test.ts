@@ -1,4 +1,4 @@
-import { registerAttendanceCorePartners } from '../partners';
+import { replaceAttendanceCorePartners } from '../partners';
 import '@simulator/testing/buildSettings';
 import {
   HOUR,
@@ -44,7 +44,7 @@ beforeAll(sessionStoreStarted);
 beforeEach(async () => {
   jest.useFakeTimers({ now: MORNING });
   modeService = new ModeServiceInMemory();
-  registerAttendanceCorePartners({ pontajModeService: modeService });
+  replaceAttendanceCorePartners({ pontajModeService: modeService });
   await modeService.setConfig({ privacyPolicy: publishedPolicy(WORKDAY) });
   signIn();
 });

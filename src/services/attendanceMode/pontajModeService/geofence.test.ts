@@ -2,7 +2,7 @@ import '@simulator/testing/buildSettings';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { notifications } from '#platform/notifications';
-import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { type PontajConfig, type PontajGeofenceEvent, PontajModeService, registerPontajModePartners } from '.';
 import { ClockDriftGuard } from './clockDriftGuard';
@@ -21,7 +21,7 @@ let service: PontajModeService;
 function launch(): Promise<void> {
   service = new PontajModeService();
   // The rules of sensing ask the application's one service; a restart puts a new one in its place.
-  registerAttendanceCorePartners({ pontajModeService: service });
+  replaceAttendanceCorePartners({ pontajModeService: service });
   return service.initialize(workerId);
 }
 

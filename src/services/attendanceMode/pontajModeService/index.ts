@@ -1,5 +1,5 @@
 import type { AttendanceContinuationRule, DutyContinuationConfirmation } from '#platform/attendanceCore';
-import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { createChain } from '@/utils/async';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { mobileConfigService } from '../mobileConfigService';
@@ -271,4 +271,4 @@ export class PontajModeService {
 
 export const pontajModeService = new PontajModeService();
 
-registerAttendanceCorePartners({ pontajModeService });
+replaceAttendanceCorePartners({ pontajModeService });

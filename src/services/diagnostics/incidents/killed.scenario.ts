@@ -2,7 +2,7 @@ import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { mark } from '@simulator/testing/scenario';
 import { captureDiagnosticsAuth } from '@/services/evidence/ownerScope';
-import { OfflineSyncService, registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
 import { diagnosticsUploadService } from '../upload/diagnosticsUploadService';
 import { diagnosticsIncidentStore } from './store';
@@ -26,7 +26,7 @@ export async function raise(link: string) {
 export async function sync(link: string, { diesBeforeItIsMarked = false } = {}) {
   phone.network.connect();
   await useAuthStore.getState().loginWithToken(link);
-  registerOfflineSyncPartners({ diagnosticsUploadService });
+  replaceOfflineSyncPartners({ diagnosticsUploadService });
   await diagnosticsIncidentStore.initialize();
   const fault = { store: 'keyValue', operation: 'write', matching: 'diagnostics_incident', effect: 'die' } as const;
   if (diesBeforeItIsMarked) phone.storage.setFaults([fault]);

@@ -1,10 +1,10 @@
 import '@/services/offlineSync/testing/backendAddress';
 import type { Fault } from '@simulator/backend/faults';
 import { clock } from '#platform/clock';
-import { offlineDb, registerOfflineDbPartners } from '@/database/asyncStorageDb';
+import { offlineDb, replaceOfflineDbPartners } from '@/database/asyncStorageDb';
 import { capturedAt } from '@/database/offlineV2/testing/retentionClock';
 import { hasModelTrainingAuthorization } from '@/services/attendanceCore/sensingPrivacy';
-import { registerOfflineSyncPartners } from '@/services/offlineSync/partners';
+import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
 import { ANDREI, COMPANY, HOUR, ION, MINUTE, SITE, times, withEvidence } from '../testing';
 import type { ActivitySyncAck, NativeActivityPageEntry, StoredCalibrationSample } from './types';
 
@@ -39,7 +39,7 @@ const enqueueSegment = (id: string, payload: object = {}, row: object = {}) =>
 beforeEach(() => {
   [queue, acks] = [[], []];
   const list = async () => queue;
-  registerOfflineSyncPartners({
+  replaceOfflineSyncPartners({
     activityRecognitionCoreModule: {
       listPendingActivitySnapshots: list,
       listPendingActivitySegments: list,
@@ -156,7 +156,7 @@ test('stored segments are read by position, and from the start again when their 
   });
   let [revision, list] = [10, [null, segment('a'), segment('colleague', ANDREI)]];
   const marked: string[] = [];
-  registerOfflineDbPartners({
+  replaceOfflineDbPartners({
     activitySegmentService: {
       getUnsyncedSegments: jest.fn(),
       markSegmentsSyncResult: jest.fn(),
@@ -188,7 +188,7 @@ test('calibration samples go only with authorisation, and never under the next w
     ...{ ...labels, sensorWindow: [[1]], mlConfidence: 0, reviewedAt: 'today' },
   }));
   const calibrationDataService = { getUnsyncedSamples: () => samples, markSynced: () => world.signIn(ANDREI) };
-  registerOfflineSyncPartners({ calibrationDataService });
+  replaceOfflineSyncPartners({ calibrationDataService });
   expect(await world.engine.syncCalibrationSamples()).toEqual({ synced: 0 });
 
   jest.mocked(hasModelTrainingAuthorization).mockReturnValue(true);

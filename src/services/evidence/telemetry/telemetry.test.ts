@@ -2,7 +2,7 @@ import '@/services/offlineSync/testing/backendAddress';
 import type { Fault } from '@simulator/backend/faults';
 import { clock } from '#platform/clock';
 import { criticalOperationTelemetryService as journal } from '@/services/foundation/reliability/criticalTelemetry';
-import { registerOfflineSyncPartners } from '@/services/offlineSync/partners';
+import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
 import { ANDREI, HOUR, ION, MINUTE, OWNER, times, withEvidence } from '../testing';
 import type { ReportedRuntimeHealth } from './types';
 
@@ -23,7 +23,7 @@ let incidents: string[];
 
 beforeEach(() => {
   [health, incidents] = [{}, ['a', 'b']];
-  registerOfflineSyncPartners({
+  replaceOfflineSyncPartners({
     diagnosticsUploadService: {
       getRuntimeHealthSnapshot: async (summary) => ({ ...health, ...summary }),
       getUnsyncedEnvelopes: async () => ({

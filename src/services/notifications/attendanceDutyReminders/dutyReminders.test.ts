@@ -1,6 +1,6 @@
 import { WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
-import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { ModeServiceInMemory, onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
@@ -79,7 +79,7 @@ beforeEach(async () => {
     getAttendanceContinuationState: async () => ({ companyId, workerId, ...continuation }),
   };
   mockModeService = new ModeServiceInMemory();
-  registerAttendanceCorePartners({ pontajModeService: mockModeService });
+  replaceAttendanceCorePartners({ pontajModeService: mockModeService });
   signIn();
 });
 afterEach(async () => {

@@ -5,7 +5,7 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { useAuthStore } from '@/store/authStore';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '../testing';
 
 /** A phone without the attendance ledger, where this queue carries the attendance itself. */
@@ -16,7 +16,7 @@ const STUCK_MS = 301_000;
 const CHECK_IN = 'timeEntries:checkIn';
 const CHECK_OUT = 'timeEntries:checkOut';
 
-registerOfflineSyncPartners({ offlineDb });
+replaceOfflineSyncPartners({ offlineDb });
 let engine: OfflineSyncService;
 
 beforeEach(async () => {

@@ -6,14 +6,14 @@ import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { useAuthStore } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { HOUR, ION, SITE, withSyncEngine } from '../testing';
 
 const { backend, time } = withSyncEngine();
 const commitCheckOut = offlineV2Store.commitCheckOut;
 let engine: OfflineSyncService;
 
-registerOfflineSyncPartners({ offlineDb });
+replaceOfflineSyncPartners({ offlineDb });
 
 beforeEach(async () => {
   engine = new OfflineSyncService();

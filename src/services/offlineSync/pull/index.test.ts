@@ -10,7 +10,7 @@ import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBoots
 import { connectServices } from '@/startup/connectServices';
 import { useAuthStore } from '@/store/authStore';
 import { type OfflineSyncService, offlineSyncService } from '../offlineSyncService';
-import { registerOfflineSyncPartners } from '../partners';
+import { replaceOfflineSyncPartners } from '../partners';
 import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, VASILE, withSyncEngine } from '../testing';
 
 const { backend } = withSyncEngine();
@@ -151,7 +151,7 @@ test('a session that the backend has ended is renewed, or else the worker has to
 test('a worker whom the company removed is signed out, unless his attendance could not be sent', async () => {
   const markSessionInvalid = jest.fn(async () => undefined);
   const clearStaleNativeProjection = jest.fn(async () => undefined);
-  registerOfflineSyncPartners({ sessionAuthorityResolver: { clearStaleNativeProjection } });
+  replaceOfflineSyncPartners({ sessionAuthorityResolver: { clearStaleNativeProjection } });
   await engine.pullData();
   useAuthStore.setState({ sessionToken: null, token: 'first versions', markSessionInvalid });
   const answers: Record<string, unknown> = {

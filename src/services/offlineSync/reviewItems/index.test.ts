@@ -4,14 +4,14 @@ import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { useAuthStore } from '@/store/authStore';
-import { OfflineSyncService, registerOfflineSyncPartners } from '../offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, outboxRows, recordVisit, SITE, withSyncEngine } from '../testing';
 
 const { backend, time } = withSyncEngine();
 const POINTER = '@time_tracking_active_session';
 let engine: OfflineSyncService;
 
-registerOfflineSyncPartners({ offlineDb });
+replaceOfflineSyncPartners({ offlineDb });
 
 beforeEach(async () => {
   engine = new OfflineSyncService();

@@ -8,10 +8,10 @@ import { publishedPolicy, sessionStoreStarted, signIn } from '@/services/attenda
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
 import { recordVisit } from '@/services/offlineSync/localRecording/ledgerEntries';
-import { offlineSyncService, registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
+import { offlineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { adoptSessionIntoOfflineV2 } from '@/services/sessionAuthority/sessionAuthorityResolver/linkage';
 import { TimeTrackingService } from '@/services/timeTracking/timeTrackingService';
-import { registerTimeTrackingPartners } from '@/services/timeTracking/timeTrackingService/partners';
+import { replaceTimeTrackingPartners } from '@/services/timeTracking/timeTrackingService/partners';
 import { exportedRows } from '../testing/onPhone';
 import { findRefusedPacks } from '../testing/refusedPacks';
 
@@ -29,8 +29,8 @@ test('what the writers of the outbox store can be restored, and a photo stays be
   await pontajModeService.setConfig({ privacyPolicy: publishedPolicy([{ from: MORNING, to: MORNING + 12 * HOUR }]) });
   phone.permissions.set('locationForeground', 'granted');
   phone.position.place(SITE_A);
-  registerTimeTrackingPartners({ offlineSyncService });
-  registerOfflineSyncPartners({ offlineDb });
+  replaceTimeTrackingPartners({ offlineSyncService });
+  replaceOfflineSyncPartners({ offlineDb });
 
   const service = new TimeTrackingService();
   await service.checkIn(SITE_A.id, SITE_A.name, workerId, undefined, { manualPhotoUri: 'file:///poartă.jpg' });

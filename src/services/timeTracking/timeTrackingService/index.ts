@@ -23,7 +23,7 @@ import { setActiveSessionFromServer } from './serverSession';
 import { transitionToProject } from './transition';
 import type { ActiveSession, AuthoritySnapshot, SessionListener } from './types';
 
-export { registerTimeTrackingPartners, type TimeTrackingPartners } from './partners';
+export { registerTimeTrackingPartners, replaceTimeTrackingPartners, type TimeTrackingPartners } from './partners';
 export type * from './types';
 
 type Operation<Args extends unknown[], Answer> = (service: TimeTrackingService, ...args: Args) => Answer;

@@ -12,7 +12,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { useAuthStore } from '@/store/authStore';
 import { TimeTrackingService } from '.';
-import { registerTimeTrackingPartners } from './partners';
+import { replaceTimeTrackingPartners } from './partners';
 import { Sensors } from './testing';
 import type { CheckInOptions } from './types';
 
@@ -51,7 +51,7 @@ beforeEach(async () => {
   phone.permissions.set('locationForeground', 'granted');
   phone.position.place({ latitude: 44.43, longitude: 26.1 });
   sensors = new Sensors();
-  registerTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
+  replaceTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
   service = new TimeTrackingService();
 });
 afterEach(async () => {

@@ -7,7 +7,7 @@ import { CAME, DAN, goTo, visitsInLedger, withNativeAttendance } from '@/service
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { TimeTrackingService } from '.';
-import { registerTimeTrackingPartners } from './partners';
+import { replaceTimeTrackingPartners } from './partners';
 import { Sensors } from './testing';
 
 jest.mock('#platform/attendanceCore', () => ({
@@ -36,7 +36,7 @@ beforeEach(async () => {
     canSelfClock: true,
   });
   sensors = new Sensors();
-  registerTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
+  replaceTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
   service = new TimeTrackingService();
   current.phone.passUntil(CAME);
 });
@@ -281,7 +281,7 @@ test('a visit that the core ended while the application was dead does not come b
   expect(await states()).toEqual([[SITE_A.id, 'closed']]);
 
   sensors = new Sensors();
-  registerTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
+  replaceTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
   service = new TimeTrackingService();
   await service.initialize();
   expect(service.isCheckedIn()).toBe(false);

@@ -152,7 +152,12 @@ export interface TimeTrackingPartners {
 
 const partners: Partial<TimeTrackingPartners> = {};
 
-export function registerTimeTrackingPartners(services: Partial<TimeTrackingPartners>): void {
+export function registerTimeTrackingPartners(services: TimeTrackingPartners): void {
+  Object.assign(partners, services);
+}
+
+/** Some of them alone, as tests need them. */
+export function replaceTimeTrackingPartners(services: Partial<TimeTrackingPartners>): void {
   Object.assign(partners, services);
 }
 

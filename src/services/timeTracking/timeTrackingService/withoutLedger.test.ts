@@ -5,20 +5,20 @@ import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
-import { OfflineSyncService, registerOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
+import { OfflineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '@/services/offlineSync/testing';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { useAuthStore } from '@/store/authStore';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { TimeTrackingService } from '.';
-import { registerTimeTrackingPartners } from './partners';
+import { replaceTimeTrackingPartners } from './partners';
 
 /** A phone without the attendance ledger, where the older queue carries the attendance. */
 process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
 
 const MINUTE = HOUR / 60;
 const { backend, time } = withSyncEngine();
-registerOfflineSyncPartners({ offlineDb });
+replaceOfflineSyncPartners({ offlineDb });
 
 let engine: OfflineSyncService;
 let service: TimeTrackingService;
@@ -26,7 +26,7 @@ let service: TimeTrackingService;
 function startProcess(): void {
   engine = new OfflineSyncService();
   engine.status.isOnline = true;
-  registerTimeTrackingPartners({ offlineSyncService: engine });
+  replaceTimeTrackingPartners({ offlineSyncService: engine });
   registerStateRecoveryPartners({ offlineSyncService: engine });
   service = new TimeTrackingService();
 }

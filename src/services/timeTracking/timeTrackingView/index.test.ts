@@ -7,7 +7,7 @@ import { CAME, DAN, visitsInLedger, withNativeAttendance } from '@/services/offl
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
 import { timeTrackingService } from '../timeTrackingService';
-import { registerTimeTrackingPartners } from '../timeTrackingService/partners';
+import { replaceTimeTrackingPartners } from '../timeTrackingService/partners';
 import { Sensors } from '../timeTrackingService/testing';
 import { TimeTrackingView } from './index';
 import { whatScreensSay } from './testing';
@@ -36,7 +36,7 @@ beforeEach(async () => {
     privacyDutyStop: null,
     canSelfClock: true,
   });
-  registerTimeTrackingPartners({ offlineSyncService, activitySensing: new Sensors().services });
+  replaceTimeTrackingPartners({ offlineSyncService, activitySensing: new Sensors().services });
   current.phone.passUntil(CAME);
 });
 afterEach(async () => {

@@ -6,7 +6,7 @@ import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { visitsInLedger } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { registerStateRecoveryPartners } from '@/services/sessionAuthority/stateRecoveryService';
-import { registerTimeTrackingPartners, timeTrackingService } from '../timeTrackingService';
+import { replaceTimeTrackingPartners, timeTrackingService } from '../timeTrackingService';
 import { TimeTrackingView } from './index';
 import type { ManualAction } from './nativeManualCommand';
 import { whatScreensSay } from './testing';
@@ -14,7 +14,7 @@ import { whatScreensSay } from './testing';
 async function openScreen(): Promise<TimeTrackingView> {
   await sessionStoreStarted();
   signIn();
-  registerTimeTrackingPartners({ offlineSyncService });
+  replaceTimeTrackingPartners({ offlineSyncService });
   registerStateRecoveryPartners({ offlineSyncService });
   const view = new TimeTrackingView();
   view.show();
