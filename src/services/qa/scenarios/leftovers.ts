@@ -67,13 +67,21 @@ export async function leavingNothing(
   } finally {
     isScenarioAtWork = false;
     if (verdict && untilHidden && appState.current() === 'active') undoOnceHidden();
-    else
-      await undoLeftovers().catch((error) => {
-        console.error('[QAScenario] Clean-up failed', error);
-        if (verdict?.isPassed) verdict = { ...verdict, isPassed: false, reason: 'qa_cleanup_failed' };
-      });
+    else if (!(await isEverythingUndone()) && verdict?.isPassed) {
+      verdict = { ...verdict, isPassed: false, reason: 'qa_cleanup_failed' };
+    }
   }
   return verdict;
+}
+
+async function isEverythingUndone(): Promise<boolean> {
+  try {
+    await undoLeftovers();
+    return (await keyValue.getItem(LEFTOVERS_KEY)) === null;
+  } catch (error) {
+    console.error('[QAScenario] Clean-up failed', error);
+    return false;
+  }
 }
 
 function undoOnceHidden(): void {
@@ -82,15 +90,20 @@ function undoOnceHidden(): void {
   });
 }
 
-/** Puts right what scenarios have left, also those of a process that was killed. Rejects when something stays. */
+/**
+ * Puts right what scenarios have left, also those of a process that was killed. Rejects when something stays; while
+ * nobody is signed in, everything waits for somebody.
+ */
 export function undoLeftovers(): Promise<void> {
   return inTurn(async () => {
-    if (isScenarioAtWork) return;
+    const { workerId } = resolveCriticalTelemetryContext();
+    if (isScenarioAtWork || !workerId) return;
     const text = await keyValue.getItem(LEFTOVERS_KEY);
     const held: unknown = attempt(() => JSON.parse(text ?? 'null'));
     const { plantedWorkerId, nativeCore }: Leftovers = isRecord(held) ? held : {};
     if (plantedWorkerId) await removePlantedSession(plantedWorkerId);
-    if (nativeCore) await restoreNativeConfigureState(nativeCore);
+    // For anybody else the tracking configures the core from the start.
+    if (nativeCore?.configuration.workerId === workerId) await restoreNativeConfigureState(nativeCore);
     await removeInventedVisits();
     if (text !== null) await keyValue.multiRemove([LEFTOVERS_KEY]);
   });

@@ -19,6 +19,7 @@ import {
   lastResult,
   linkTo,
   lookAround,
+  MINUTE,
   run,
   SITE_A,
   SITE_B,
@@ -233,6 +234,19 @@ describe('with a visit open', () => {
       { event_type: 'checkin_create' },
       { event_type: 'checkout_update' },
     ]);
+  });
+
+  test('a check-in that the ledger cannot take fails, and is still there', async () => {
+    await phone.time.advance(MINUTE);
+    const { length: earlier } = (await lookAround()).outbox;
+    phone.storage.setFaults([
+      { store: 'databases', operation: 'write', matching: 'INTO time_entries_v2', effect: 'fail' },
+    ]);
+    expect(await verdictOf('attendance_manual_checkin', AT_A)).toEqual(['fail', 'native_materialization_timeout']);
+    phone.storage.setFaults([]);
+    expect(await verdictOf('attendance_manual_checkin', AT_A)).toEqual(['pass', 'already_active']);
+    expect((await lookAround()).outbox).toHaveLength(earlier + 1);
+    expect(await verdictOf('attendance_manual_checkout')).toEqual(['pass', 'manual_checkout_applied']);
   });
 });
 

@@ -64,6 +64,8 @@ async function serverBootstrap(request: QaScenarioRequest, scene: Scene): Promis
     refuse(reason, { project: { id: serverProjectId, name: serverProjectName }, findings });
   if (before.session) return early('local_session_present_before_server_bootstrap');
   if (!workerId) return early('missing_worker_id');
+  // Outside the ledger the entry would become a visit that could not be told from a real one.
+  if (!findOfflineV2Store()) return early('server_bootstrap_not_applied');
 
   const entry = {
     _id: `${INVENTED_ENTRY_PREFIX}bootstrap_${handledAt}`,
