@@ -11,7 +11,7 @@ const CHECKS = {
     'types on a phone': ['tsc', '-p', 'tsconfig.phone.json'],
     'types in a browser': ['tsc', '-p', 'tsconfig.browser.json'],
   },
-  lint: { lint: ['biome', 'check', '--colors=off', ...NOT_IGNORED] },
+  lint: { lint: ['biome', 'check', '--colors=off', ...NOT_IGNORED], 'nothing unused': ['knip', '--no-progress'] },
   tests: { tests: ['jest', '--silent', '--ignoreProjects', 'disorder'] },
 };
 

@@ -174,6 +174,8 @@ export const recoveryTexts = {
   'Cererea de pe telefon trebuie verificată': 'The request on this phone needs to be checked',
   'Nu o suprascriem. Cere ajutor, ca să păstrăm datele existente.':
     'We do not overwrite it. Ask for help, so that we keep the existing data.',
+  'Pornește ora automată în setările telefonului, apoi reîncearcă.':
+    "Turn on automatic time in your phone's settings, then try again.",
   'Nu avem confirmarea acum': 'We have no confirmation right now',
   'Verifică internetul și reîncearcă. Lipsa răspunsului nu înseamnă că cererea a fost anulată.':
     'Check your internet and try again. No answer does not mean that the request was cancelled.',

@@ -17,7 +17,6 @@ export { locationsTexts } from './locations';
 export { machineTexts } from './machines';
 export { materialTexts } from './materials';
 export { mobileAgentTexts } from './mobileAgent';
-export { notAvailableYetTexts } from './notAvailableYet';
 export { notificationTexts } from './notifications';
 export { phoneSetupTexts } from './phoneSetup';
 export { pontajTexts } from './pontaj';

@@ -78,7 +78,7 @@ export type {
   NativeMaterializationResult,
   NativeMaterializationRowResult,
 } from './nativeRoad';
-export { type OfflineSyncPartners, registerOfflineSyncPartners, replaceOfflineSyncPartners } from './partners';
+export { type OfflineSyncPartners, replaceOfflineSyncPartners } from './partners';
 export type { SyncOptions } from './pass';
 export type { AttendanceReviewItem, AttendanceReviewRetryResult, FailedSyncItem } from './reviewItems';
 export {
