@@ -13,3 +13,17 @@ export async function until(check: () => unknown, patienceMs = PATIENCE_MS): Pro
     }
   }
 }
+
+/** Waits for work that waits for a time limit of its own, at a second of the phone's time for each look. */
+export async function afterItsTimeLimits<T>(work: Promise<T>): Promise<T> {
+  jest.useFakeTimers({ doNotFake: ['nextTick', 'setImmediate', 'queueMicrotask', 'performance'] });
+  const end = performance.now() + PATIENCE_MS;
+  let isOver = false;
+  const note = () => {
+    isOver = true;
+  };
+  work.then(note, note);
+  while (!isOver && performance.now() < end) await jest.advanceTimersByTimeAsync(1000);
+  jest.useRealTimers();
+  return work;
+}

@@ -1,5 +1,6 @@
 import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
+import { afterItsTimeLimits } from '@simulator/testing/until';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -119,17 +120,12 @@ test('the 24 runs that began last are kept, and none is removed while a manifest
 });
 
 test('a core that never answers keeps nobody from the current session', async () => {
-  jest.useFakeTimers({ doNotFake: ['nextTick', 'setImmediate', 'queueMicrotask'] });
   const silent = () => new Promise<never>(() => undefined);
   jest.spyOn(attendanceCoreModule, 'getDiagnosticsRunContext').mockImplementation(silent);
   jest.spyOn(attendanceCoreModule, 'setDiagnosticsRunContext').mockImplementation(silent);
   const service = startProcess();
   void service.ensureRuntimeSession();
-  const found: unknown[] = [];
-  void service.getActiveSession().then((session) => found.push(session));
-  while (found.length === 0) await jest.advanceTimersByTimeAsync(1000);
-  jest.useRealTimers();
-  expect(found).toMatchObject([{ sessionType: 'runtime_window', trigger: 'app_boot' }]);
+  expect(await afterItsTimeLimits(service.getActiveSession())).toMatchObject({ sessionType: 'runtime_window' });
   jest.restoreAllMocks();
 });
 

@@ -1,6 +1,7 @@
 import '@simulator/testing/buildSettings';
 import { type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { phone as device } from '@simulator/testing/phone';
+import { afterItsTimeLimits } from '@simulator/testing/until';
 import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import { diagnosticsIncidentEngine } from '../incidents/engine';
 import { diagnosticsIncidentStore } from '../incidents/store';
@@ -139,13 +140,9 @@ test.each([
 });
 
 test('of a core that never answers the office hears that nothing is known', async () => {
-  jest.useFakeTimers({ doNotFake: ['nextTick', 'setImmediate', 'queueMicrotask'] });
   onBoard.replaced.exportDiagnostics = () => new Promise(() => undefined);
-  const heard: unknown[] = [];
-  void diagnosticsUploadService.getRuntimeHealthSnapshot().then((health) => heard.push(health));
-  while (heard.length === 0) await jest.advanceTimersByTimeAsync(1000);
-  jest.useRealTimers();
-  expect(heard).toMatchObject([{ effectiveState: 'unknown', sync: { nativeHealthSnapshotUnavailable: true } }]);
+  const health = await afterItsTimeLimits(diagnosticsUploadService.getRuntimeHealthSnapshot());
+  expect(health).toMatchObject({ effectiveState: 'unknown', sync: { nativeHealthSnapshotUnavailable: true } });
 });
 
 test('no health is told when the worker leaves while it is read, or without one', async () => {
