@@ -11,6 +11,8 @@ const part = (id: string) => phone.page.getByTestId(id);
 const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
 const text = (words: string | RegExp) => phone.page.getByText(words).first();
 
+const question = () => text(/^Rulezi testul/);
+
 /** Both roads: the application's own "qa" screen, and any other page of it. */
 const PLACES = ['qa', 'pontaj'];
 const linkTo = (place: string, scenario: string, runId: string) =>
@@ -62,6 +64,7 @@ test('no link changes anything on the phone of a worker, with the application op
     await part('tab-home').waitFor();
   }
   await phone.pass(MINUTE);
+  expect(await question().count()).toBe(0);
   expect(await state()).toEqual(before);
 });
 
@@ -71,12 +74,13 @@ test('a manager is asked; then one link gives one visit, and another one ends it
   const visits = () => phone.office.listEntries({ workerId: elena });
   const follow = async (scenario: string, runId: string, place = 'qa') => {
     await phone.openLink(linkTo(place, scenario, runId));
-    await text(/^Rulezi testul/).waitFor();
+    await question().waitFor();
     expect(await runs()).not.toContain(runId);
   };
   const agree = async (runId: string) => {
     await button('Rulează').click();
     await until(async () => expect(await manifestOf(runId)).toMatchObject({ status: 'pass' }));
+    expect(await question().count()).toBe(0);
     expect(await readdir(join(diagnostics, 'qa-runs', runId))).toEqual(
       expect.arrayContaining(['bundle.json', 'event-log.jsonl', 'truth-snapshot.json']),
     );
@@ -84,9 +88,11 @@ test('a manager is asked; then one link gives one visit, and another one ends it
 
   for (const place of PLACES) {
     await follow('attendance_manual_checkin', 'refused', place);
-    // A browser's way of pressing the phone's Back button on a dialog.
-    await phone.page.keyboard.press('Escape');
-    await text(/^Rulezi testul/).waitFor({ state: 'detached' });
+    await until(async () => {
+      // A browser's Back button on a dialog, which hears it once it has faded in.
+      await phone.page.keyboard.press('Escape');
+      expect(await question().count()).toBe(0);
+    });
     await part('tab-home').waitFor();
   }
   expect([await runs(), visits()]).toEqual([[], []]);
@@ -101,6 +107,7 @@ test('a manager is asked; then one link gives one visit, and another one ends it
   await agree('second');
   await phone.pass(10 * MINUTE);
   expect(visits()).toHaveLength(1);
+  await phone.kill();
   await follow('attendance_manual_checkout', 'third');
   await agree('third');
   await phone.entry(elena, ({ checkOut }) => typeof checkOut === 'number');

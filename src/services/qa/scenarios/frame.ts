@@ -50,7 +50,7 @@ const present = (): Moment => ({
   authority: timeTrackingService.getAuthoritySnapshot(),
 });
 
-export async function getNativeProjectionProjectId(): Promise<string | null> {
+async function getNativeProjectionProjectId(): Promise<string | null> {
   const projection = await attendanceCoreModule.getUiProjection().catch(() => null);
   return trimmedOrNull(projection?.activeSession?.projectId);
 }

@@ -1,7 +1,7 @@
 import { type ParsedLink, parseLink } from '@/utils/parseLink';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 
-export const SCENARIO_IDS = [
+const SCENARIO_IDS = [
   'attendance_manual_checkin',
   'attendance_manual_checkout',
   'attendance_conflict',
@@ -14,7 +14,7 @@ export const SCENARIO_IDS = [
   'attendance_forensic_export',
 ] as const;
 
-export const SUPPORT_SURFACES = [
+const SUPPORT_SURFACES = [
   'consent_missing',
   'consent_granted',
   'battery_prompt_reset',
