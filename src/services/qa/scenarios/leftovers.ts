@@ -59,8 +59,11 @@ export async function leavingNothing(
   { untilHidden = false } = {},
 ): Promise<Verdict> {
   await undoLeftovers();
-  await keyValue.setItem(LEFTOVERS_KEY, JSON.stringify(leftovers));
-  isScenarioAtWork = true;
+  // In turn, so that a clean-up that is under way does not take these for the earlier ones.
+  await inTurn(async () => {
+    await keyValue.setItem(LEFTOVERS_KEY, JSON.stringify(leftovers));
+    isScenarioAtWork = true;
+  });
   let verdict: Verdict | null = null;
   try {
     verdict = await act();

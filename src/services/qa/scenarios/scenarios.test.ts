@@ -219,6 +219,8 @@ describe('with a visit open', () => {
   });
 
   test('a check-out counts once the visit is closed', async () => {
+    jest.spyOn(attendanceCoreModule, 'submitManualFallback').mockResolvedValueOnce({ accepted: false });
+    expect(await verdictOf('attendance_manual_checkout')).toEqual(['fail', 'manual_checkout_failed']);
     const materialise = jest
       .spyOn(offlineSyncService, 'materializeAttendanceCoreOutboxToLocal')
       .mockResolvedValueOnce({ pushed: 0, errors: [], deferred: false, deferredReason: null, rowResults: [] });
