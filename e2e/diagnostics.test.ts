@@ -24,14 +24,14 @@ async function waitingOnThePhone(): Promise<DiagnosticsIncident[]> {
   return Object.values<DiagnosticsIncident>(incidentsByKey).filter(({ unsynced }) => unsynced);
 }
 
-test('a phone whose journal cannot be kept records attendance; the office learns when one cannot, also of what it found offline', async () => {
+test('a phone that can write no file records attendance; the office learns when one cannot, also of what it found offline', async () => {
   const { fileSystem } = storageOf(join(phone.folder, 'phone'));
   const earlier = `${fileSystem.documentsDirectory()}diagnostics/runtime-events/runtime_1.jsonl`;
   await fileSystem.makeDirectory(dirname(earlier));
   await fileSystem.writeText(earlier, '{"event":"earlier"}\n');
-  const fault = { store: 'files', matching: 'diagnostics/', effect: 'fail' } as const;
+  const fault = { store: 'files', effect: 'fail' } as const;
   phone.control.storage.setFaults([
-    { ...fault, operation: 'read' },
+    { ...fault, operation: 'read', matching: 'diagnostics/' },
     { ...fault, operation: 'write' },
   ]);
   await phone.beginShift(ion);
