@@ -8,13 +8,25 @@ import { runOnceMoreWhenAsked } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import type { StartupEffect } from './runner';
 
-function recordFailedCycle(error: unknown): void {
-  runtimeDiagnosticsService.record({
-    source: 'root_layout',
-    event: 'safety_incident_runtime_cycle_failed',
-    severity: 'error',
-    details: { message: errorText(error) },
-  });
+/** A cycle comes every few seconds: told each time, one fault would soon be all that the journal holds. */
+function createFaultJournal() {
+  let latest: string | null = null;
+  return {
+    recovered() {
+      latest = null;
+    },
+    failed(error: unknown) {
+      const message = errorText(error);
+      if (message === latest) return;
+      latest = message;
+      runtimeDiagnosticsService.record({
+        source: 'root_layout',
+        event: 'safety_incident_runtime_cycle_failed',
+        severity: 'error',
+        details: { message },
+      });
+    },
+  };
 }
 
 /** Watches for a fall while the worker is checked in, and sends the incidents that wait. */
@@ -40,11 +52,12 @@ export const runSafetyIncidents: StartupEffect = {
     }
     const hasConsent = session.hasTrackingConsent === true && session.trackingConsentAccepted === true;
     let isStopped = false;
+    const faults = createFaultJournal();
     const cycle = runOnceMoreWhenAsked(async () => {
       if (isStopped) return;
       const allowForegroundDetection = hasConsent && appState.current() === 'active';
       const context = { companyId, workerId, sessionToken, sessionGeneration, allowForegroundDetection };
-      await safetyIncidentRuntime.reconcile(context).catch(recordFailedCycle);
+      await safetyIncidentRuntime.reconcile(context).then(faults.recovered, faults.failed);
     });
     void cycle();
 
