@@ -52,6 +52,7 @@ test.each([
   ['changed', true, 'recovery_restore_local_changed'],
   ['active', true, 'recovery_restore_active'],
   ['review', false, 'recovery_restore_activation_invalid'],
+  ['clock', true, 'Atomic transaction failed [restore_candidate_activation]: recovery_restore_activation_clock'],
   ['unconfirmed', true, 'recovery_restore_local_key'],
   ['unconfirmed', true, 'recovery_network_pending'],
 ])('%s (to be tried again: %s) is the answer to %s', (kind, canRetry, code) => {

@@ -224,6 +224,12 @@ const FAILURES = {
     title: 'Cererea de pe telefon trebuie verificată',
     body: 'Nu o suprascriem. Cere ajutor, ca să păstrăm datele existente.',
   },
+  clock: {
+    markers: ['recovery_restore_activation_clock'],
+    canRetry: true,
+    title: 'Verifică ora telefonului',
+    body: 'Pornește ora automată în setările telefonului, apoi reîncearcă.',
+  },
   /** Any other failure: nobody knows whether the server has heard of it. */
   unconfirmed: {
     markers: [''],

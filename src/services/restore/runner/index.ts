@@ -6,6 +6,8 @@ import {
   releaseRestoreCaptureHold,
 } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { attendanceRecoveryService } from '@/services/recovery';
 import { demand, type RestoreDraft, type RestoreReceipt } from '@/services/recovery/formats';
 import { readActivatedRestore, restoreActivationTarget } from '../activation';
@@ -79,5 +81,9 @@ export const attendanceRestoreForeground = createAttendanceRestoreForeground({
   },
   activated: async (scope, transfer) =>
     readActivatedRestore(await openLiveLedger(), scope, transfer, (text) => crypto.sha256(text)),
+  async clockLag() {
+    await anchorServerTime();
+    return serverTimeOffsetService.currentOffsetMs();
+  },
   yield: () => new Promise((drawn) => clock.setTimeout(() => drawn(), 0)),
 });

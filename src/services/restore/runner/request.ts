@@ -34,6 +34,8 @@ export interface RestoreForegroundDependencies {
     scope: RestoreHoldScope,
     transfer: RestoreTransfer | RestoreTransferIntent,
   ): Promise<{ receipt: RestoreActivationReceipt; transfer: RestoreTransfer } | null>;
+  /** How far this phone's clock is behind the server's; null while that is unknown. */
+  clockLag(): Promise<number | null>;
   /** Lets the screen draw. */
   yield(): Promise<void>;
 }

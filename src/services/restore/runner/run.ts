@@ -1,4 +1,5 @@
 import type { RestoreHoldScope } from '#platform/attendanceCore';
+import { MIN_CORRECTION_MS } from '@/services/offlineSync/captureSkew';
 import {
   demand,
   isRestoreTransfer,
@@ -58,6 +59,12 @@ export async function runRestore(
   function holdScope(candidateHash: string): RestoreHoldScope {
     const { companyId, workerId, installKeyId } = authority;
     return { companyId, workerId, installKeyId, restoreId: receipt.restoreId, candidateHash };
+  }
+
+  /** Nothing is activated before the moment of the transfer: a clock that is an hour behind would hold both phones up. */
+  async function requireSoundClock(): Promise<void> {
+    const lag = await step(dependencies.clockLag());
+    demand(lag === null || lag < MIN_CORRECTION_MS, 'recovery_restore_activation_clock');
   }
 
   async function acquireHolds(scope: RestoreHoldScope): Promise<void> {
@@ -149,6 +156,7 @@ export async function runRestore(
     if (prepared && mode === 'prepare') return publish({ stage: 'ready', candidateHash: prepared.candidateHash });
     if (prepared) {
       const scope = holdScope(prepared.candidateHash);
+      await requireSoundClock();
       await acquireHolds(scope);
       await requireHolds(scope);
       publish({ stage: 'transferring' });

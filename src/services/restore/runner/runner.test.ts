@@ -1,8 +1,9 @@
 import { phone } from '@simulator/testing/phone';
 import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { COMPANY, ION, recordVisit, SITE } from '@/services/offlineSync/testing';
+import { COMPANY, HOUR, ION, recordVisit, SITE } from '@/services/offlineSync/testing';
 import type { RestoreReceipt } from '@/services/recovery/formats';
 import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
@@ -61,6 +62,18 @@ test('attendance that only the native core knows stops the move, and still reach
   expect(await readHold()).toBeNull();
   await submitNativeAuthorityCheckOut(command);
   expect(await new OfflineSyncService().materializeAttendanceCoreOutboxToLocal()).toMatchObject({ pushed: 2 });
+});
+
+test('a clock that is an hour behind stops the restore before the move, which would then wait for an hour', async () => {
+  const receipt = await world.approvedRestore();
+  serverTimeOffsetService.setServerTime(Date.now() + HOUR);
+  await expect(run(receipt, 'restore')).rejects.toThrow('recovery_restore_activation_clock');
+  serverTimeOffsetService.reset();
+  expect(await attendanceRestoreForeground.inspect()).toEqual({
+    draft: expect.anything(),
+    receipt,
+    capturePaused: false,
+  });
 });
 
 test('too little space and a changed pack stop the restore before the move', async () => {
