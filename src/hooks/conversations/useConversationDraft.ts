@@ -1,5 +1,5 @@
-import { useEffect, useMemo } from 'react';
-import { useStore } from 'zustand';
+import { useMemo } from 'react';
+import { useOpenDraft } from '@/hooks/useOpenDraft';
 import { ConversationDraftEditor } from '@/services/mobileAgent/conversations/draftEditor';
 
 /** Each owner and conversation has an editor of its own, so that no late answer of one reaches another's screen. */
@@ -15,6 +15,5 @@ export function useConversationDraft(
       ),
     [companyId, workerId, conversationKey],
   );
-  useEffect(() => void editor.load(), [editor]);
-  return { ...useStore(editor.store), editor };
+  return useOpenDraft(editor);
 }

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useMemo } from 'react';
+import { useOpenDraft } from '@/hooks/useOpenDraft';
 import type { FieldIssueDraftScope } from '@/services/fieldWork/issues/draft';
 import { DraftEditor } from '@/services/fieldWork/issues/draftEditor';
 
@@ -12,11 +13,5 @@ export function useFieldIssueDraft(
     () => new DraftEditor(companyId && workerId ? { companyId, workerId, entryProjectId, entryCategory } : null),
     [companyId, workerId, entryProjectId, entryCategory],
   );
-  useEffect(() => {
-    void editor.load();
-    return editor.close;
-  }, [editor]);
-  const { update, flush, prepareSubmission, clearAfterQueue, discard, retry } = editor;
-  const state = useSyncExternalStore(editor.subscribe, editor.current, editor.current);
-  return { ...state, update, flush, prepareSubmission, clearAfterQueue, discard, retry };
+  return useOpenDraft(editor);
 }

@@ -1,17 +1,16 @@
 import { useEffect, useMemo } from 'react';
-import { useStore } from 'zustand';
-import { appState } from '#platform/appState';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
-import { MaterialDraftEditor, type MaterialDraftState } from '@/services/materials/drafts/draftEditor';
+import { useOpenDraft } from '@/hooks/useOpenDraft';
+import type { DraftState } from '@/services/foundation/drafts/openDraft';
+import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft, MaterialDraftService } from '@/services/materials/drafts/draftService';
 import { type MaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import { type MaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 
-export type OpenMaterialDraft<Draft extends MaterialDraft> = MaterialDraftState<Draft> & {
+export type OpenMaterialDraft<Draft extends MaterialDraft> = DraftState<Draft> & {
   editor: MaterialDraftEditor<Draft>;
 };
 
-/** Another worker gets another editor, so nothing of the first one's form can reach him. */
 function useMaterialDraft<Draft extends MaterialDraft>(
   service: MaterialDraftService<Draft>,
   companyId: string | null,
@@ -21,21 +20,12 @@ function useMaterialDraft<Draft extends MaterialDraft>(
     () => new MaterialDraftEditor(service, { companyId, workerId }),
     [service, companyId, workerId],
   );
-  useEffect(() => {
-    void editor.open();
-    const stop = appState.subscribe((state) => {
-      if (state !== 'active') void editor.keep();
-    });
-    return () => {
-      stop();
-      editor.close();
-    };
-  }, [editor]);
+  const draft = useOpenDraft<Draft, MaterialDraftEditor<Draft>>(editor);
   const isFocused = useIsScreenFocused();
   useEffect(() => {
     if (isFocused) editor.catchUp();
   }, [editor, isFocused]);
-  return { ...useStore(editor.store), editor };
+  return draft;
 }
 
 export const useMaterialRequestDraft = (companyId: string | null, workerId: string | null) =>

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { Keyboard } from 'react-native';
-import { appState } from '#platform/appState';
 import { backKey } from '#platform/backKey';
 import { goBack } from '@/components/goBack';
 import { useConversationDraft } from '@/hooks/conversations/useConversationDraft';
@@ -22,14 +21,6 @@ export function useKeptDraft(address: ConversationAddress, conversationKey: stri
     // A draft that is being sent keeps its link.
     editor.setContext(contextToLink).catch(() => undefined);
   }, [contextToLink, status, editor]);
-
-  useEffect(
-    () =>
-      appState.subscribe((state) => {
-        if (state !== 'active' && editor.isUnsaved) editor.flush().catch(() => undefined);
-      }),
-    [editor],
-  );
 
   return {
     ...draft,

@@ -1,13 +1,10 @@
 import { crypto } from '#platform/crypto';
-import { keyValue } from '#platform/keyValue';
+import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import type { SessionOwner } from '@/store/authStore';
-import { createKeyedChain } from '@/utils/async';
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { isRecord } from '@/utils/plainData';
 import { isLeaveNotes, isLeaveRequestId, isLeaveType } from './leaveIdentity';
 import type { LeaveType } from './types';
-
-const MAX_STORED_LENGTH = 32_768;
 
 export interface LeaveDraft {
   version: 1;
@@ -64,20 +61,11 @@ function validated(value: unknown): LeaveDraft {
   return value;
 }
 
-const inTurn = createKeyedChain();
-
-/** One leave form for each worker, also over a new sign-in. */
-export const leaveDraftService = {
-  async load(owner: SessionOwner): Promise<LeaveDraft> {
-    const key = leaveDraftStorageKey(owner);
-    const text = await inTurn(key, () => keyValue.getItem(key));
-    if (text === null) return emptyLeaveDraft();
-    return validated(text.length > MAX_STORED_LENGTH ? null : JSON.parse(text));
-  },
-
-  async save(owner: SessionOwner, draft: LeaveDraft): Promise<void> {
-    const key = leaveDraftStorageKey(owner);
-    const text = JSON.stringify(validated(draft));
-    await inTurn(key, () => keyValue.setItem(key, text));
-  },
-};
+/** One leave form for each worker. */
+export const leaveDraftService = createDraftStore<SessionOwner, LeaveDraft>({
+  code: 'leave_draft',
+  keyOf: leaveDraftStorageKey,
+  empty: emptyLeaveDraft,
+  checked: validated,
+  idOf: ({ operationId }) => operationId,
+});

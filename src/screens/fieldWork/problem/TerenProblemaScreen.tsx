@@ -62,7 +62,7 @@ function ReportForm(entry: ReportEntry) {
           <TextLink
             iconBefore="refresh"
             label={copy(draft.error === 'read' ? 'Reîncearcă citirea formularului' : 'Reîncearcă salvarea ciornei')}
-            onPress={draft.retry}
+            onPress={draft.editor.retry}
           />
         )}
       </Banner>

@@ -26,10 +26,10 @@ test('a back gesture is held until the last word is written, and then goes throu
     useLeaveGuard({ draft, saving: useOneAtATime(), isOwn: () => true, closeOverlay: null });
     return draft;
   });
-  await act(() => result.current.retry());
+  await act(() => result.current.editor.retry());
   expect(isGuarded()).toBe(false);
 
-  await act(async () => result.current.update({ title: 'Gol fără plasă' }));
+  await act(async () => result.current.editor.update({ title: 'Gol fără plasă' }));
   expect(isGuarded()).toBe(true);
   await swipeBack();
   expect(mockDispatch).not.toHaveBeenCalled();

@@ -1,7 +1,6 @@
 import { useNavigation, usePreventRemove } from 'expo-router/react-navigation';
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
-import { appState } from '#platform/appState';
 import { backKey } from '#platform/backKey';
 import { goBack } from '@/components/goBack';
 import type { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
@@ -31,7 +30,7 @@ export function useLeaveGuard({ draft, saving, isOwn, closeOverlay }: LeaveGuard
     // Whoever had no session to begin with must still be able to go back.
     const wasOwn = isOwn();
     try {
-      if (draft.value) await draft.flush();
+      if (draft.value) await draft.editor.flush();
       if (isOwn() === wasOwn) setPendingLeave({ go });
     } catch {
       // The note above the form tells of it.
@@ -54,22 +53,14 @@ export function useLeaveGuard({ draft, saving, isOwn, closeOverlay }: LeaveGuard
     pendingLeave.go();
   }, [pendingLeave, mustStay]);
 
-  const latest = useLatest({ back, draft });
+  const latest = useLatest(back);
   const isFocused = useIsScreenFocused();
   useEffect(() => {
     if (!isFocused) return;
     return backKey.subscribe(() => {
-      latest.current.back();
+      latest.current();
       return true;
     });
   }, [isFocused, latest]);
-  useEffect(
-    () =>
-      appState.subscribe((state) => {
-        const { value, flush } = latest.current.draft;
-        if (state !== 'active' && value) flush().catch(() => undefined);
-      }),
-    [latest],
-  );
   return back;
 }

@@ -78,14 +78,14 @@ export function useProblemForm(entry: ReportEntry) {
         evidence: await getMobileAgentRelease1VerifiedEvidence(),
       };
       if (!stillHolds()) return;
-      const prepared = await draft.prepareSubmission(value.revision, siteId, submission);
+      const prepared = await draft.editor.prepareSubmission(value.revision, siteId, submission);
       if (!stillHolds()) return;
       const input = fieldIssueDraftSubmissionInput({ companyId, workerId, ...entry }, prepared);
       const { status } = await recordMobileAgentRelease1FieldAction(input);
       if (status !== 'recorded') throw new Error(status);
       handleMobileAgentRelease1Wake().catch(() => undefined);
       failure = NOT_CLEARED;
-      await draft.clearAfterQueue(prepared.revision);
+      await draft.editor.clearAfterQueue(prepared.revision);
       if (isOwn()) setSaved(true);
     } catch {
       if (isOwn()) setMessage(failure);
@@ -109,12 +109,12 @@ export function useProblemForm(entry: ReportEntry) {
     leave: useLeaveGuard({ draft, saving, isOwn, closeOverlay: overlay && (() => setOverlay(null)) }),
     /** The first edit pins the site that the worker saw. */
     edit(patch: Partial<FieldIssueFields>): void {
-      if (value && !isLocked) draft.update({ projectId: value.projectId ?? siteId, ...patch });
+      if (value && !isLocked) draft.editor.update({ projectId: value.projectId ?? siteId, ...patch });
     },
     save: () => saving.run(save),
     discard(): void {
       setMessage(null);
-      draft.discard().catch(() => undefined);
+      draft.editor.discard().catch(() => undefined);
     },
   };
 }

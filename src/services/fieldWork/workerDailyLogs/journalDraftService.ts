@@ -1,7 +1,6 @@
 import { crypto } from '#platform/crypto';
-import { keyValue } from '#platform/keyValue';
+import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
-import { createKeyedChain } from '@/utils/async';
 import { isRecord } from '@/utils/plainData';
 import type { NewDailyLog } from './queued';
 
@@ -36,7 +35,6 @@ export interface JournalDraft {
 /** The longest that the form takes. */
 export const JOURNAL_LIMITS = { temperature: 32, notes: 2000, workDescription: 4000, issues: 2000 } as const;
 
-const MOST_CHARACTERS = 32_768;
 const LATEST_TIME = 8_640_000_000_000_000;
 const OPERATION_ID = /^field_daily_log:[A-Za-z0-9_:-]+$/;
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
@@ -104,43 +102,13 @@ function requireDraft(value: unknown): JournalDraft {
   return value;
 }
 
-function bounded(text: string): string {
-  if (text.length > MOST_CHARACTERS) throw new Error('journal_draft_unreadable');
-  return text;
-}
-
-async function read(key: string): Promise<JournalDraft> {
-  const text = await keyValue.getItem(key);
-  return text === null ? emptyJournalDraft() : requireDraft(JSON.parse(bounded(text)));
-}
-
-const inTurn = createKeyedChain();
-
-/** One draft for each worker, also over a new sign-in. */
-export const journalDraftService = {
-  async load(owner: SessionOwner): Promise<JournalDraft> {
-    const key = journalDraftStorageKey(owner);
-    return inTurn(key, () => read(key));
-  },
-
-  async save(owner: SessionOwner, draft: JournalDraft): Promise<void> {
-    const text = bounded(JSON.stringify(requireDraft(draft)));
-    const key = journalDraftStorageKey(owner);
-    return inTurn(key, () => keyValue.setItem(key, text));
-  },
-
-  /** Answers what is stored afterwards: a draft of another revision is not the one that was sent, and stays. */
-  async clearSubmitted(owner: SessionOwner, revision: string): Promise<JournalDraft> {
-    const key = journalDraftStorageKey(owner);
-    return inTurn(key, async () => {
-      const stored = await read(key);
-      if (stored.revision !== revision) return stored;
-      const empty = emptyJournalDraft();
-      await keyValue.setItem(key, JSON.stringify(empty));
-      return empty;
-    });
-  },
-};
+export const journalDraftService = createDraftStore<SessionOwner, JournalDraft>({
+  code: 'journal_draft',
+  keyOf: journalDraftStorageKey,
+  empty: emptyJournalDraft,
+  checked: requireDraft,
+  idOf: ({ revision }) => revision,
+});
 
 /** Undefined when none was typed, null for what is no temperature of a working day. */
 export function parseJournalTemperature(typed: string): number | null | undefined {

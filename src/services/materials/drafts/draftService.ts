@@ -1,7 +1,6 @@
-import { keyValue } from '#platform/keyValue';
+import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
-import { createKeyedChain } from '@/utils/async';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 
 /** Fixed when the worker sends, so that every later try records the very same action. */
@@ -45,7 +44,6 @@ export interface DraftKind<Draft extends MaterialDraft> {
   payloadOf(draft: Draft): PlainRecord;
 }
 
-const MOST_CHARACTERS = 32_768;
 const LONGEST_OWNER_ID = 768;
 
 export const field =
@@ -68,11 +66,9 @@ export const textField = field('', isText);
 export const idField = field(null, isTextOrNull);
 export const materialFields = { materialName: textField, quantity: quantityText, unit: field('buc', isUnit) };
 
-const inTurn = createKeyedChain();
-
 export type MaterialDraftService<Draft extends MaterialDraft> = ReturnType<typeof createDraftService<Draft>>;
 
-/** One form for each worker, kept also over a new sign-in. One that cannot be read is never written over. */
+/** One form for each worker. */
 export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<Draft>) {
   const unreadable = () => new Error(`${kind.code}_unreadable`);
 
@@ -102,21 +98,18 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
 
   const empty = () => checked({});
 
-  function bounded(text: string): string {
-    if (text.length > MOST_CHARACTERS) throw unreadable();
-    return text;
-  }
-
-  async function read(key: string): Promise<Draft> {
-    const text = await keyValue.getItem(key);
-    return text === null ? empty() : checked(JSON.parse(bounded(text)));
-  }
-
-  return {
+  const drafts = createDraftStore<CompleteSessionOwner, Draft>({
+    code: kind.code,
     keyOf,
     empty,
+    checked,
+    idOf: ({ submission }) => submission?.operationId,
+  });
+
+  return {
+    ...drafts,
+    empty,
     receiptMismatch: kind.receiptMismatch,
-    code: kind.code,
 
     /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
     frozen(draft: Draft, projectId: string, occurredAt: number): Draft {
@@ -129,29 +122,12 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
       });
     },
 
-    async load(owner: CompleteSessionOwner): Promise<Draft> {
-      const key = keyOf(owner);
-      return inTurn(key, () => read(key));
-    },
-
     async save(owner: CompleteSessionOwner, draft: Draft): Promise<void> {
-      const key = keyOf(owner);
-      const text = bounded(JSON.stringify(checked(draft)));
-      await inTurn(key, async () => {
-        const stored = await read(key);
-        if (stored.submission && JSON.stringify(stored) !== text) throw new Error(`${kind.code}_pending`);
-        await keyValue.setItem(key, text);
-      });
-    },
-
-    /** Empties the draft that was frozen under this id, and answers what is stored afterwards. */
-    async clearSubmitted(owner: CompleteSessionOwner, operationId: string): Promise<Draft> {
-      const key = keyOf(owner);
-      return inTurn(key, async () => {
-        const stored = await read(key);
-        if (stored.submission?.operationId !== operationId) return stored;
-        await keyValue.setItem(key, JSON.stringify(empty()));
-        return empty();
+      const sound = checked(draft);
+      await drafts.change(owner, (stored) => {
+        const isOther = stored.submission && JSON.stringify(stored) !== JSON.stringify(sound);
+        if (isOther) throw new Error(`${kind.code}_pending`);
+        return sound;
       });
     },
 

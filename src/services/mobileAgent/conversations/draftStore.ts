@@ -1,7 +1,6 @@
 import { crypto } from '#platform/crypto';
-import { keyValue } from '#platform/keyValue';
 import { FIELD_SUBJECT_TYPES, type FieldSubject, isOneOf } from '@/database/mobileAgentV1';
-import { createKeyedChain } from '@/utils/async';
+import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { isSameSubject, OFFICE_THREAD_ID } from '../conversationMessages';
@@ -11,7 +10,6 @@ export const MAX_MESSAGE_CHARS = 4000;
 export const MAX_CONTEXT_TITLE_CHARS = 200;
 const MAX_ID_CHARS = 200;
 const MAX_SCOPE_PART_CHARS = 768;
-const MAX_STORED_CHARS = 32_768;
 
 export interface ConversationDraftScope {
   companyId: string;
@@ -110,7 +108,7 @@ function isBoundTo(scope: ConversationDraftScope, { threadId, subject }: Convers
   return isSameSubject(subject, conversation) && (subject?.projectId ?? null) === conversation.projectId;
 }
 
-function checked(scope: ConversationDraftScope, draft: unknown): ConversationDraft {
+function checked(draft: unknown, scope: ConversationDraftScope): ConversationDraft {
   if (!isDraft(draft)) throw new Error('conversation_draft_unreadable');
   if (draft.submission && !isBoundTo(scope, draft.submission)) {
     throw new Error('conversation_draft_destination_mismatch');
@@ -118,36 +116,11 @@ function checked(scope: ConversationDraftScope, draft: unknown): ConversationDra
   return draft;
 }
 
-async function read(scope: ConversationDraftScope, key: string): Promise<ConversationDraft> {
-  const stored = await keyValue.getItem(key);
-  if (stored === null) return emptyConversationDraft();
-  return checked(scope, stored.length > MAX_STORED_CHARS ? null : JSON.parse(stored));
-}
-
-const inTurn = createKeyedChain();
-
 /** The unsent text of each conversation of each worker. */
-export const conversationDraftService = {
-  async load(scope: ConversationDraftScope): Promise<ConversationDraft> {
-    const key = conversationDraftStorageKey(scope);
-    return inTurn(key, () => read(scope, key));
-  },
-
-  async save(scope: ConversationDraftScope, draft: ConversationDraft): Promise<void> {
-    const text = JSON.stringify(checked(scope, draft));
-    const key = conversationDraftStorageKey(scope);
-    await inTurn(key, () => keyValue.setItem(key, text));
-  },
-
-  /** Answers what is stored afterwards: a draft that was written after the submitted one stays. */
-  async clearSubmitted(scope: ConversationDraftScope, revision: string): Promise<ConversationDraft> {
-    const key = conversationDraftStorageKey(scope);
-    return inTurn(key, async () => {
-      const stored = await read(scope, key);
-      if (stored.revision !== revision) return stored;
-      const empty = emptyConversationDraft();
-      await keyValue.setItem(key, JSON.stringify(empty));
-      return empty;
-    });
-  },
-};
+export const conversationDraftService = createDraftStore<ConversationDraftScope, ConversationDraft>({
+  code: 'conversation_draft',
+  keyOf: conversationDraftStorageKey,
+  empty: emptyConversationDraft,
+  checked,
+  idOf: ({ revision }) => revision,
+});

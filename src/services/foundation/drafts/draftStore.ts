@@ -1,0 +1,65 @@
+import { keyValue } from '#platform/keyValue';
+import { createKeyedChain } from '@/utils/async';
+
+const MOST_CHARACTERS = 32_768;
+
+export interface DraftKind<Scope, Draft> {
+  /** Begins the codes of its failures. */
+  code: string;
+  /** Without the session's generation: the same worker finds the draft again after a new sign-in. */
+  keyOf(scope: Scope): string;
+  empty(scope: Scope): Draft;
+  /** Throws for what is no draft of this kind. */
+  checked(value: unknown, scope: Scope): Draft;
+  /** Names exactly what was sent: a draft with another id has been written since. */
+  idOf(draft: Draft): string | undefined;
+}
+
+export type DraftStore<Scope, Draft> = Omit<ReturnType<typeof createDraftStore<Scope, Draft>>, 'change'>;
+
+/** What workers have begun to write, a text for each scope. One that cannot be read is never taken for an empty one. */
+export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
+  const inTurn = createKeyedChain();
+
+  function bounded(text: string): string {
+    if (text.length > MOST_CHARACTERS) throw new Error(`${kind.code}_unreadable`);
+    return text;
+  }
+
+  const textOf = (scope: Scope, draft: Draft) => bounded(JSON.stringify(kind.checked(draft, scope)));
+
+  async function read(scope: Scope): Promise<Draft> {
+    const text = await keyValue.getItem(kind.keyOf(scope));
+    return text === null ? kind.empty(scope) : kind.checked(JSON.parse(bounded(text)), scope);
+  }
+
+  /** Answers what is stored afterwards. */
+  async function change(scope: Scope, nextOf: (stored: Draft) => Draft): Promise<Draft> {
+    const key = kind.keyOf(scope);
+    return inTurn(key, async () => {
+      const stored = await read(scope);
+      const next = nextOf(stored);
+      if (next !== stored) await keyValue.setItem(key, textOf(scope, next));
+      return next;
+    });
+  }
+
+  return {
+    ...kind,
+    change,
+
+    async load(scope: Scope): Promise<Draft> {
+      return inTurn(kind.keyOf(scope), () => read(scope));
+    },
+
+    async save(scope: Scope, draft: Draft): Promise<void> {
+      const key = kind.keyOf(scope);
+      const text = textOf(scope, draft);
+      await inTurn(key, () => keyValue.setItem(key, text));
+    },
+
+    /** Empties the draft that was sent under this id, and no other. */
+    clearSubmitted: (scope: Scope, id: string): Promise<Draft> =>
+      change(scope, (stored) => (kind.idOf(stored) === id ? kind.empty(scope) : stored)),
+  };
+}
