@@ -104,7 +104,7 @@ function Materials() {
             Fără internet. Cererile și livrările de la birou apar când revine conexiunea.
           </CopyText>
         )}
-        <ApproveRequestsSection sessionToken={sessionToken} />
+        <ApproveRequestsSection sessionToken={sessionToken} refreshKey={refreshes} />
         <SiteDeliveriesSection
           sessionToken={sessionToken}
           refreshKey={refreshes}

@@ -1,3 +1,4 @@
+import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
 import { convex } from '@/services/foundation/convex';
@@ -185,6 +186,24 @@ test('nobody is offered to decide a request of his own, and a rejection carries 
   await sees('Respinsă. Ion vede motivul pe telefon.');
   const args = { sessionToken: 'token', requestId: 'his', expectedUpdatedAt: 7, reason: 'Avem' };
   expect(decideRequest.mock.calls).toEqual([['reject', args]]);
+});
+
+test('what waits for approval comes with the connection and with each refresh', async () => {
+  phone.network.disconnect();
+  const row = { requestId: 'r', updatedAt: 7, requesterName: 'Ion', urgency: 'normal', lines: [], yours: false };
+  const rows = [row];
+  const loadRows = jest.fn(async () => ({ rows: [...rows], partial: false }));
+  const section = (refreshKey: number) => (
+    <ApproveRequestsSection {...{ sessionToken: 'token', refreshKey, loadRows }} />
+  );
+  await showSignedIn(section(0));
+  await act(async () => undefined);
+  expect(loadRows).not.toHaveBeenCalled();
+  act(() => phone.network.connect());
+  await sees('De aprobat · 1');
+  rows.push({ ...row, requestId: 'later' });
+  screen.rerender(section(1));
+  await sees('De aprobat · 2');
 });
 
 test('a refused history says why, and never that there are no requests; a retry asks anew', async () => {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useLatest } from '@/hooks/useLatest';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { copy } from '@/i18n';
 import { failureCode } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
@@ -15,6 +16,8 @@ import {
 
 export interface ApprovalsOptions {
   sessionToken: string | null;
+  /** Each change reloads the list. */
+  refreshKey?: number;
   /** Follows each accepted decision. */
   onDecided?(): void;
   loadRows?: typeof loadRequestsToApprove;
@@ -30,7 +33,7 @@ const DECIDED: Record<Decision, string> = {
 export type Approvals = ReturnType<typeof useApprovals>;
 
 export function useApprovals(options: ApprovalsOptions) {
-  const { sessionToken, onDecided, loadRows = loadRequestsToApprove } = options;
+  const { sessionToken, refreshKey, onDecided, loadRows = loadRequestsToApprove } = options;
   const { decideRequest: decide = decideRequest, phoneIsOnline: isOnline = phoneIsOnline } = options;
   const [list, setList] = useState<RequestsToApprove | null>(null);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
@@ -47,7 +50,11 @@ export function useApprovals(options: ApprovalsOptions) {
     if (read === reads.current) setList(answer);
   }, [sessionToken, loadRows, isOnline]);
   const latestLoad = useLatest(load);
-  useEffect(() => void load(), [load]);
+  const isPhoneOnline = usePhoneIsOnline();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
+  useEffect(() => {
+    if (isPhoneOnline) void load();
+  }, [load, refreshKey, isPhoneOnline]);
 
   async function act({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) {
     if (!sessionToken || isSending.current) return;
