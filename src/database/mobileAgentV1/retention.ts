@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { runOpeningTransaction } from '../openingTransaction';
+import { sqlList } from '../sql';
 import { MOBILE_AGENT_V1_CONTENT_RETENTION_MS } from './constants';
 import { readMeta, writeMeta } from './meta';
-import { sqlList } from './sql';
 import type { MobileAgentCommandState } from './types';
 
 const MIN_INTERVAL_MS = 24 * 3_600_000;

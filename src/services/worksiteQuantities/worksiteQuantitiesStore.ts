@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedWrite } from '@/database/atomicTransaction';
-import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
+import { findRow, insertRow, updateRow } from '@/database/sql';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { MAX_QUANTITY_PHOTOS } from './quantityRules';
 

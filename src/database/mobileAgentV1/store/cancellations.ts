@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow } from '../sql';
+import { findRow } from '../../sql';
 import type { MobileAgentCommand, MobileAgentCommandState, StoredCommandCancellation } from '../types';
 import { appendJournal, updateCommand, WAITING_STATES } from './commandRows';
 import { insertCommandResultReceipt } from './commands';

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { PlainRecord } from '@/utils/plainData';
-import { type Columns, findRow, insertRow, updateRow } from '../sql';
+import { type Columns, findRow, insertRow, updateRow } from '../../sql';
 import type { MobileAgentCommand, MobileAgentCommandState } from '../types';
 import type { LeasedTable } from './leases';
 import { toRecord } from './rows';

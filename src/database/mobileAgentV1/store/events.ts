@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
-import { findRow, hasValues, insertRow, insertUnlessKnown } from '../sql';
+import { findRow, hasValues, insertRow, insertUnlessKnown } from '../../sql';
 import type {
   ClaimRequest,
   FailureReport,

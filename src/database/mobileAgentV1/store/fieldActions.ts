@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { allEqual, type Columns, listRows } from '../sql';
+import { allEqual, type Columns, listRows } from '../../sql';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
   ClaimRequest,

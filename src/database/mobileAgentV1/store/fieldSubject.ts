@@ -1,4 +1,4 @@
-import type { Columns } from '../sql';
+import type { Columns } from '../../sql';
 import { FIELD_SUBJECT_TYPES, isOneOf } from '../typeLists';
 import type { FieldSubject } from '../types';
 import { assertNonEmpty, assertThat } from './checks';

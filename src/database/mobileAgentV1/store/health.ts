@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { allEqual, type Columns } from '../../sql';
 import { MOBILE_AGENT_V1_SCHEMA_VERSION } from '../constants';
-import { allEqual, type Columns } from '../sql';
 import type { MobileAgentScope, MobileAgentStoreHealth } from '../types';
 import { assertScope } from './checks';
 import type { ConnectionSource } from './context';

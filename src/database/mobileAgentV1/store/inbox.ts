@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { type Columns, findRow, insertRow, listRows, updateRow } from '../sql';
+import { type Columns, findRow, insertRow, listRows, updateRow } from '../../sql';
 import type { MobileAgentWorker, NewInboxItem, WorkerInboxItem } from '../types';
 import { assertNonEmpty, assertThat, boundedCount } from './checks';
 import { appendJournal } from './commandRows';

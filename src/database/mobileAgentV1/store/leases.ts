@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { type Columns, findRow } from '../sql';
+import { type Columns, findRow } from '../../sql';
 import { assertThat } from './checks';
 
 const MIN_LEASE_MS = 1000;

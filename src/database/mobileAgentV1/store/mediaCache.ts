@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../sql';
+import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { ConversationMediaCacheEntry, ConversationMediaCacheIdentity } from '../types';
 import { assertNonEmpty, assertScope, assertThat, isTimestamp } from './checks';
 import { type ConnectionSource, takeTurn, transact } from './context';

@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { type Columns, listRows } from '../sql';
+import { type Columns, listRows } from '../../sql';
 import type {
   ClaimRequest,
   EnqueueOutcome,

@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { allEqual, type Columns, findRow, hasValues, insertRow, placeholders, updateRow } from '../sql';
+import { allEqual, type Columns, findRow, hasValues, insertRow, placeholders, updateRow } from '../../sql';
 import type { ClaimRequest, FailureReport, MobileAgentScope, StateAfterFailure } from '../types';
 import { assertNonEmpty, assertScope, assertThat, boundedCount } from './checks';
 import { type ConnectionSource, transact } from './context';

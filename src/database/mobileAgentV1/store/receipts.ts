@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import type { PlainRecord } from '@/utils/plainData';
-import { insertUnlessKnown } from '../sql';
+import { insertUnlessKnown } from '../../sql';
 import type {
   ClaimRequest,
   FailureReport,

@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { trimmedOrNull } from '@/utils/plainData';
+import { allEqual, type Columns, listRows } from '../../sql';
 import {
   MAX_ACTIVE_WORKER_REPLIES_PER_SCOPE,
   MAX_TOTAL_WORKER_REPLIES_PER_SCOPE,
@@ -8,7 +9,6 @@ import {
   MAX_WORKER_REPLY_CONTEXT_CHARS,
   MOBILE_AGENT_V1_CONTENT_RETENTION_MS,
 } from '../constants';
-import { allEqual, type Columns, listRows } from '../sql';
 import type {
   ClaimRequest,
   EnqueueOutcome,

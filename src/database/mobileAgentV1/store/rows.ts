@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import type { Columns } from '../sql';
+import type { Columns } from '../../sql';
 import { isOneOf } from '../typeLists';
 import type { MobileAgentScope, MobileAgentWorker } from '../types';
 

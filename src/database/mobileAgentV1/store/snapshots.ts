@@ -1,6 +1,6 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../sql';
+import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { FieldSubjectType } from '../typeLists';
 import type { FieldSubjectSnapshot, MobileAgentScope, PulledFieldSubjectSnapshot } from '../types';
 import { assertScope, assertThat, boundedCount, isCount, isTimestamp, serializeBoundedObject } from './checks';

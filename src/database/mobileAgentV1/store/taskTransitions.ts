@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { finiteOrNull } from '@/utils/plainData';
-import { allEqual, type Columns, placeholders } from '../sql';
+import { allEqual, type Columns, placeholders } from '../../sql';
 import type {
   MobileAgentScope,
   PendingTaskTransition,

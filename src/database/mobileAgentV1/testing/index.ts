@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import type { Columns } from '../sql';
+import type { Columns } from '../../sql';
 import { MobileAgentV1Store } from '../store';
 import { openFreshAgentDatabase } from './freshDatabase';
 

@@ -1,6 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { findRow, insertRow } from '@/database/mobileAgentV1/sql';
 import {
   openRestoreCaptureForActivationTx,
   type RestoreHoldScope,
@@ -9,6 +8,7 @@ import {
 import { OFFLINE_V2_SCHEMA_VERSION } from '@/database/offlineV2/schema';
 import { RECOVERY_EXPORT_SOURCES } from '@/database/offlineV2/schema/recoveryExport';
 import { readSchemaMeta, SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
+import { findRow, insertRow } from '@/database/sql';
 import {
   demand,
   importInteger,

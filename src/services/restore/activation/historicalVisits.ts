@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow } from '@/database/mobileAgentV1/sql';
 import { type ArchivedCheckInIdentity, commitSessionInterruptionTx } from '@/database/offlineV2/store';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { findRow } from '@/database/sql';
 import { restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';
 import {
   type Digest,

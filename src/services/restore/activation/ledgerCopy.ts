@@ -1,11 +1,11 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow } from '@/database/mobileAgentV1/sql';
 import {
   RECOVERY_EXPORT_SOURCES,
   type RecoveryExportSource,
   recoveryRecordJson,
 } from '@/database/offlineV2/schema/recoveryExport';
 import { insertRow, type StoredRow } from '@/database/offlineV2/store/rows';
+import { findRow } from '@/database/sql';
 import { demand, importInteger, type RestoreScope } from '@/services/recovery/formats';
 import { MOST_COUNTED_ROWS, RESTORE_ATTENDANCE_RESERVE } from '../staging/limits';
 import type { ActivationServices, CandidateRowCounts } from '../types';

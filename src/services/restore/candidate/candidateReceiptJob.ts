@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
+import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, isPositive, type RestoreScope } from '@/services/recovery/formats';
 import { sumOf } from '../staging/gates';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';

@@ -1,8 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
 import { markOutboxDoneTx, markOutboxResolvedByReviewTx } from '@/database/offlineV2/store';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { findRow, insertRow, updateRow } from '@/database/sql';
 import {
   checkedRestoreReceipts,
   type RestoredReceiptVerdict,

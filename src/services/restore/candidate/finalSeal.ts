@@ -1,8 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { findRow, insertRow } from '@/database/mobileAgentV1/sql';
 import { RECOVERY_EXPORT_SOURCES } from '@/database/offlineV2/schema/recoveryExport';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { findRow, insertRow } from '@/database/sql';
 import {
   demand,
   importInteger,

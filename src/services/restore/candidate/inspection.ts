@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow } from '@/database/mobileAgentV1/sql';
 import { updateNativeCheckoutClaimTx } from '@/database/offlineV2/store';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { findRow } from '@/database/sql';
 import { defaultCheckoutOperationId } from '@/services/attendanceCore/checkoutCompletion/claimKey';
 import { importText, NATIVE_OUTBOX_TABLE, type RestoreScope, type RestoreTransfer } from '@/services/recovery/formats';
 import { mayLackCheckIn, mayLackCheckOut } from '../links/visitLinks';

@@ -1,7 +1,7 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { findRow, insertRow } from '@/database/mobileAgentV1/sql';
 import { RECOVERY_EXPORT_SOURCES } from '@/database/offlineV2/schema/recoveryExport';
+import { findRow, insertRow } from '@/database/sql';
 import { capturedReceiptOperation, restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';
 import { agreeIn, demand, isPositive, type RestoreScope, utf8Bytes } from '@/services/recovery/formats';
 import { storedEvidence } from '../receipts/capturedReceipt';

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
 import { OFFLINE_V2_SCHEMA_VERSION } from '@/database/offlineV2/schema';
 import { RECOVERY_EXPORT_SOURCES } from '@/database/offlineV2/schema/recoveryExport';
+import { findRow, insertRow, updateRow } from '@/database/sql';
 import {
   agreeIn,
   demand,

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
+import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, NATIVE_OUTBOX_TABLE, type RestoreScope } from '@/services/recovery/formats';
 import { createRestoreRecordReader } from '../records/recordReader';
 import { type LinkJob, RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';

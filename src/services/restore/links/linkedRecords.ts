@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow } from '@/database/mobileAgentV1/sql';
+import { findRow } from '@/database/sql';
 import { type RestoredReceiptVerdict, restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';
 import { agreeIn, demand, importText, type RestoreScope } from '@/services/recovery/formats';
 import { findCapturedOperation, storedEvidence } from '../receipts/capturedReceipt';

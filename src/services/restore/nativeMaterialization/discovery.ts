@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
+import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, isPositive, type RestoreScope, utf8Bytes } from '@/services/recovery/formats';
 import { createRestoreRecordReader, findRecordRef, type RestoreRecordReader } from '../records/recordReader';
 import { RESTORE_LINK_VALIDATION_VERSION, sumOf } from '../staging/gates';

@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow, insertRow } from '@/database/mobileAgentV1/sql';
+import { findRow, insertRow } from '@/database/sql';
 import { demand, isPositive, type RestoreScope, utf8Bytes } from '@/services/recovery/formats';
 import { createRestoreRecordReader, findRecordRef, type RestoreRecordReader } from '../records/recordReader';
 import type { NativeIdentityProgress, NativeReceiptIdentity, RestoreRecordRef, TransferStageContext } from '../types';

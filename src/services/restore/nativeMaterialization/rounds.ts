@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { updateRow } from '@/database/mobileAgentV1/sql';
+import { updateRow } from '@/database/sql';
 import { demand, isPositive, NATIVE_OUTBOX_TABLE, type RestoreScope, utf8Bytes } from '@/services/recovery/formats';
 import { createRestoreRecordReader, findRecordRef, type RestoreRecordReader } from '../records/recordReader';
 import type { NativeReceiptIdentity, RestoreRecord, TransferStageContext } from '../types';

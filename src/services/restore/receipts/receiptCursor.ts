@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow, insertRow, updateRow } from '@/database/mobileAgentV1/sql';
+import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, MAX_PACK_RECORDS, type RestoreScope } from '@/services/recovery/formats';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type { ReceiptOutcome, RestoreReceiptProgress, RestoreStageContext } from '../types';

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow } from '@/database/mobileAgentV1/sql';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { findRow } from '@/database/sql';
 import {
   type Digest,
   demand,

@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { allEqual, findRow } from '@/database/mobileAgentV1/sql';
+import { allEqual, findRow } from '@/database/sql';
 import {
   type Digest,
   demand,

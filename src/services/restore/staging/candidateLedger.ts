@@ -1,9 +1,9 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { insertRow, updateRow } from '@/database/mobileAgentV1/sql';
 import { getMigrationPlan } from '@/database/offlineV2/migrations';
 import { getBaseSchemaStatements, OFFLINE_V2_SCHEMA_VERSION } from '@/database/offlineV2/schema';
 import { readSchemaMeta, SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
+import { insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger } from '@/services/recovery/formats';
 import type { CandidateRowCounts } from '../types';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from './limits';

@@ -1,4 +1,4 @@
-import { findRow } from '@/database/mobileAgentV1/sql';
+import { findRow } from '@/database/sql';
 import { demand, importInteger, importScopeJson, type RestoreScope } from '@/services/recovery/formats';
 import type { CandidateReady, CandidateRowCounts, LinkOutcome } from '../types';
 import { nativeMaterializedRowCounts } from './candidateLedger';

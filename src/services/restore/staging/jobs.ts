@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { findRow } from '@/database/mobileAgentV1/sql';
+import { findRow } from '@/database/sql';
 import { demand, importHash, importInteger, importScopeJson, type RestoreScope } from '@/services/recovery/formats';
 import type { RestoreJobProgress, RestoreStageContext, RestoreStagingDependencies } from '../types';
 import { RESTORE_ATTENDANCE_RESERVE, RESTORE_STAGING_LIMIT } from './limits';

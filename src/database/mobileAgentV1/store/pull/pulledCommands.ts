@@ -1,6 +1,6 @@
+import { type Columns, hasValues, insertRow } from '../../../sql';
 import { isSameWorker } from '../../owners';
 import { mayBeBlanked } from '../../retention';
-import { type Columns, hasValues, insertRow } from '../../sql';
 import { isOneOf, MOBILE_AGENT_V1_COMMAND_TYPES } from '../../typeLists';
 import type { MobileAgentCommand, PulledCommand } from '../../types';
 import { applyCancellationToCommand, type Cancellation, findCancellation } from '../cancellations';

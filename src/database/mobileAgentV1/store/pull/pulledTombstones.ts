@@ -1,6 +1,6 @@
 import { trimmedOrNull } from '@/utils/plainData';
+import { findRow, hasValues, insertRow, updateRow } from '../../../sql';
 import { isSameWorker } from '../../owners';
-import { findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { MobileAgentCommandCancellation } from '../../types';
 import { applyCancellationToCommand, CANCELLATIONS_TABLE } from '../cancellations';
 import { assertNonEmpty, assertThat, isTimestamp } from '../checks';
