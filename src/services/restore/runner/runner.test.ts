@@ -7,6 +7,7 @@ import { COMPANY, HOUR, ION, recordVisit, SITE } from '@/services/offlineSync/te
 import type { RestoreReceipt } from '@/services/recovery/formats';
 import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
+import { RESTORE_ATTENDANCE_RESERVE } from '../staging/limits';
 import { withRestores } from '../testing';
 import { attendanceRestoreForeground, type RestoreForegroundStage, type RestoreMode } from '.';
 
@@ -92,6 +93,13 @@ test('too little space and a changed pack stop the restore before the move', asy
   await expect(run(receipt, 'restore')).rejects.toThrow('recovery_restore_pack_invalid');
   change('"version":1 ', '"version":1');
   expect((await attendanceRestoreForeground.inspect()).receipt).toEqual(receipt);
+});
+
+test('room that suffices for the checks but not for the ledger stops the restore before the move', async () => {
+  const receipt = await world.approvedRestore();
+  phone.storage.setFreeBytes(RESTORE_ATTENDANCE_RESERVE + 3_500_000);
+  await expect(run(receipt, 'restore')).rejects.toThrow('recovery_restore_storage_reserve');
+  expect(await attendanceRestoreForeground.inspect()).toMatchObject({ receipt, capturePaused: false });
 });
 
 test('a request that was cancelled while attendance was held gives it back, and another copy can be restored', async () => {

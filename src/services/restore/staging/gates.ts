@@ -8,6 +8,13 @@ import { MOST_COUNTED_ROWS } from './limits';
 /** The rules by which links are judged. Verdicts of other versions are due again. */
 export const RESTORE_LINK_VALIDATION_VERSION = 2;
 
+/** What the stages after the transfer charge for an operation, and for a native record that the ledger lacks. */
+const OPERATION_ROOM = 40_960;
+const NATIVE_RECORD_ROOM = 65_536;
+/** What the activation asks for. */
+const LEDGER_ROOM = 2_097_152;
+const ROW_ROOM = 16_384;
+
 const INDEX = 'recovery_restore_index_incomplete';
 const RECEIPTS = 'recovery_restore_receipt_incomplete';
 const LINKS = 'recovery_restore_links_incomplete';
@@ -36,6 +43,8 @@ interface LedgerJob {
 interface NativeJob {
   phase: string;
   processed: number;
+  available: number;
+  missing: number;
   review: number;
   discovery_version: number;
 }
@@ -134,7 +143,10 @@ export function createStageGates(jobs: StagingJobs) {
     return { counts, outboxes: counts[2], nativeBoundary: native.boundary_json };
   }
 
-  /** Before the transfer: all that can be known without it is known, and nothing waits for a person. */
+  /**
+   * Before the transfer: all that can be known without it is known, nothing waits for a person, and there is room for
+   * all that is still to be written. Afterwards no phone could record until the worker had freed some.
+   */
   async function requirePrepared(scope: RestoreScope): Promise<void> {
     const { review } = await requireLedgerLinks(scope);
     const ledger = await findCopiedLedger(scope);
@@ -142,6 +154,12 @@ export function createStageGates(jobs: StagingJobs) {
     demand(review === 0 && ledger && native?.phase === 'checked' && native.review === 0, CANDIDATE);
     const begun = await findStage('restore_native_materialization_jobs_v1', scope);
     demand(!begun, 'recovery_restore_native_boundary_changed');
+    const copied: unknown = JSON.parse(ledger.copied_counts_json);
+    demand(isRowCounts(copied), CANDIDATE);
+    const unrecorded = native.available + native.missing;
+    const charges = OPERATION_ROOM * copied[2] + NATIVE_RECORD_ROOM * unrecorded;
+    const copy = LEDGER_ROOM + ROW_ROOM * (sumOf(copied) + 2 * unrecorded);
+    await jobs.capacity(charges, Math.max(0, copy - charges));
   }
 
   return {
