@@ -15,6 +15,9 @@ import type { TimeTrackingService } from './index';
 import { outcomeOf, reasonOf } from './nativeCommand';
 import type { CheckInOptions, CheckInResult, ServerOpenEntry } from './types';
 
+/** Also a colleague may stand before a phone onto which somebody's attendance is being moved. */
+const RESTORE_HOLD = 'Pontajul rămâne în pauză pe acest telefon până închei recuperarea sau anularea.';
+
 /**
  * Begins a visit. Where the native core decides attendance, it only hands the wish over: the visit is held once the
  * core's record has reached the ledger and the session is loaded again.
@@ -53,7 +56,8 @@ export async function checkIn(
       reasonMessage: 'timeTrackingService check-in delegated to native attendance authority',
     });
     if (answer.accepted !== true) {
-      const error = reasonOf(answer.reason, 'native_authority_checkin_rejected');
+      const reason = reasonOf(answer.reason, 'native_authority_checkin_rejected');
+      const error = reason === 'restore_hold' ? RESTORE_HOLD : reason;
       return { success: false, error, operationId: answer.operationId };
     }
     if (!isAutomatic) await service.clearExplicitDutyStop(companyId, workerId);

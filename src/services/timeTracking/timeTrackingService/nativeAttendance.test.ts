@@ -65,6 +65,12 @@ async function atWork(): Promise<void> {
 
 const OPEN_OUTCOME = { success: true, fallbackReason: expect.stringContaining('progress_unknown:') };
 
+test('a worker whose phone waits for a restore is told so', async () => {
+  const hold = { companyId: WORKER.companyId, workerId, installKeyId: 'key', restoreId: 'restore' };
+  await attendanceCoreModule.acquireRecoveryRestoreHold({ ...hold, candidateHash: 'a'.repeat(64) });
+  expect(await checkIn()).toMatchObject({ success: false, error: expect.stringContaining('recuperarea') });
+});
+
 test('a check-in is held once the ledger has it, and a check-out ends the visit and its sensing', async () => {
   const held: (string | undefined)[] = [];
   service.subscribe((session) => held.push(session?.projectId));
