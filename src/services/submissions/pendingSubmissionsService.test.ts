@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { PENDING_SUBMISSIONS_KEY, PendingSubmissionsService } from './pendingSubmissionsService';
 import { type DisputeSubmission, type LeaveRequestSubmission, SubmissionRefusedError } from './types';
@@ -22,6 +23,16 @@ test('items added at the same moment are all there after a restart, in order and
   const added = await Promise.all(['a', 'a', 'b'].map((text) => queue.enqueue('dispute', dispute(text), ION)));
   expect(added.map(({ id }) => id.replace(/\d{13}/, 'now'))).toEqual([1, 2, 3].map((n) => `dispute-now-${n}`));
   expect(await new PendingSubmissionsService().list('dispute')).toEqual(added);
+});
+
+test('a dispute after a restart takes no id that still waits, also when the clock was set back', async () => {
+  const now = jest.spyOn(clock, 'now').mockReturnValue(1_750_000_000_000);
+  const ofIon = await queue.enqueue('dispute', dispute('a'), ION);
+  const afterRestart = new PendingSubmissionsService();
+  const ofAna = await afterRestart.enqueue('dispute', dispute('b'), ANA);
+  now.mockRestore();
+  await afterRestart.acknowledge(ofAna.id);
+  expect(await afterRestart.list('dispute')).toEqual([ofIon]);
 });
 
 test.each(['{"items":[]}', '[{"id":'])('the unreadable queue %s is never written over', async (text) => {

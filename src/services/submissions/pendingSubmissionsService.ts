@@ -35,12 +35,16 @@ export class PendingSubmissionsService {
     return this.inTurn(async () => {
       const queue = await this.read();
       const createdAt = clock.now();
-      let identity: Identity = { id: `${type}-${createdAt}-${this.added + 1}` };
+      let count = this.added + 1;
+      const isTaken = () => queue.some((item) => item.id === `${type}-${createdAt}-${count}`);
+      // Under a clock that was set back, an earlier process may have given the same one: sent, it would take both away.
+      while (isTaken()) count += 1;
+      let identity: Identity = { id: `${type}-${createdAt}-${count}` };
       if (id !== undefined) identity = identifyLeaveRequest(queue, { id, type, payload, owner });
       else if (type === 'leave_withdrawal') identity = identifyWithdrawal(queue, payload, owner);
       if ('queued' in identity) return identity.queued as PendingSubmission<Type>;
 
-      this.added += 1;
+      this.added = count;
       const period = type === 'leave_withdrawal' && leavePeriod ? { leavePeriod } : {};
       const item = { id: identity.id, type, createdAt, payload, owner, ...period };
       await this.write([...queue, item]);
