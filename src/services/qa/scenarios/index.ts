@@ -2,6 +2,7 @@ import { redactSecretsInString } from '@/config/redaction';
 import { diagnosticBundleService } from '@/services/diagnostics/bundle/diagnosticBundleService';
 import { runContextService } from '@/services/diagnostics/runContext/runContextService';
 import type { QaRunContext, QaRunTrigger } from '@/services/diagnostics/runContext/sessions';
+import { useAuthStore } from '@/store/authStore';
 import { createChain } from '@/utils/async';
 import { buildErrorResult } from './frame';
 import { asksBeforeQaRun, isQaRunAgreedTo, isQaScenarioEnabled } from './gate';
@@ -46,13 +47,17 @@ export class QaScenarioService {
 
   /** True once a scenario was run, however it ended. */
   async maybeHandleUrl(url: string): Promise<boolean> {
-    const isAdmitted = isQaScenarioEnabled(url) && (!asksBeforeQaRun() || (await isQaRunAgreedTo(url)));
+    const asks = asksBeforeQaRun();
+    const signedInId = () => useAuthStore.getState().user?.id;
+    const askedId = signedInId();
+    const isAdmitted = isQaScenarioEnabled(url) && (!asks || (await isQaRunAgreedTo(url)));
     if (!isAdmitted) {
       console.info('[QAScenario] Ignored URL because QA scenarios are disabled');
       return false;
     }
-    // Whoever was signed in may have left while an earlier link was at work.
-    return this.inTurn(async () => isQaScenarioEnabled(url) && this.handle(url));
+    // Whoever was signed in may have left while an earlier link was at work, and nobody agrees for the next one.
+    const isStillAdmitted = () => isQaScenarioEnabled(url) && (!asks || signedInId() === askedId);
+    return this.inTurn(async () => isStillAdmitted() && this.handle(url));
   }
 
   /** Begins the run of a link without getting into the run of another one. */

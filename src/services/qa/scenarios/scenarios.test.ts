@@ -86,6 +86,24 @@ describe('on a phone in use', () => {
     expect([await lookAround(), await lastResult(), await qaRunStore.readManifest('r1')]).toEqual([before, null, null]);
   });
 
+  test('what one manager agreed to does not run for the next one, who signed in while another link was at work', async () => {
+    jest.spyOn(alertService, 'show').mockResolvedValue(1);
+    const { user } = useAuthStore.getState();
+    let finish!: (run: null) => void;
+    const atWork = new Promise<null>((resolve) => {
+      finish = resolve;
+    });
+    jest.spyOn(runContextService, 'ensureRunForUrl').mockReturnValueOnce(atWork);
+    const earlier = qaScenarioService.openRun(linkTo('attendance_migration_guard'), 'qa_deep_link');
+    const agreed = qaScenarioService.maybeHandleUrl(linkTo('attendance_migration_guard', '&qa_release=1'));
+    await new Promise((resolve) => setImmediate(resolve));
+    useAuthStore.setState({ user: { ...user!, id: 'elena' } });
+    finish(null);
+    await earlier;
+    expect(await agreed).toBe(false);
+    useAuthStore.setState({ user });
+  });
+
   test('a build that is made for being driven by links asks nobody', async () => {
     const ask = jest.spyOn(alertService, 'show');
     process.env.EXPO_PUBLIC_AUTOMATION_HARNESS = 'on';
