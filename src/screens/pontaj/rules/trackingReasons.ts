@@ -1,4 +1,5 @@
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { RESTORE_HOLD_MESSAGE } from '@/services/timeTracking/timeTrackingService/checkIn';
 import { trimmedOrNull } from '@/utils/plainData';
 
 const APP_WAS_CLOSED = 'Aplicația era închisă. Deschide-o ca să continue Orvanta.';
@@ -6,6 +7,7 @@ const NEEDS_UPDATE = 'Versiunea aplicației nu acceptă Orvanta. Actualizeaz-o d
 
 /** Why automatic attendance does not run, the most important first: curing a later one helps nothing before it. */
 const REASONS = new Map<string, string | null>([
+  ['restore_hold', RESTORE_HOLD_MESSAGE],
   ['consent_missing', 'Ca să folosim Orvanta, trebuie să-l accepți. Până atunci, pontează manual.'],
   ['permission_foreground_missing', 'Lipsește accesul la locație. Activează-l din setări pentru Orvanta.'],
   ['permission_background_missing', 'Lipsește accesul la locație „tot timpul". Activează-l din setări pentru Orvanta.'],

@@ -106,6 +106,7 @@ describe('what blocks automatic attendance', () => {
       guideUrl: expect.stringMatching(/#battery-optimization$/),
     });
     expect(blocked(['vendor']).noticeBody).toBe('of the core');
+    expect(blocked(['consent_missing', 'restore_hold']).noticeBody).toContain('recuperarea');
   });
 
   test('is not the lack of sites while they are still loading, and nothing in a manual mode', () => {

@@ -16,7 +16,7 @@ import { outcomeOf, reasonOf } from './nativeCommand';
 import type { CheckInOptions, CheckInResult, ServerOpenEntry } from './types';
 
 /** Also a colleague may stand before a phone onto which somebody's attendance is being moved. */
-const RESTORE_HOLD = 'Pontajul rămâne în pauză pe acest telefon până închei recuperarea sau anularea.';
+export const RESTORE_HOLD_MESSAGE = 'Pontajul rămâne în pauză pe acest telefon până închei recuperarea sau anularea.';
 
 /**
  * Begins a visit. Where the native core decides attendance, it only hands the wish over: the visit is held once the
@@ -57,7 +57,7 @@ export async function checkIn(
     });
     if (answer.accepted !== true) {
       const reason = reasonOf(answer.reason, 'native_authority_checkin_rejected');
-      const error = reason === 'restore_hold' ? RESTORE_HOLD : reason;
+      const error = reason === 'restore_hold' ? RESTORE_HOLD_MESSAGE : reason;
       return { success: false, error, operationId: answer.operationId };
     }
     if (!isAutomatic) await service.clearExplicitDutyStop(companyId, workerId);
