@@ -1,13 +1,13 @@
 import { type Href, router, useLocalSearchParams } from 'expo-router';
 import { useEffect } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { InternalRoute } from '@/components/InternalRoute';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { automationSimulationService, buildAutomationStatusRoute } from '@/services/qa/automation';
 import { GN_ACCENTS } from '@/theme/ink';
 import { oneParam } from '../routeParams';
 import { buildAutomationDeepLink } from './automationLink';
-import { InternalRoute } from './InternalRoute';
 
 async function routeFor(link: string | null, runId: string | undefined): Promise<string> {
   const answer = link ? await automationSimulationService.maybeHandleUrl(link).catch(() => null) : null;

@@ -2,10 +2,10 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
+import { InternalRoute } from '@/components/InternalRoute';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { type AutomationSimulationSnapshot, automationSimulationService } from '@/services/qa/automation';
-import { InternalRoute } from './InternalRoute';
 import { useAutomationSnapshot } from './useAutomationSnapshot';
 
 type Row = readonly [label: string, id: string, value: string];

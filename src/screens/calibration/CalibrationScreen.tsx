@@ -1,11 +1,10 @@
 import { ScrollView } from 'react-native';
-import { InternalScreenNotice } from '@/components/InternalScreenNotice';
+import { InternalRoute } from '@/components/InternalRoute';
 import { type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { isInternalRole } from '@/utils/internalRoles';
 import { ToolPage, ToolTitle } from '../tabs/ToolPage';
 import { CollectionStats } from './CollectionStats';
 import { MODES, PLACEMENTS } from './calibrationRules';
@@ -15,15 +14,12 @@ import { useCalibration } from './useCalibration';
 
 export function CalibrationScreen() {
   const { copy } = useMobileCopy();
-  const { role, workerId, companyId } = useAuthStore((state) => state.user) ?? {};
-  if (!isInternalRole(role)) {
-    return (
-      <InternalScreenNotice
-        message={copy('Calibrarea e o unealtă pentru echipa tehnică — nu ai nimic de făcut aici.')}
-      />
-    );
-  }
-  return <CalibrationScreenContent key={`${companyId}:${workerId}`} companyId={companyId} workerId={workerId} />;
+  const { workerId, companyId } = useAuthStore((state) => state.user) ?? {};
+  return (
+    <InternalRoute message={copy('Calibrarea e o unealtă pentru echipa tehnică — nu ai nimic de făcut aici.')}>
+      <CalibrationScreenContent key={`${companyId}:${workerId}`} companyId={companyId} workerId={workerId} />
+    </InternalRoute>
+  );
 }
 
 function CalibrationScreenContent({ workerId, companyId }: { workerId?: string; companyId?: string }) {

@@ -2,13 +2,12 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
-import { InternalScreenNotice } from '@/components/InternalScreenNotice';
+import { InternalRoute } from '@/components/InternalRoute';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
-import { isInternalRole } from '@/utils/internalRoles';
 import { KioskSetUp } from './KioskSetUp';
 import { Terminal } from './Terminal';
 import { useKiosk } from './useKiosk';
@@ -16,19 +15,15 @@ import { useKiosk } from './useKiosk';
 export function KioskScreen() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const role = useAuthStore((session) => session.user?.role);
   const companyId = useAuthStore((session) => session.user?.companyId);
-  if (!isInternalRole(role)) {
-    return (
-      <InternalScreenNotice message={copy('Modul chioșc se activează de către firmă — nu ai nimic de setat aici.')} />
-    );
-  }
   return (
-    <View style={[layout.page, { paddingTop: top, paddingBottom: bottom }]}>
-      <ErrorBoundary key={companyId}>
-        <KioskContent />
-      </ErrorBoundary>
-    </View>
+    <InternalRoute message={copy('Modul chioșc se activează de către firmă — nu ai nimic de setat aici.')}>
+      <View style={[layout.page, { paddingTop: top, paddingBottom: bottom }]}>
+        <ErrorBoundary key={companyId}>
+          <KioskContent />
+        </ErrorBoundary>
+      </View>
+    </InternalRoute>
   );
 }
 

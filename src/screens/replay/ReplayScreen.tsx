@@ -1,11 +1,10 @@
 import { RefreshControl, View } from 'react-native';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
-import { InternalScreenNotice } from '@/components/InternalScreenNotice';
+import { InternalRoute } from '@/components/InternalRoute';
 import { layout } from '@/components/pageStyles';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { isInternalRole } from '@/utils/internalRoles';
 import { ToolPage, ToolTitle } from '../tabs/ToolPage';
 import { Appearing } from './Appearing';
 import { DayCard } from './DayCard';
@@ -14,16 +13,13 @@ import { useReplayDays } from './useReplayDays';
 
 export function ReplayScreen() {
   const { copy } = useMobileCopy();
-  const { role, workerId = '', companyId } = useAuthStore((state) => state.user) ?? {};
-  if (!isInternalRole(role)) {
-    return (
-      <InternalScreenNotice message={copy('Înregistrările de activitate sunt o unealtă pentru echipa tehnică.')} />
-    );
-  }
+  const { workerId = '', companyId } = useAuthStore((state) => state.user) ?? {};
   return (
-    <ErrorBoundary key={`${companyId}:${workerId}`}>
-      <ReplayScreenContent workerId={workerId} />
-    </ErrorBoundary>
+    <InternalRoute message={copy('Înregistrările de activitate sunt o unealtă pentru echipa tehnică.')}>
+      <ErrorBoundary key={`${companyId}:${workerId}`}>
+        <ReplayScreenContent workerId={workerId} />
+      </ErrorBoundary>
+    </InternalRoute>
   );
 }
 
