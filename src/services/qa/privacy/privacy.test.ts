@@ -174,17 +174,17 @@ describe('the tests of privacy', () => {
   });
 
   test.each([
-    ['a password', () => '{"password":"1"}'],
-    ["the session's token", () => `{"sent":"${useAuthStore.getState().sessionToken}"}`],
-  ])('find %s in the open', async (_, text) => {
+    ['a password', '@offline_sync_queue', () => '{"password":"1"}', ['Verificat: @offline_sync_queue']],
+    ["the session's token", '@any_other', () => `{"sent":"${useAuthStore.getState().sessionToken}"}`, []],
+  ])('find %s in the open', async (_, key, text, logs) => {
     expect(await testingService.testDataEncryption()).toMatchObject({ passed: true });
-    await keyValue.setItem('@offline_sync_queue', text());
+    await keyValue.setItem(key, text());
     expect(await testingService.testDataEncryption()).toMatchObject({
       passed: false,
-      logs: ['Verificat: @offline_sync_queue'],
+      logs,
       errors: ['Plaintext sensitive data found'],
     });
-    await keyValue.removeItem('@offline_sync_queue');
+    await keyValue.removeItem(key);
   });
 
   test("know the worker's own choice from that of a colleague", async () => {

@@ -152,15 +152,16 @@ export class TestingService {
   testDataEncryption(): Promise<ScenarioResult> {
     const scan = async (logs: string[]): Promise<Verdict> => {
       const { sessionToken } = useAuthStore.getState();
-      const isPlain = (value: string) =>
-        (value.includes('password') && !value.includes('passwordHash')) ||
-        (!!sessionToken && value.includes(sessionToken));
       let isFound = false;
       for (const key of SCANNED_KEYS) {
         const value = await keyValue.getItem(key);
         if (!value) continue;
         logs.push(`Verificat: ${key}`);
-        isFound ||= isPlain(value);
+        isFound ||= value.includes('password') && !value.includes('passwordHash');
+      }
+      // Whoever finds the token is the worker, wherever it lies.
+      for (const key of sessionToken ? await keyValue.getAllKeys() : []) {
+        isFound ||= !!(await keyValue.getItem(key))?.includes(sessionToken!);
       }
       if (!isFound) return { passed: true, details: 'Datele sensibile sunt protejate corespunzător' };
       const details = 'Date sensibile găsite în format plaintext';
