@@ -100,6 +100,11 @@ describe('the worker is told why he is not located', () => {
       'Firma nu a publicat programul.',
     ],
     [
+      'a restore that is not finished',
+      { blockingReasonCode: 'restore_hold', eligibility: { allowed: true, reason: 'allowed' } },
+      'Pontajul rămâne în pauză pe acest telefon până închei recuperarea sau anularea.',
+    ],
+    [
       'his own stop',
       { eligibility: { allowed: false, reason: 'duty_stopped' } },
       'Ai oprit colectarea locației. Pontajul salvat rămâne păstrat.',

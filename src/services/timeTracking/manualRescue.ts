@@ -4,6 +4,7 @@ import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedPr
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { RESTORE_HOLD_MESSAGE } from './timeTrackingService/checkIn';
 
 export interface AttendanceOwner {
   companyId?: string | null;
@@ -122,9 +123,11 @@ export function resolvePontajPrivacyPause(state: {
   const ownPolicy = policy && isSame(policy, state.owner) ? policy : null;
   const missingSchedule = published === null || ownPolicy?.intervals.length === 0;
   const isPaused = state.blockingReasonCode === 'privacy_sensing_paused' || PAUSE_REASONS.includes(reason);
-  if (!missingSchedule && (allowed || !isPaused)) return null;
+  const isHeld = state.blockingReasonCode === 'restore_hold';
+  if (!isHeld && !missingSchedule && (allowed || !isPaused)) return null;
 
   const bodies: [boolean, string][] = [
+    [isHeld, RESTORE_HOLD_MESSAGE],
     [missingSchedule, 'Firma nu a publicat programul.'],
     [reason === 'duty_stopped', 'Ai oprit colectarea locației. Pontajul salvat rămâne păstrat.'],
     [ownPolicy !== null && reason !== 'policy_expired', 'Locația se colectează numai în programul autorizat de firmă.'],
