@@ -66,6 +66,13 @@ test('a QA link begins its run; one that nobody could run becomes an incident', 
   expect(await qaRunStore.readManifest('r1')).toMatchObject({ status: 'active', scenarioId: 'x' });
 });
 
+test.each(['kestrane://qa?', 'kestrane:///qa/?'])('%s is left to its screen, which asks once', async (place) => {
+  const run = jest.fn(async () => false);
+  const [record] = await open(`${place}qa_scenario=x`, 1, { isAllowed: () => true, asksFirst: () => true, run });
+  expect(record?.details).toMatchObject({ matchedRoute: 'qa', maybeHandleInvoked: false });
+  expect(run).not.toHaveBeenCalled();
+});
+
 test('a link that cannot be followed is noted, and the next one is', async () => {
   const complain = jest.spyOn(console, 'error').mockImplementation();
   const run = () => Promise.reject(new Error('the scenario broke'));

@@ -44,7 +44,8 @@ export function noteAutomationLink(link: ReceivedLink, user: AuthUser | null | u
     .catch(() => undefined);
 }
 
-const isQaRoute = ({ path, hostname }: ParsedLink) => path === 'qa' || hostname === 'qa';
+/** As the router sees it, which passes over a slash at the end. */
+const isQaRoute = ({ path, hostname }: ParsedLink) => path?.replace(/\/+$/, '') === 'qa' || hostname === 'qa';
 
 export const isQaLink = (url: string) => isQaRoute(parseLink(url)) || parseQaRunInputFromUrl(url) !== null;
 
