@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { type PendingSubmission, pendingSubmissionsService } from '@/services/submissions';
 import { isSameOwner } from '@/store/authStore';
 
@@ -26,13 +27,12 @@ async function readQueuedLeave(): Promise<QueuedLeave> {
 /** The worker's leave requests and withdrawals that still wait on the phone. */
 export function usePendingLeaveSubmissions(companyId: string | null, workerId: string | null) {
   const [queued, setQueued] = useState(NOT_READ);
-  const newest = useRef(0);
+  const beginRead = useNewestTurn();
   const refresh = useCallback(async () => {
-    newest.current += 1;
-    const turn = newest.current;
+    const isNewest = beginRead();
     const read = await readQueuedLeave();
-    if (turn === newest.current) setQueued(read);
-  }, []);
+    if (isNewest()) setQueued(read);
+  }, [beginRead]);
   useEffect(() => {
     void refresh();
     return pendingSubmissionsService.subscribe(refresh);

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { AttendanceReviewItem } from '@/services/offlineSync/reviewItems';
 
@@ -14,12 +15,11 @@ const NO_RETRY = { isRunning: false, resentCount: 0, hasFailed: false };
 export function useAttendanceReview() {
   const [reading, setReading] = useState<Reading>({ status: 'loading', items: [] });
   const [retry, setRetry] = useState(NO_RETRY);
-  const newestRead = useRef(0);
+  const beginRead = useNewestTurn();
   const isRetrying = useRef(false);
 
   const read = useCallback(async () => {
-    newestRead.current += 1;
-    const thisRead = newestRead.current;
+    const isNewest = beginRead();
     setReading(({ items }) => ({ status: 'loading', items }));
     // Once the failure is no longer told, the count that came with it must not read as a full success.
     setRetry((last) => (last.hasFailed ? NO_RETRY : last));
@@ -27,16 +27,12 @@ export function useAttendanceReview() {
       (items): Reading => ({ status: 'read', items }),
       (): Reading => ({ status: 'failed', items: [] }),
     );
-    if (thisRead === newestRead.current) setReading(next);
-  }, []);
+    if (isNewest()) setReading(next);
+  }, [beginRead]);
 
   useEffect(() => {
     // The engine tells its status at once, and that is the first read.
-    const stop = offlineSyncService.subscribe(() => void read());
-    return () => {
-      newestRead.current += 1;
-      stop();
-    };
+    return offlineSyncService.subscribe(() => void read());
   }, [read]);
 
   const resendable = reading.items.filter(({ requeueSafe }) => requeueSafe).map(({ id }) => id);

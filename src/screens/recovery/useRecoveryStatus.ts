@@ -1,25 +1,25 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { attendanceRecoveryService, deriveRecoveryStatus, type RecoveryStatusResult } from '@/services/recovery';
 
 /** How far the copy of this phone is verified. It is read when something may have changed, never by a timer. */
 export function useRecoveryStatus() {
   const [result, setResult] = useState<RecoveryStatusResult | null>(null);
   const [isReading, setReading] = useState(true);
-  const newestRead = useRef(0);
+  const beginRead = useNewestTurn();
   const isInFlight = useRef(false);
 
   const read = useCallback(async () => {
-    newestRead.current += 1;
-    const thisRead = newestRead.current;
+    const isNewest = beginRead();
     isInFlight.current = true;
     setReading(true);
     const answer = await attendanceRecoveryService.readStatus().catch(() => ({ kind: 'unavailable' }) as const);
-    if (thisRead !== newestRead.current) return;
+    if (!isNewest()) return;
     isInFlight.current = false;
     setResult(answer);
     setReading(false);
-  }, []);
+  }, [beginRead]);
 
   useEffect(() => {
     void read();
@@ -30,7 +30,6 @@ export function useRecoveryStatus() {
       }),
     ];
     return () => {
-      newestRead.current += 1;
       for (const end of endings) end();
     };
   }, [read]);

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
 import {
   fetchWorkerNotice,
@@ -19,15 +20,14 @@ const NOTHING: LoadedNotice = { answer: null, errorText: null };
 export function useWorkerNotice(failureText: string): LoadedNotice & { load: () => Promise<void> } {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const sessionToken = useAuthStore((session) => session.sessionToken);
-  const newestLoad = useRef(0);
+  const beginLoad = useNewestTurn();
   const [loaded, setLoaded] = useState(NOTHING);
 
   const load = useCallback(async () => {
     if (!isCurrent() || !sessionToken) return;
-    newestLoad.current += 1;
-    const thisLoad = newestLoad.current;
+    const isNewest = beginLoad();
     const show = (result: LoadedNotice) => {
-      if (isCurrent() && newestLoad.current === thisLoad) setLoaded(result);
+      if (isCurrent() && isNewest()) setLoaded(result);
     };
     show(NOTHING);
     try {
@@ -36,13 +36,8 @@ export function useWorkerNotice(failureText: string): LoadedNotice & { load: () 
       const errorText = error instanceof WorkerNoticeRequestError ? error.message : failureText;
       show({ answer: null, errorText });
     }
-  }, [failureText, isCurrent, sessionToken]);
+  }, [beginLoad, failureText, isCurrent, sessionToken]);
 
-  useEffect(() => {
-    void load();
-    return () => {
-      newestLoad.current += 1;
-    };
-  }, [load]);
+  useEffect(() => void load(), [load]);
   return { ...loaded, load };
 }

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { useLatest } from '@/hooks/useLatest';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
@@ -43,13 +44,13 @@ export type PendingDocuments = ReturnType<typeof usePendingDocuments>;
 export function usePendingDocuments(signIntentId: string | undefined, submissionId: string | undefined) {
   const isShown = useWorkerPrivateSessionCurrent();
   const [state, setState] = useState(START);
-  const generation = useRef(0);
+  const beginLoad = useNewestTurn();
   const change = useCallback((changes: Partial<State>) => setState((held) => ({ ...held, ...changes })), []);
 
   const loadTarget = useCallback(async () => {
     if (!isShown()) return;
-    const own = ++generation.current;
-    const isCurrent = () => isShown() && generation.current === own;
+    const isNewest = beginLoad();
+    const isCurrent = () => isShown() && isNewest();
     const show = (changes: Partial<State>) => isCurrent() && change(changes);
     show({ isLoading: true, loadError: undefined });
     try {
@@ -75,7 +76,7 @@ export function usePendingDocuments(signIntentId: string | undefined, submission
     } finally {
       show({ isLoading: false });
     }
-  }, [isShown, change, signIntentId, submissionId]);
+  }, [isShown, beginLoad, change, signIntentId, submissionId]);
 
   useEffect(() => void loadTarget(), [loadTarget]);
   // A notice may name another document while a signature is on its way.

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
@@ -67,13 +68,13 @@ export type SignedDocumentsState = ReturnType<typeof useSignedDocuments>;
 export function useSignedDocuments() {
   const isShown = useWorkerPrivateSessionCurrent();
   const [state, setState] = useState(START);
-  const generation = useRef(0);
+  const beginStep = useNewestTurn();
 
   /** Only the latest step counts: whatever an earlier one finds is dropped. */
   const run = useCallback(
     async (start: Partial<State>, step: (isOffline: boolean, show: Show) => Promise<void>) => {
-      const own = ++generation.current;
-      const isCurrent = () => isShown() && generation.current === own;
+      const isNewest = beginStep();
+      const isCurrent = () => isShown() && isNewest();
       const show: Show = (changes) => {
         if (isCurrent())
           setState((held) => ({ ...held, ...(typeof changes === 'function' ? changes(held) : changes) }));
@@ -87,7 +88,7 @@ export function useSignedDocuments() {
       }
       show({ isBusy: false });
     },
-    [isShown],
+    [isShown, beginStep],
   );
   const load = useCallback((cursor: string | null) => run({}, (...found) => loadPage(cursor, ...found)), [run]);
 
@@ -98,7 +99,7 @@ export function useSignedDocuments() {
     load,
     open: (openId: string) => run({ openId, document: undefined }, (...found) => loadCopy(openId, ...found)),
     back() {
-      generation.current += 1;
+      beginStep();
       setState((held) => ({ ...held, openId: undefined, document: undefined, error: undefined, isBusy: false }));
     },
   };
