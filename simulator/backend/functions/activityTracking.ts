@@ -5,7 +5,7 @@ import {
   optionalRecord,
   optionalText,
   requireAtMost,
-  requireAuthorised,
+  requireSampler,
   sampleFields,
 } from '../rules/evidence';
 import { fingerprintOf } from '../rules/fingerprint';
@@ -26,10 +26,7 @@ export const batchSyncActivitySamples = mutation({
   args: { sessionToken: v.string(), samples: v.array(sample) },
   run: (context, { sessionToken, samples }) => {
     const { db } = context;
-    const { worker } = requireSession(context, sessionToken);
-    requireAtMost(100, samples, 'samples');
-    const moments = samples.map(({ timestamp }) => timestamp);
-    requireAuthorised(db, worker, moments);
+    const worker = requireSampler(context, sessionToken, samples);
     for (const { workerId: _, ...body } of samples) {
       const key = fingerprintOf([body.timestamp, body.projectId, body.activityType]);
       keepEvidence(db, worker, { kind: 'activitySample', key, body });

@@ -6,10 +6,8 @@ import {
   optionalNumber,
   optionalRecord,
   optionalText,
-  requireAtMost,
-  requireAuthorised,
+  requireSampler,
 } from '../rules/evidence';
-import { requireSession } from '../rules/sessions';
 
 const sample = v.object({
   mobileRecordId: v.string(),
@@ -48,10 +46,7 @@ export const bulkInsertWithSession = mutation({
   args: { sessionToken: v.string(), samples: v.array(sample) },
   run: (context, { sessionToken, samples }) => {
     const { db } = context;
-    const { worker } = requireSession(context, sessionToken);
-    requireAtMost(100, samples, 'samples');
-    const moments = samples.map(({ timestamp }) => timestamp);
-    requireAuthorised(db, worker, moments);
+    const worker = requireSampler(context, sessionToken, samples);
     for (const body of samples) keepEvidence(db, worker, { kind: 'calibrationSample', key: body.mobileRecordId, body });
   },
 });

@@ -5,11 +5,9 @@ import {
   optionalFlag,
   optionalNumber,
   optionalText,
-  requireAtMost,
-  requireAuthorised,
+  requireSampler,
   sampleFields,
 } from '../rules/evidence';
-import { requireSession } from '../rules/sessions';
 
 const sample = v.object({
   ...sampleFields,
@@ -28,10 +26,7 @@ export const bulkInsert = mutation({
   args: { sessionToken: v.string(), samples: v.array(sample) },
   run: (context, { sessionToken, samples }) => {
     const { db } = context;
-    const { worker } = requireSession(context, sessionToken);
-    requireAtMost(100, samples, 'samples');
-    const moments = samples.map(({ timestamp }) => timestamp);
-    requireAuthorised(db, worker, moments);
+    const worker = requireSampler(context, sessionToken, samples);
     const skippedDuplicates: string[] = [];
     for (const body of samples) {
       const key = body.mobileRecordId;

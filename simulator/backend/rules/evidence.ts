@@ -3,6 +3,7 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { refusal } from '../define';
 import type { Document, Reader, Writer } from '../store';
 import { capturePolicyFor } from './privacyPolicy';
+import { requireSession } from './sessions';
 
 type Worker = Document<'workers'>;
 
@@ -72,6 +73,19 @@ export function requireAuthorised(db: Reader, worker: Worker, moments: readonly 
   const isInHours = (at: number) => hours.some(({ startTsUtc, endTsUtc }) => startTsUtc <= at && at < endTsUtc);
   if (moments.every(isInHours) && !db.get('evidenceSettings', worker._id)?.isPrivacyHeld) return;
   throw refusal('sensor_privacy_hold', 'Sensor data of this time may not be taken', { recoverable: true });
+}
+
+/** The worker of the session, who may hand in these samples. */
+export function requireSampler(
+  context: { db: Reader; now: number },
+  sessionToken: string,
+  samples: readonly { timestamp: number }[],
+) {
+  const { worker } = requireSession(context, sessionToken);
+  requireAtMost(100, samples, 'samples');
+  const moments = samples.map(({ timestamp }) => timestamp);
+  requireAuthorised(context.db, worker, moments);
+  return worker;
 }
 
 /** Keeps a record once under the phone's key for it. `replaces` is for records that the phone keeps up to date. */
