@@ -49,6 +49,8 @@ const row = (table_name: string, worker_id: string) => ({
 
 test.each<[string, () => unknown, boolean]>([
   ['attendance in the native core', () => waiting.native.push({}), true],
+  ['attendance of a colleague in the native core', () => waiting.native.push({ workerId: 'dan' }), false],
+  ['own attendance behind a colleague’s', () => waiting.native.push({ workerId: 'dan' }, { workerId: 'ana' }), true],
   ['attendance on its way', () => Object.assign(waiting, { processing: 1 }), true],
   ['attendance in the ledger', () => waiting.ready.push({}), true],
   ['attendance in the older queue', () => waiting.legacy.push(row('time_entries', 'ana')), true],

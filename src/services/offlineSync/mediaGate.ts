@@ -3,10 +3,13 @@ import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/service
 import { useAuthStore } from '@/store/authStore';
 import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
+import { isForeign } from './nativeRoad/rowSettlement';
 import { isOnline, readNetworkState } from './network';
 import type { OfflineSyncService } from './offlineSyncService';
 import { MAX_RETRIES } from './outboxDrain/failureRoutes';
 import { offlineSyncPartner } from './partners';
+
+const NATIVE_ROWS = 25;
 
 export interface MediaOwner {
   companyId: string;
@@ -55,14 +58,18 @@ function isReadyFor(engine: OfflineSyncService, scope: MediaUploadScope): boolea
 
 /** Fails when a place where attendance waits cannot be read. */
 export async function hasAttendanceWorkBeforeMedia(engine: OfflineSyncService, owner: MediaOwner): Promise<boolean> {
-  return (await hasNativeWork()) || (await hasLedgerWork(engine, owner)) || (await hasLegacyWork(engine, owner));
+  return (await hasNativeWork(owner)) || (await hasLedgerWork(engine, owner)) || (await hasLegacyWork(engine, owner));
 }
 
-async function hasNativeWork(): Promise<boolean> {
+/** The core lists the rows of all workers. A colleague's wait until he is back: no photo of another may wait with them. */
+async function hasNativeWork({ workerId }: MediaOwner): Promise<boolean> {
   if (!isAttendanceCoreNativeAvailable()) return false;
-  const rows: unknown = await attendanceCoreModule.listPendingAttendanceOutbox(1);
-  if (!Array.isArray(rows)) throw new Error('native_outbox_read_invalid');
-  return rows.length > 0;
+  for (let asked = NATIVE_ROWS; ; asked *= 2) {
+    const rows: unknown = await attendanceCoreModule.listPendingAttendanceOutbox(asked);
+    if (!Array.isArray(rows)) throw new Error('native_outbox_read_invalid');
+    if (rows.some((row) => !isForeign(row, workerId))) return true;
+    if (rows.length < asked) return false;
+  }
 }
 
 async function hasLedgerWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
