@@ -6,8 +6,8 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 const { ion: workerId, andrei, mihai } = DEMONSTRATION.workers;
 const { team: teamId } = DEMONSTRATION;
 const phone = phoneInBrowser();
+const { button } = phone;
 
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
 const text = (words: string | RegExp) => phone.page.getByText(words, { exact: true }).filter({ visible: true });
 const input = () => phone.page.getByLabel('Răspuns pentru coordonator').filter({ visible: true });
 const plainCopies = () =>
@@ -37,8 +37,7 @@ async function openInbox(): Promise<void> {
 beforeAll(async () => {
   phone.allowEverything('camera', 'microphone');
   await phone.signIn(workerId);
-  await phone.page.getByTestId('consent-read-checkbox').click();
-  await phone.page.getByTestId('consent-accept-btn').click();
+  await phone.consent();
   await phone.page.getByTestId('home-ready-anchor').waitFor();
   await until(() => expect(phone.simulator.backend.change((db) => db.all('pushTokens'))).toHaveLength(1));
 });

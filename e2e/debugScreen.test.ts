@@ -11,8 +11,7 @@ const { aviatiei } = DEMONSTRATION.sites;
 const SEND_ATTENDANCE = 'attendanceMobileIngest:ingestBatch';
 
 const phone = phoneInBrowser();
-const part = (id: string) => phone.page.getByTestId(id);
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
+const { part, button } = phone;
 const text = (words: string | RegExp) => phone.page.getByText(words).first();
 const heldToken = () => storageOf(join(phone.folder, 'phone')).secureStore.getItem('session_token');
 
@@ -64,8 +63,7 @@ test('a worker is not shown the phone from within', async () => {
 test('a manager sees her visit, and sends on what explains it and nothing of the colleague before her', async () => {
   const handedAt = phone.control.time.now();
   await phone.handTo(elena);
-  await part('consent-read-checkbox').click();
-  await part('consent-accept-btn').click();
+  await phone.consent();
   await until(async () => {
     const next = button(/^(OK|Continuă|Am înțeles, începe)$/).last();
     await next.click({ timeout: 500 }).catch(() => undefined);

@@ -6,10 +6,10 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
+const { button } = phone;
 
 // The first test starts the application three times.
 
-const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
 const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });
 const see = (text: string) => phone.page.getByText(text).first().waitFor();
 const pad = () => phone.page.getByTestId('document-signature');

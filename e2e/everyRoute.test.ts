@@ -32,8 +32,7 @@ test.each([
 ])('%s finds something on every route, and none breaks', async (_, workerId) => {
   const { page } = phone;
   await phone.handTo(workerId);
-  await page.getByTestId('consent-read-checkbox').click();
-  await page.getByTestId('consent-accept-btn').click();
+  await phone.consent();
   await page.getByTestId('home-ready-anchor').waitFor();
 
   const faults: string[] = [];

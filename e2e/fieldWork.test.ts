@@ -4,17 +4,11 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 const { ion, vasile } = DEMONSTRATION.workers;
 const { aviatiei: projectId } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
+const { button, press, field, openPath: open } = phone;
 
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
-const press = (name: string | RegExp) => button(name).last().click();
-const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
 const sees = (text: string | RegExp) =>
   phone.page.getByText(text, { exact: true }).locator('visible=true').first().waitFor();
 const atOffice = (taskId: string) => phone.office.listTasks({ workerId: ion }).find(({ _id }) => _id === taskId)!;
-
-async function open(path: string): Promise<void> {
-  await phone.page.goto(phone.simulator.address + path);
-}
 
 beforeAll(async () => {
   phone.control.permissions.set('camera', 'granted');

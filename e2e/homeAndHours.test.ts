@@ -8,13 +8,13 @@ import { formatRomaniaDay } from '@/utils/workerDate';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const phone = phoneInBrowser();
+const { press } = phone;
 const { ion } = DEMONSTRATION.workers;
 const { aviatiei, titan } = DEMONSTRATION.sites;
 
 const part = (id: string) => phone.page.getByTestId(id).filter({ visible: true });
 const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
 const labelled = (label: string | RegExp) => phone.page.getByLabel(label).filter({ visible: true }).first();
-const press = (name: string) => phone.page.getByRole('button', { name, exact: true }).last().click();
 const today = () => toRomaniaDateKey(phone.control.time.now());
 const heroSays = (words: string | RegExp) => part('home-hero').getByText(words).first().waitFor();
 

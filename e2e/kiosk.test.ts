@@ -6,9 +6,9 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 const { ion, vasile, mihai, elena } = DEMONSTRATION.workers;
 const SIX_DIGITS = '905517';
 const phone = phoneInBrowser();
+const { button } = phone;
 
 const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
 const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });
 const result = () => phone.page.getByTestId('kiosk-result');
 const atKiosk = () => phone.office.listEntries().filter(({ source }) => source === 'kiosk');

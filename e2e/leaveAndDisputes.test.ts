@@ -5,8 +5,8 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { andrei: workerId } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
+const { button } = phone;
 
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
 const text = (words: string | RegExp) => phone.page.getByText(words, { exact: true }).filter({ visible: true });
 const leave = () => phone.office.listLeave({ workerId });
 
@@ -27,8 +27,7 @@ async function askForLeave(first: number, last: number): Promise<void> {
 beforeAll(async () => {
   phone.allowEverything();
   await phone.signIn(workerId);
-  await phone.page.getByTestId('consent-read-checkbox').click();
-  await phone.page.getByTestId('consent-accept-btn').click();
+  await phone.consent();
 });
 
 test('a worker asks for leave, sees it approved, and withdraws another request', async () => {
@@ -123,8 +122,7 @@ test('consent that is withdrawn offline ends at once, and the server learns of i
 });
 
 test('a worker signs out', async () => {
-  await phone.page.getByTestId('consent-read-checkbox').click();
-  await phone.page.getByTestId('consent-accept-btn').click();
+  await phone.consent();
   await fromProfile('Ies din cont');
   await phone.page.getByRole('dialog').getByRole('button', { name: 'Ies din cont' }).click();
   await phone.page.getByTestId('login-screen').waitFor();

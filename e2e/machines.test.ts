@@ -4,13 +4,10 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 const { ion, vasile, mihai } = DEMONSTRATION.workers;
 const { excavator } = DEMONSTRATION.machines;
 const phone = phoneInBrowser();
+const { button, press, field, openPath: open } = phone;
 
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
-const press = (name: string | RegExp) => button(name).last().click();
-const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
 const text = (words: string | RegExp) => phone.page.getByText(words).locator('visible=true');
 const sees = (words: string | RegExp) => text(words).first().waitFor();
-const open = (path: string) => phone.page.goto(phone.simulator.address + path);
 const openMachine = () => open(`/utilaj-sef?equipmentId=${excavator}`);
 const atOffice = () => phone.office.listMachines().find(({ _id }) => _id === excavator)!;
 

@@ -2,10 +2,8 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion, mihai, vasile } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
+const { button, press, field } = phone;
 
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
-const press = (name: string | RegExp) => button(name).last().click();
-const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
 const sees = (text: string | RegExp) =>
   phone.page.getByText(text, { exact: true }).locator('visible=true').first().waitFor();
 const openMaterials = () => phone.page.goto(`${phone.simulator.address}/materiale`);

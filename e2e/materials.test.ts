@@ -5,10 +5,8 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
+const { button, press, field } = phone;
 
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
-const press = (name: string | RegExp) => button(name).last().click();
-const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
 const sees = (text: string | RegExp) =>
   phone.page.getByText(text, { exact: true }).locator('visible=true').first().waitFor();
 const waiting = () => phone.page.getByRole('heading', { name: 'Pe telefon' });

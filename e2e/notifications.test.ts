@@ -2,8 +2,8 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion, andrei } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
+const { button } = phone;
 
-const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
 const heading = (name: string) => phone.page.getByRole('heading', { name, exact: true });
 const tray = () => phone.control.notifications.state().shown;
 
@@ -14,8 +14,7 @@ async function inTray(...titles: string[]): Promise<void> {
 
 async function signIn(workerId: string): Promise<void> {
   await phone.signIn(workerId);
-  await phone.page.getByTestId('consent-read-checkbox').click();
-  await phone.page.getByTestId('consent-accept-btn').click();
+  await phone.consent();
   await phone.page.getByTestId('home-ready-anchor').waitFor();
 }
 

@@ -65,6 +65,14 @@ export class BrowserPhone {
     await this.simulator?.close();
   }
 
+  readonly part = (testId: string) => this.page.getByTestId(testId);
+  readonly button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: true });
+  readonly field = (name: string) => this.page.getByRole('textbox', { name, exact: true });
+  /** Of buttons that are called the same, the one on top. */
+  readonly press = (name: string | RegExp) => this.button(name).last().click();
+  /** As if its address had been typed. */
+  readonly openPath = (path: string) => this.page.goto(this.simulator.address + path);
+
   /** What the worker, the surroundings or Android do: network, permissions, notifications ... */
   get control() {
     return this.simulator.phone;
@@ -123,10 +131,14 @@ export class BrowserPhone {
     await this.page.getByTestId('consent-read-checkbox').or(this.page.getByTestId('tab-home')).first().waitFor();
   }
 
+  async consent(): Promise<void> {
+    await this.part('consent-read-checkbox').click();
+    await this.part('consent-accept-btn').click();
+  }
+
   /** What a worker who is new to this phone reads and accepts before he comes to his home screen. */
   async acceptNotices(): Promise<void> {
-    await this.page.getByTestId('consent-read-checkbox').click();
-    await this.page.getByTestId('consent-accept-btn').click();
+    await this.consent();
     await until(async () => {
       const next = this.page.getByRole('button', { name: /^(OK|Continuă|Am înțeles, începe)$/ }).last();
       await next.click({ timeout: 500 }).catch(() => undefined);
@@ -136,8 +148,7 @@ export class BrowserPhone {
 
   /** A worker's first morning, until the native core knows him and is allowed everything that it needs. */
   async beginShift(workerId: string): Promise<void> {
-    const part = (id: string) => this.page.getByTestId(id);
-    const button = (name: string) => this.page.getByRole('button', { name, exact: true });
+    const { part, button } = this;
     this.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
     // Until then the phone lies in its box: nothing of it wakes.
     this.control.attendanceCore.setInstalled(false);
@@ -145,8 +156,7 @@ export class BrowserPhone {
     this.control.attendanceCore.setInstalled(true);
 
     await this.signIn(workerId);
-    await part('consent-read-checkbox').click();
-    await part('consent-accept-btn').click();
+    await this.consent();
     await button('OK').click();
     await part('permissions-enable-all-btn').click();
     await button('Reîncearcă: Funcționare în fundal').click();

@@ -7,8 +7,7 @@ const { ion, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 
 const phone = phoneInBrowser();
-const part = (id: string) => phone.page.getByTestId(id);
-const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
+const { part, button } = phone;
 const text = (words: string | RegExp) => phone.page.getByText(words).first();
 
 const question = () => text(/^Rulezi testul/);

@@ -4,21 +4,17 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 const { vasile, mihai } = DEMONSTRATION.workers;
 const { aviatiei: projectId } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
+const { button, press, field, openPath: open } = phone;
 
-const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
-const press = (name: string | RegExp) => button(name).last().click();
-const field = (name: string) => phone.page.getByRole('textbox', { name, exact: true });
 const text = (words: string | RegExp) => phone.page.getByText(words).locator('visible=true');
 const sees = (words: string | RegExp) => text(words).first().waitFor();
-const open = (path: string) => phone.page.goto(phone.simulator.address + path);
 const atOffice = (lineCode: string) =>
   phone.office.listSiteQuantities({ projectId }).filter((one) => one.lineCode === lineCode);
 
 beforeAll(async () => {
   phone.allowEverything();
   await phone.signIn(vasile);
-  await phone.page.getByTestId('consent-read-checkbox').click();
-  await phone.page.getByTestId('consent-accept-btn').click();
+  await phone.consent();
 });
 
 test('a site chief records what was done, and the office sees it with both photos', async () => {

@@ -4,10 +4,10 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 const { ion, andrei } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
+const { openPath: open } = phone;
 
 const text = (words: string | RegExp) => phone.page.getByText(words).locator('visible=true');
 const sees = (words: string | RegExp) => text(words).first().waitFor();
-const open = (path: string) => phone.page.goto(phone.simulator.address + path);
 const alarms = () =>
   phone.control.notifications.state().shown.filter(({ content }) => content.data?.type === 'fall_detected');
 

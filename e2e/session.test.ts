@@ -3,9 +3,8 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion, andrei, vasile, elena } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
+const { part, button } = phone;
 
-const button = (name: string) => phone.page.getByRole('button', { name, exact: true });
-const part = (id: string) => phone.page.getByTestId(id);
 const shown = (words: string) => phone.page.getByText(words).first().waitFor();
 const hasArrived = () => phone.page.getByTestId('home-ready-anchor').waitFor();
 
@@ -138,8 +137,7 @@ test('a worker who agrees, but then refuses the phone its permissions, goes on w
   await part('consent-accept-btn').click();
   await shown('Te rugăm să bifezi că ai înțeles înainte de a continua.');
   await button('OK').click();
-  await part('consent-read-checkbox').click();
-  await part('consent-accept-btn').click();
+  await phone.consent();
   await shown('Pentru Orvanta, avem nevoie de acces la locație. Poți activa din Setări.');
   await button('OK').click();
 
