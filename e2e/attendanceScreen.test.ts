@@ -154,15 +154,7 @@ describe('by hand, on a small phone', () => {
       phone.simulator.backend.change((db) => db.remove('assignments', _id));
     }
     await phone.signIn(elena);
-    await part('consent-read-checkbox').click();
-    await part('consent-accept-btn').click();
-    await until(async () => {
-      await button(/^(OK|Continuă|Am înțeles, începe)$/)
-        .last()
-        .click({ timeout: 500 })
-        .catch(() => undefined);
-      return part('home-ready-anchor').isVisible();
-    }, 'her home screen');
+    await phone.acceptNotices();
     await open();
     await part('map-placeholder').getByText('Firma nu a publicat programul.').waitFor();
     // The home tab behind it may say the same: it stops reading once it is left.
