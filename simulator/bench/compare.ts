@@ -7,7 +7,8 @@ export interface Comparison {
 export interface Measure extends Comparison {
   name: string;
   referenceName: string;
-  unit: 'ms' | 's' | 'MB';
+  /** Empty for what is counted. */
+  unit: 'ms' | 's' | 'MB' | '';
   /** The most that the measured figure may be, in times of the other. */
   goal: number;
 }

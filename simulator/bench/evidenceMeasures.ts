@@ -9,7 +9,7 @@ import { captureDiagnosticsAuth } from '@/services/evidence/ownerScope';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { SIGNED_IN } from './application';
 import { type Comparison, compare, type Measure, timeOf } from './compare';
-import { HOUR, openLedgerWith } from './ledger';
+import { addPoints, HOUR, openLedgerWith } from './ledger';
 import { passOn, putInPlace } from './syncMeasures';
 
 const POINT_EVERY_MS = 10_000;
@@ -44,15 +44,8 @@ async function withEverythingAuthorised<T>(work: () => Promise<T>): Promise<T> {
 
 async function openLedgerWithPoints(points: number): Promise<SqliteConnection> {
   const ledger = await openLedgerWith(0);
-  await ledger.run(
-    `INSERT INTO location_activity_samples_v2 (sample_key, sample_id, company_id, worker_id, project_id, timestamp,
-        latitude, longitude, accuracy, synced_activity, created_at, updated_at, raw_retention_version,
-        raw_capture_time_trust, raw_captured_at_utc, raw_expires_at_utc)
-      WITH RECURSIVE point (n, at) AS (SELECT 1, ? UNION ALL SELECT n + 1, at + ${POINT_EVERY_MS} FROM point WHERE n < ?)
-      SELECT 'key_' || n, 'sample_' || n, ?, ?, ?, at, 44.4 + n % 97 / 1e5, 26.1, 8, 1, at, at, 1,
-        'trusted_server_anchor', at, at + ${RAW_RETENTION_MS} FROM point`,
-    [Date.now() - HOUR - points * POINT_EVERY_MS, points, companyId, workerId, projectId],
-  );
+  const firstAt = Date.now() - HOUR - points * POINT_EVERY_MS;
+  await addPoints(ledger, SIGNED_IN, { count: points, everyMs: POINT_EVERY_MS, firstAt });
   return ledger;
 }
 

@@ -8,6 +8,7 @@ import type { Measure } from './compare';
 import { measureKeystroke } from './conversationMeasures';
 import { measureJournalFlush } from './diagnosticsMeasures';
 import { measureEvidence } from './evidenceMeasures';
+import { measureHome } from './homeMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
 import { measureReadyQuantities } from './quantityMeasures';
@@ -43,11 +44,11 @@ export async function measureAll(): Promise<Measure[]> {
     measures.push(...(await measure()));
   }
   await application.close();
-  return [...measures, ...(await measureKeystroke())];
+  return [...measures, ...(await measureKeystroke()), ...(await measureHome())];
 }
 
 export function toTable(measures: readonly Measure[]): string {
-  const figure = (value: number, unit: string) => `${value.toPrecision(3)} ${unit}`;
+  const figure = (value: number, unit: string) => (unit ? `${value.toPrecision(3)} ${unit}` : String(value));
   const rows = measures.map((measure) => [
     measure.name,
     figure(measure.measured, measure.unit),

@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
+import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 
 export const OWNER = { companyId: 'company', workerId: 'worker', projectId: 'site' };
 
@@ -75,4 +76,21 @@ export async function openLedgerWith(
   }
   await ledger.exec('COMMIT');
   return ledger;
+}
+
+/** GPS points of authorised hours that wait to be archived. */
+export async function addPoints(
+  ledger: SqliteConnection,
+  { companyId, workerId, projectId }: typeof OWNER,
+  { count, everyMs, firstAt }: { count: number; everyMs: number; firstAt: number },
+): Promise<void> {
+  await ledger.run(
+    `INSERT INTO location_activity_samples_v2 (sample_key, sample_id, company_id, worker_id, project_id, timestamp,
+        latitude, longitude, accuracy, synced_activity, created_at, updated_at, raw_retention_version,
+        raw_capture_time_trust, raw_captured_at_utc, raw_expires_at_utc)
+      WITH RECURSIVE point (n, at) AS (SELECT 1, ? UNION ALL SELECT n + 1, at + ${everyMs} FROM point WHERE n < ?)
+      SELECT 'key_' || at, 'sample_' || at, ?, ?, ?, at, 44.4 + n % 97 / 1e5, 26.1, 8, 1, at, at, 1,
+        'trusted_server_anchor', at, at + ${RAW_RETENTION_MS} FROM point`,
+    [firstAt, count, companyId, workerId, projectId],
+  );
 }
