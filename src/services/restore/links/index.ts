@@ -76,10 +76,12 @@ export function validateRestoreLinks(
   }
 
   async function settleNativeRecords(job: LinkJob, { row }: RestoreRecord): Promise<void> {
+    const facts = factsOfVisit(row);
     const { changes } = await db.run(
       `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
-        WHERE restore_id = ? AND source_table = ? AND session_id IN (?, ?, ?) AND validation_version = ?`,
-      [scope.restoreId, NATIVE_OUTBOX_TABLE, ...factsOfVisit(row), RESTORE_LINK_VALIDATION_VERSION],
+        WHERE restore_id = ? AND source_table = ? AND session_id IN (${facts.map(() => '?').join(', ')})
+          AND validation_version = ?`,
+      [scope.restoreId, NATIVE_OUTBOX_TABLE, ...facts, RESTORE_LINK_VALIDATION_VERSION],
     );
     job.nativePending -= changes;
     job.valid += changes;

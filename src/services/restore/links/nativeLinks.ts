@@ -23,8 +23,8 @@ import { namesNoCheckOut, payloadOf } from './operationLinks';
 import { demandOfLink, isTime, isTimeFrom, type LinkVerdict } from './verdict';
 
 const KINDS: unknown[] = ['attendance_native_commit', 'attendance_manual_fallback'];
-/** Of a record that was handed over, and that no visit tells of, the server has to say that it knows it. */
-const KNOWN_STATES: unknown[] = ['pending', 'retrying', 'done'];
+/** Of a record that was settled, and that no visit tells of, the server has to say that it knows it. */
+const KNOWN_STATES: unknown[] = ['pending', 'retrying', 'done', 'failed'];
 
 /** How the core names an event and its time, and how the ledger does. */
 const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: string }>([
@@ -33,21 +33,21 @@ const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: s
   ['session_interrupted', { eventType: 'session_interrupted', nativeTime: 'interruptedAt', time: 'interruptedAt' }],
 ]);
 
-const factKey = ({ project_id }: StoredRow, eventType: string, checkIn: unknown, at: unknown) =>
-  JSON.stringify([project_id, eventType, checkIn, at]);
+const factKey = ({ project_id }: StoredRow, checkIn: unknown, eventType: string) =>
+  JSON.stringify([project_id, checkIn, eventType]);
 
 /**
  * The core keeps what it has handed over for longer than the ledger keeps what it has sent, and a check-out that was
  * recovered at the start stands in the ledger under another name. Such a record finds no operation, but the visit itself
- * still tells the same.
+ * still tells of it. A visit that something else has closed or interrupted stays as it is, whatever the core noticed of
+ * its end: the old phone would have left it so too.
  */
 export function factsOfVisit(visit: StoredRow): string[] {
-  const { check_in_ts: checkIn, check_out_ts: checkOut, interrupted_at: interruptedAt } = visit;
-  return [
-    factKey(visit, 'checkin_create', checkIn, checkIn),
-    factKey(visit, 'checkout_update', checkIn, checkOut),
-    factKey(visit, 'session_interrupted', checkIn, interruptedAt),
-  ];
+  const { check_in_ts: checkIn, check_out_ts: checkOut, operational_state: state } = visit;
+  const events = ['checkin_create'];
+  if (checkOut !== null) events.push('checkout_update');
+  if (checkOut !== null || state === 'interrupted') events.push('session_interrupted');
+  return events.map((eventType) => factKey(visit, checkIn, eventType));
 }
 
 /** A record of the native core is either told by a restored operation already, or has yet to become one. */
@@ -75,7 +75,7 @@ export async function inspectNativeRecord(
   const operation = await records.findOperation(record, operation_id);
   if (!operation) {
     demandOfLink(KNOWN_STATES.includes(row.state), 'native_terminal_without_ledger');
-    const session_id = factKey(row, event.eventType, checkInTs, payload[event.nativeTime]);
+    const session_id = factKey(row, checkInTs, event.eventType);
     return { outcome: 'nativePending', reason: 'native_materialization_required', operation_id, session_id };
   }
   // A visit that the server began has no sign-in of this phone, and so has what ends it.

@@ -36,7 +36,7 @@ interface Inspected {
   hint: { errorCode: string } | null;
   /** What is left to ask. */
   request: NativeReceiptIdentity | null;
-  isHandedOver: boolean;
+  isSettled: boolean;
 }
 
 type Judged = Pick<Inspected, 'outcome'> & { hint: NativeIdentityHint | Inspected['hint'] };
@@ -49,9 +49,9 @@ const OUTCOME_OF_HINT: Record<NativeIdentityHint['status'], Outcome> = {
 
 /**
  * What the core had handed over was in the old phone's ledger, which forgets only what was sent: when the server knows
- * it there is nothing left to restore.
+ * it there is nothing left to restore. The same holds for what that ledger had refused for good.
  */
-const OF_HANDED_OVER: Partial<Record<NativeIdentityHint['status'], Judged>> = {
+const OF_SETTLED: Partial<Record<NativeIdentityHint['status'], Judged>> = {
   identity_available: { outcome: 'represented', hint: null },
   not_found: { outcome: 'review', hint: { errorCode: 'native_terminal_without_ledger' } },
 };
@@ -108,8 +108,8 @@ export async function discoverRestoreNativeIdentities(
     });
     const allowed = record.deleted ? ['tombstones'] : ['valid', 'nativePending'];
     demand(link && allowed.includes(link.outcome), STATE);
-    const isHandedOver = record.row.state === 'done';
-    const known = { ref, hint: null, request: null, isHandedOver };
+    const isSettled = record.row.state === 'done' || record.row.state === 'failed';
+    const known = { ref, hint: null, request: null, isSettled };
     if (record.deleted) return { ...known, outcome: 'tombstones' };
     if (link.outcome === 'valid') return { ...known, outcome: 'represented' };
     const request = identityOf(record, scope);
@@ -190,8 +190,8 @@ export async function discoverRestoreNativeIdentities(
   );
 }
 
-function judge({ isHandedOver }: Inspected, hint: NativeIdentityHint): Judged {
-  const settled = isHandedOver ? OF_HANDED_OVER[hint.status] : undefined;
+function judge({ isSettled }: Inspected, hint: NativeIdentityHint): Judged {
+  const settled = isSettled ? OF_SETTLED[hint.status] : undefined;
   return settled ?? { outcome: OUTCOME_OF_HINT[hint.status], hint };
 }
 

@@ -1,8 +1,9 @@
 import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
-import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { runOfflineV2Retention } from '@/database/offlineV2/retention';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { COMPANY, HOUR, recordVisit, SITE } from '@/services/offlineSync/testing/visits';
 import { copyEverything, exportedRows, type Session, signIn } from '@/services/recovery/testing/onPhone';
@@ -13,6 +14,11 @@ export interface OldVisit {
   hoursAgo: number;
   /** Absent while the worker is still there. */
   hours?: number;
+  /**
+   * After so many hours the application ended it by itself, of which the core knows nothing: it notices the end above, or
+   * cuts the shift.
+   */
+  endedByHandAfter?: number;
   /**
    * What happens right after it; otherwise nothing does. "take" only brings the core's records into the ledger. "retire"
    * also sends them, and then the ledger drops all that was sent so far, as it does after a month.
@@ -54,7 +60,18 @@ async function recordByApplication({ workerId }: Session, { hoursAgo, hours, det
   await recordVisit({ workerId, checkIn, checkOut }, details);
 }
 
-async function recordByCore({ workerId }: Session, { hoursAgo, hours }: OldVisit): Promise<void> {
+async function endByHand(workerId: string, hoursLater: number): Promise<void> {
+  const engine = new OfflineSyncService();
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  const visit = await offlineV2Store.getOpenEntryForWorker(COMPANY, workerId);
+  await engine.updateLocalTimeEntry(visit!.entryId, visit!.checkInTs + Math.round(hoursLater * HOUR));
+}
+
+async function cutShift(): Promise<void> {
+  for (const maxShiftDurationMs of [1, 16 * HOUR]) await attendanceCoreModule.configure({ maxShiftDurationMs }, []);
+}
+
+async function recordByCore({ workerId }: Session, { hoursAgo, hours, endedByHandAfter }: OldVisit): Promise<void> {
   const command = {
     workerId,
     companyId: COMPANY,
@@ -66,6 +83,10 @@ async function recordByCore({ workerId }: Session, { hoursAgo, hours }: OldVisit
   };
   goBack(hoursAgo);
   const answers = [await submitNativeAuthorityCheckIn(command)];
+  if (endedByHandAfter !== undefined) {
+    await endByHand(workerId, endedByHandAfter);
+    if (hours === undefined) await cutShift();
+  }
   if (hours !== undefined) {
     goBack(hoursAgo - hours);
     answers.push(await submitNativeAuthorityCheckOut(command));
