@@ -82,6 +82,15 @@ export const recoveryTexts = {
   'Cerere anulată': 'Request cancelled',
   'Anularea a fost confirmată. Datele nu au fost mutate.': 'The cancellation was confirmed. No data was moved.',
 
+  'Recuperare începută la altă firmă': 'Recovery started at another company',
+  'Telefonul o așteaptă și nu înregistrează ore până nu o oprești.':
+    'This phone is waiting for it and records no hours until you stop it.',
+  'Oprește recuperarea': 'Stop the recovery',
+  'Oprești recuperarea de la cealaltă firmă?': 'Stop the recovery from the other company?',
+  'Copia rămâne la firma aceea. Dacă mai ai acolo ore netrimise, cere-i să le verifice.':
+    'The copy stays with that company. If you still have unsent hours there, ask them to check.',
+  'Da, oprește recuperarea': 'Yes, stop the recovery',
+
   'Copia din': 'Copy from',
   'Verificată la': 'Checked on',
   'Alege copia din': 'Choose the copy from',

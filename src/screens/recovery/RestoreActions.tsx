@@ -71,6 +71,7 @@ export function RestoreActions({ restore }: { restore: RecoveryRestore }) {
           onPress={() => restore.browse(null)}
         />
       )}
+      {request.canLeave && <Leaving restore={restore} />}
       {request.canCancel && event?.stage !== 'complete' && <Cancellation restore={restore} />}
     </>
   );
@@ -118,6 +119,44 @@ function Move({ restore }: { restore: RecoveryRestore }) {
       />
       <RestoreButton
         testID="restore-transfer-later"
+        restore={restore}
+        label="Nu acum"
+        onPress={() => restore.confirmFirst(null)}
+      />
+    </Question>
+  );
+}
+
+/** Nobody at the present company can finish what was begun at another. */
+function Leaving({ restore }: { restore: RecoveryRestore }) {
+  if (restore.asking !== 'leave') {
+    return (
+      <RestoreButton
+        testID="restore-leave"
+        restore={restore}
+        primary
+        label="Oprește recuperarea"
+        onPress={() => restore.confirmFirst('leave')}
+      />
+    );
+  }
+  return (
+    <Question>
+      <CopyText accessibilityRole="header" style={type.heading}>
+        Oprești recuperarea de la cealaltă firmă?
+      </CopyText>
+      <CopyText style={type.body}>
+        Copia rămâne la firma aceea. Dacă mai ai acolo ore netrimise, cere-i să le verifice.
+      </CopyText>
+      <RestoreButton
+        testID="restore-leave-confirm"
+        restore={restore}
+        primary
+        label="Da, oprește recuperarea"
+        onPress={restore.leave}
+      />
+      <RestoreButton
+        testID="restore-leave-later"
         restore={restore}
         label="Nu acum"
         onPress={() => restore.confirmFirst(null)}

@@ -75,6 +75,18 @@ test('the next worker sees nothing of a restore that still runs, and what it ans
   expect(screen.queryByText('Copia este pregătită')).toBeNull();
 });
 
+test('a restore of another company is left only after a question, and then this one is asked for copies', async () => {
+  inspect.mockResolvedValueOnce({ ...nothing, capturePaused: true, isOfOtherCompany: true }).mockResolvedValue(nothing);
+  const leave = jest.spyOn(attendanceRestoreForeground, 'leaveOtherCompany').mockResolvedValue();
+  await show();
+  await screen.findByText('Recuperare începută la altă firmă');
+  await press('Oprește recuperarea');
+  expect([leave.mock.calls.length, list.mock.calls.length]).toEqual([0, 0]);
+  await press('Da, oprește recuperarea');
+  await screen.findByText(/^Copia din/);
+  expect(leave).toHaveBeenCalledTimes(1);
+});
+
 test('what the worker cannot mend himself is not offered to be tried again', async () => {
   inspect.mockRejectedValueOnce(new Error('recovery_network_pending'));
   await show();

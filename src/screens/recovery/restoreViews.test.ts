@@ -35,6 +35,11 @@ test.each<State>([
   expect([view.kind, offered]).toEqual([kind, can]);
 });
 
+test('what was begun for another company can only be left, whatever was asked at this one', () => {
+  const held = { draft, receipt: receipt('approved'), capturePaused: true, isOfOtherCompany: true };
+  expect(deriveRestoreRequestView(held)).toMatchObject({ kind: 'other_company', canLeave: true, canPrepare: false });
+});
+
 test('a review after the move does not look like one before it', () => {
   const review = { stage: 'review', progress: {} } as Parameters<typeof restoreProgressView>[0];
   expect([restoreProgressView(review).completedSteps, restoreProgressView(review, true).completedSteps]).toEqual([

@@ -45,6 +45,10 @@ export const restoreRequestCopy = {
     body: 'Cere lămuriri administratorului înainte să alegi altă copie. Datele nu au fost mutate.',
   },
   cancelled: { title: 'Cerere anulată', body: 'Anularea a fost confirmată. Datele nu au fost mutate.' },
+  other_company: {
+    title: 'Recuperare începută la altă firmă',
+    body: 'Telefonul o așteaptă și nu înregistrează ore până nu o oprești.',
+  },
 } as const satisfies Record<string, Message>;
 
 type RequestKind = keyof typeof restoreRequestCopy;
@@ -60,15 +64,19 @@ export interface RestoreRequestView extends Message {
   /** The request is closed, but attendance is still held on this phone. */
   canFinishCancel: boolean;
   canCancel: boolean;
+  /** Lets this phone record again, without what was begun for another company. */
+  canLeave: boolean;
 }
 
 interface RequestState {
   draft: RestoreDraft | null;
   receipt: RestoreReceipt | null;
   capturePaused: boolean;
+  isOfOtherCompany?: boolean;
 }
 
-function requestKind({ draft, receipt, capturePaused }: RequestState): RequestKind {
+function requestKind({ draft, receipt, capturePaused, isOfOtherCompany }: RequestState): RequestKind {
+  if (isOfOtherCompany) return 'other_company';
   if (draft?.transfer || receipt?.transfer) return 'transfer_pending';
   if (receipt?.status === 'cancelled' || receipt?.status === 'rejected') {
     return capturePaused ? 'release_pending' : receipt.status;
@@ -93,6 +101,7 @@ export function deriveRestoreRequestView(state: RequestState): RestoreRequestVie
     canContinue: kind === 'transfer_pending' && receipt?.status === 'approved',
     canFinishCancel: kind === 'release_pending',
     canCancel: isOneOf('requested', 'approved', 'cancellation_changed'),
+    canLeave: kind === 'other_company',
   };
 }
 

@@ -26,19 +26,21 @@ interface Content {
 
 type Task = (isCurrent: () => boolean) => Promise<Content>;
 
+type Question = 'transfer' | 'cancel' | 'leave';
+
 const NOTHING_SHOWN = {
   failure: null as RestoreFailureView | null,
   event: null as RestoreForegroundStage | null,
   selected: null as RestoreCandidate | null,
   /** The question that the worker has to answer before attendance moves, or the request ends. */
-  asking: null as 'transfer' | 'cancel' | null,
+  asking: null as Question | null,
 };
 
 const notBrowsing = (snapshot: RestoreSnapshot): Content => ({ snapshot, browsing: false, cursor: null, page: null });
 
 async function inspect(): Promise<Content> {
   const snapshot = await attendanceRestoreForeground.inspect();
-  return snapshot.draft ? notBrowsing(snapshot) : browse(snapshot, null);
+  return snapshot.draft || snapshot.isOfOtherCompany ? notBrowsing(snapshot) : browse(snapshot, null);
 }
 
 async function browse(snapshot: RestoreSnapshot, cursor: string | null): Promise<Content> {
@@ -117,7 +119,7 @@ export function useRecoveryRestore(active: boolean) {
     select(selected: RestoreCandidate | null) {
       if (!isInFlight.current) change({ selected });
     },
-    confirmFirst: (asking: 'transfer' | 'cancel' | null) => change({ asking }),
+    confirmFirst: (asking: Question | null) => change({ asking }),
 
     inspect: () => void ask(inspect),
     browse: (cursor: string | null) => snapshot && void ask(() => browse(snapshot, cursor)),
@@ -129,6 +131,11 @@ export function useRecoveryRestore(active: boolean) {
       void ask(async (isCurrent) => {
         const isWatched = () => isCurrent() && isForeground.current;
         return accept(await attendanceRestoreForeground.cancel(receipt, isWatched));
+      }),
+    leave: () =>
+      void ask(async (isCurrent) => {
+        await attendanceRestoreForeground.leaveOtherCompany(() => isCurrent() && isForeground.current);
+        return inspect();
       }),
     run: (mode: RestoreMode) =>
       snapshot &&

@@ -1,13 +1,31 @@
+import type { RestoreHoldScope } from '#platform/attendanceCore';
 import { demand, isTerminalReceipt, type RestoreReceipt } from '@/services/recovery/formats';
 import {
   HOLD_CHANGED,
+  isOfOtherCompany,
   isOfSameOwner,
   isSameHold,
   isSameRequest,
   type RestoreForegroundDependencies,
   readShownRequest,
+  type WatchedWork,
   watchedWork,
 } from './request';
+
+/** Attendance can be recorded again. What a call before this one has already ended stays so. */
+async function endHolds(
+  { native, local }: RestoreForegroundDependencies,
+  { check, step }: WatchedWork,
+  hold: RestoreHoldScope,
+): Promise<void> {
+  const nativeHold = await step(native.read(hold));
+  if (nativeHold.status !== 'none') {
+    demand(isSameHold(nativeHold, hold), HOLD_CHANGED);
+    demand(nativeHold.status !== 'released' || nativeHold.outcome === 'cancelled', HOLD_CHANGED);
+    await step(native.release(hold, 'cancelled'));
+  }
+  await step(local.release(hold, check));
+}
 
 /** Closes a request that has moved nothing yet, and lets this phone record attendance again. */
 export async function cancelRestore(
@@ -15,10 +33,10 @@ export async function cancelRestore(
   shown: RestoreReceipt,
   isForeground: () => boolean,
 ): Promise<RestoreReceipt> {
-  const { control, native, local } = dependencies;
+  const { control, local } = dependencies;
   const authority = await dependencies.authority(false);
   const work = watchedWork(authority, isForeground);
-  const { check, step } = work;
+  const { step } = work;
   const { draft, receipt } = await readShownRequest(dependencies, work, authority, shown);
   demand(!draft.transfer && !receipt.transfer, 'recovery_restore_transfer_pending');
 
@@ -29,14 +47,22 @@ export async function cancelRestore(
     isSameRequest(answer, receipt) && isTerminalReceipt(answer) && !answer.transfer,
     'recovery_restore_cancel_pending',
   );
-  if (!hold) return answer;
-
-  const nativeHold = await step(native.read(hold));
-  if (nativeHold.status !== 'none') {
-    demand(isSameHold(nativeHold, hold), HOLD_CHANGED);
-    demand(nativeHold.status !== 'released' || nativeHold.outcome === 'cancelled', HOLD_CHANGED);
-    await step(native.release(hold, 'cancelled'));
-  }
-  await step(local.release(hold, check));
+  if (hold) await endHolds(dependencies, work, hold);
   return answer;
+}
+
+/**
+ * A worker who has changed companies can neither finish nor cancel the restore that he began at the one before. It keeps
+ * its request and its copy, and can go on as long as this phone has recorded nothing.
+ */
+export async function leaveOtherCompany(
+  dependencies: RestoreForegroundDependencies,
+  isForeground: () => boolean,
+): Promise<void> {
+  const authority = await dependencies.authority(false);
+  const work = watchedWork(authority, isForeground);
+  const hold = await work.step(dependencies.local.read());
+  if (!hold) return;
+  demand(isOfOtherCompany(hold, authority), HOLD_CHANGED);
+  await endHolds(dependencies, work, hold);
 }

@@ -14,8 +14,14 @@ import { readActivatedRestore, restoreActivationTarget } from '../activation';
 import { attendanceRestoreService } from '../client';
 import { attendanceRestoreImportService } from '../importing';
 import { openLiveLedger } from '../liveLedger';
-import { cancelRestore } from './cancel';
-import { HOLD_CHANGED, isOfSameOwner, type RestoreForegroundDependencies, watchedWork } from './request';
+import { cancelRestore, leaveOtherCompany } from './cancel';
+import {
+  HOLD_CHANGED,
+  isOfOtherCompany,
+  isOfSameOwner,
+  type RestoreForegroundDependencies,
+  watchedWork,
+} from './request';
 import { type RestoreMode, type RestoreRunOptions, runRestore } from './run';
 
 export type { RestoreMode, RestoreRunOptions } from './run';
@@ -26,6 +32,8 @@ export interface RestoreSnapshot {
   receipt: RestoreReceipt | null;
   /** Nothing can be recorded on this phone until the restore is complete or cancelled. */
   capturePaused: boolean;
+  /** It was begun for another company, which nobody here can answer for any more. */
+  isOfOtherCompany?: boolean;
 }
 
 /** The only driver of a restore: it works while the worker watches, and never in the background. */
@@ -48,6 +56,9 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
       const { step } = watchedWork(authority, () => true);
       const { draft, receipt } = await step(dependencies.control.read());
       const hold = await step(dependencies.local.read());
+      if (hold && isOfOtherCompany(hold, authority)) {
+        return { draft, receipt, capturePaused: true, isOfOtherCompany: true };
+      }
       const isOurs =
         !hold || (isOfSameOwner(hold, authority) && draft && (!receipt || receipt.restoreId === hold.restoreId));
       demand(isOurs, HOLD_CHANGED);
@@ -59,6 +70,8 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
 
     cancel: (receipt: RestoreReceipt, isForeground: () => boolean) =>
       alone(() => cancelRestore(dependencies, receipt, isForeground)),
+
+    leaveOtherCompany: (isForeground: () => boolean) => alone(() => leaveOtherCompany(dependencies, isForeground)),
   };
 }
 

@@ -55,6 +55,8 @@ const REQUEST = [
 
 export const isSameRequest = (a: RestoreReceipt, b: RestoreReceipt) => agreeIn(a, b, REQUEST);
 export const isOfSameOwner = (hold: RestoreHoldScope, authority: RestoreAuthority) => agreeIn(hold, authority, OWNER);
+export const isOfOtherCompany = (hold: RestoreHoldScope, { companyId }: RestoreAuthority) =>
+  hold.companyId !== companyId;
 export const isSameHold = (a: RestoreHoldScope, b: RestoreHoldScope) =>
   agreeIn(a, b, [...OWNER, 'restoreId', 'candidateHash']);
 

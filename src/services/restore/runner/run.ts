@@ -139,6 +139,8 @@ export async function runRestore(
       await transfer(scope, earlier.transfer);
       return complete(scope, earlier.receipt);
     }
+    // The phone may have been used for another company since.
+    if (!(await step(local.read()))) await acquireHolds(scope);
     await requireHolds(scope);
     publish({ stage: 'transferring' });
     await transfer(scope, receipt.transfer);
