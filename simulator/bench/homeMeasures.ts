@@ -155,7 +155,7 @@ export async function measureHome(): Promise<Measure[]> {
       unit: '' as const,
       goal: 1.1,
     }));
-    const times = await compare({ run: () => start(year) }, { run: () => start(day) }, 20);
+    const times = await compare({ run: () => start(year) }, { run: () => start(day) }, 10);
     const name = "From the start to the home screen with a year's data";
     return [...counts, { name, referenceName: "with a day's", ...times, unit: 'ms', goal: 1.2 }];
   } finally {
