@@ -214,6 +214,7 @@ export interface RestoreStaging {
   validateNext(scope: RestoreScope): Promise<RestoreLinkProgress>;
   importLedgerNext(scope: RestoreScope, now: Now): Promise<RestoreLedgerProgress>;
   identifyNativeNext(scope: RestoreScope, lookup: NativeIdentityLookup, now: Now): Promise<NativeIdentityProgress>;
+  rehearseNative(scope: RestoreScope, lookup: NativeIdentityLookup, now: Now): Promise<NativeMaterializationProgress>;
   prepareTransfer(scope: RestoreScope): Promise<{ candidateHash: string }>;
   materializeNativeNext(
     scope: RestoreScope,

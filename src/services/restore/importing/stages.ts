@@ -1,4 +1,4 @@
-import type { RestoreProgress } from '../types';
+import type { NativeIdentityLookup, RestoreProgress } from '../types';
 import type { RestoreImport } from './importContext';
 
 type StageResults = Omit<
@@ -10,7 +10,10 @@ type StageResults = Omit<
  * One slice of every stage whose turn has come. Up to the transfer they end with the hash that the transfer will bind;
  * after it they build and seal the ledger that is to be activated.
  */
-export async function runStages({ scope, transfer, staging, step, lookup }: RestoreImport, now: () => number) {
+export async function runStages(
+  { scope, transfer, staging, step, lookup }: RestoreImport,
+  now: () => number,
+): Promise<StageResults> {
   const done: StageResults = {};
   const lookUpOperations = (operations: unknown[]) => lookup({ operations });
 
@@ -31,20 +34,19 @@ export async function runStages({ scope, transfer, staging, step, lookup }: Rest
   );
   if (done.nativeIdentities.phase !== 'checked' || done.nativeIdentities.review > 0) return done;
 
+  const withHints = { includeMaterializationHints: true, includeNativeCheckInContextHints: true } as const;
+  const lookUpWithHints: NativeIdentityLookup = (identityRequests) => lookup({ identityRequests, ...withHints });
   if (!transfer) {
+    const { available, missing } = done.nativeIdentities;
+    if (available + missing > 0) {
+      const rehearsal = await step(staging.rehearseNative(scope, lookUpWithHints, now));
+      if (rehearsal.review > 0) return { ...done, nativeMaterialization: rehearsal };
+    }
     done.transferPreparation = await step(staging.prepareTransfer(scope));
     return done;
   }
 
-  const withHints = { includeMaterializationHints: true, includeNativeCheckInContextHints: true } as const;
-  done.nativeMaterialization = await step(
-    staging.materializeNativeNext(
-      scope,
-      (identityRequests) => lookup({ identityRequests, ...withHints }),
-      now,
-      transfer,
-    ),
-  );
+  done.nativeMaterialization = await step(staging.materializeNativeNext(scope, lookUpWithHints, now, transfer));
   if (done.nativeMaterialization.phase !== 'materialized' || done.nativeMaterialization.review > 0) return done;
 
   done.candidateReceipts = await step(staging.reconcileCandidateNext(scope, lookUpOperations, now, transfer));

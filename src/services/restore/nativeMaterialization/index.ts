@@ -1,2 +1,3 @@
 export { discoverRestoreNativeIdentities } from './discovery';
 export { materializeRestoreNative } from './materialization';
+export { rehearseRestoreNative } from './rehearsal';

@@ -6,7 +6,11 @@ import { activateRestoreCandidate, restoreActivationTarget } from '../activation
 import { readFinalCandidateSeal, reconcileCandidateReceipts, validateFinalCandidate } from '../candidate';
 import { importRestoreLedger } from '../ledgerImport';
 import { validateRestoreLinks } from '../links';
-import { discoverRestoreNativeIdentities, materializeRestoreNative } from '../nativeMaterialization';
+import {
+  discoverRestoreNativeIdentities,
+  materializeRestoreNative,
+  rehearseRestoreNative,
+} from '../nativeMaterialization';
 import { reconcileRestoreReceipts } from '../receipts';
 import { indexRestoreRecords } from '../records/recordIndex';
 import type { RestoreStageContext, RestoreStaging, RestoreStagingDependencies } from '../types';
@@ -64,6 +68,8 @@ export function createStageOperations(
     identifyNativeNext: (scope, lookup, now) =>
       discoverRestoreNativeIdentities(db, scope, lookup, contextOf(scope, now, gates.requireLedger)),
 
+    rehearseNative: (scope, lookup, now) =>
+      rehearseRestoreNative(db, scope, lookup, contextOf(scope, now, gates.requireNativeIdentities)),
     prepareTransfer: (scope) =>
       runAtomicTransaction(db, 'restore_transfer_prepare', async () => {
         await gates.requirePrepared(scope);
