@@ -12,12 +12,17 @@ import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAut
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ServerOpenEntry } from '@/services/timeTracking/timeTrackingService/types';
 import { connectServices } from '@/startup/connectServices';
-import { useAuthStore } from '@/store/authStore';
+import { runMobileAgent } from '@/startup/effects/mobileAgentCycle';
+import { StartupEffects } from '@/startup/effects/runner';
+import { runSafetyIncidents } from '@/startup/effects/safetyEffects';
+import { createSubmissionSync } from '@/startup/effects/submissionsEffects';
+import { type AuthState, type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
 import { offlineSyncService } from '../offlineSyncService';
 import { outboxRows } from '../testing/visits';
+import { FORMS } from './papers';
 import { splitShifts } from './splitShifts';
-import { hasCore, isAutomatic, type Occasion, type PhoneKind } from './story';
+import { hasCore, isAutomatic, type Occasion, type Paper, type PhoneKind } from './story';
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
@@ -26,7 +31,7 @@ const DAY = 24 * HOUR;
 const LONGEST_SHIFT = 3 * HOUR;
 
 /** What the screens and the phone ask of the application's services. */
-export async function startApplication(kind: PhoneKind) {
+export async function startApplication(kind: PhoneKind, paper?: Paper) {
   const session = useAuthStore.getState;
   connectServices();
   while (session().isLoading) await new Promise((resolve) => setImmediate(resolve));
@@ -34,6 +39,9 @@ export async function startApplication(kind: PhoneKind) {
     await offlineSyncService.initialize();
     await timeTrackingService.initialize();
   }
+
+  if (paper) startSendingPapers();
+  const owner = () => consentOwner(session()) as CompleteSessionOwner;
 
   return {
     workerId: () => (session().isAuthenticated && !session().needsReLogin ? session().workerId : null),
@@ -85,6 +93,19 @@ export async function startApplication(kind: PhoneKind) {
       await offlineSyncService.initialize();
     },
 
+    /** What a worker does until the phone shows what he has handed in, or the office has it. */
+    async handIn(number: number, isAtOffice: () => boolean): Promise<boolean> {
+      const isKnown = async () =>
+        isAtOffice() || (await FORMS[paper!].list(owner())).some((one) => one.number === number);
+      await FORMS[paper!].fillIn(owner(), null);
+      if (!(await isKnown())) await FORMS[paper!].fillIn(owner(), number);
+      return isKnown();
+    },
+    async papers() {
+      await FORMS[paper!].fillIn(owner(), null);
+      return FORMS[paper!].list(owner());
+    },
+
     refusedPacks: findRefusedPacks,
     copyEverything,
 
@@ -100,6 +121,15 @@ export async function startApplication(kind: PhoneKind) {
       return [...queued, ...native, ...(await outboxRows()).filter(({ state }) => state !== 'done')];
     },
   };
+}
+
+/** As long as the application is open. */
+function startSendingPapers(): void {
+  const effects = new StartupEffects([runMobileAgent, runSafetyIncidents, createSubmissionSync()]);
+  const show = (session: AuthState) =>
+    effects.show({ session, hasScreens: false, pathname: null, navigation: null, handoff: null });
+  show(useAuthStore.getState());
+  useAuthStore.subscribe(show);
 }
 
 function configurationFor(projectIds: string[]): NativeRuntimeConfig {

@@ -1,4 +1,5 @@
 import { DEMONSTRATION } from '@simulator/backend';
+import type { HandedIn } from './desk';
 import type { End } from './life';
 import type { Visit } from './life.scenario';
 import { SITE_IDS, SPOILT_SITE } from './story';
@@ -28,7 +29,7 @@ export function findDifferences({
   unsent,
   reviews,
   refusedPacks,
-}: End & { visits: Visit[] }): string[] {
+}: Omit<End, 'onDesk' | 'onPhone' | 'tracks'> & { visits: Visit[] }): string[] {
   const invented = [...onServer];
   const missing = visits.filter((visit) => {
     const place = invented.findIndex((entry) => isSame(visit, entry));
@@ -39,7 +40,51 @@ export function findDifferences({
     (visit) =>
       visit.site !== SPOILT_SITE && !missing.includes(visit) && !whileSpoilt.some((entry) => isSame(visit, entry)),
   );
-  return Object.entries({ missing, heldBack, invented, unsent, reviews, refusedPacks }).flatMap(([what, records]) =>
+  return tell({ missing, heldBack, invented, unsent, reviews, refusedPacks });
+}
+
+/** The same for all else that was handed in. The office has no reason to refuse any of it. */
+export function findPaperDifferences({
+  papers,
+  onDesk,
+  onPhone,
+}: Pick<End, 'onDesk' | 'onPhone'> & { papers: HandedIn[] }) {
+  const isSame = (one: HandedIn) => (other: HandedIn) => one.worker === other.worker && one.number === other.number;
+  const unknownPapers = [...onDesk];
+  const lostPapers = papers.filter((paper) => {
+    const place = unknownPapers.findIndex(isSame(paper));
+    if (place !== -1) unknownPapers.splice(place, 1);
+    return place === -1;
+  });
+  return tell({ lostPapers, unknownPapers, onPhone: onPhone.filter((one) => one.isWaiting || lostPapers.length > 0) });
+}
+
+/** The core notes a position each minute of a visit: which of them the office lacks, has twice or under another's name. */
+export function findTrackDifferences({ visits, tracks }: Pick<End, 'tracks'> & { visits: Visit[] }): string[] {
+  const certain = visits.map(({ worker, came, left }) => ({ worker, from: came[1], until: left?.[0] ?? came[1] }));
+  const gaps = tracks.flatMap(({ worker, times }) =>
+    certain.flatMap((visit) => {
+      if (visit.worker !== worker) return [];
+      const known = [visit.from, ...times.filter((time) => time > visit.from && time < visit.until), visit.until];
+      return known.flatMap((time, place) => {
+        const next = known[place + 1] ?? time;
+        return next - time > 2 * TOLERANCE_MS ? [{ worker, from: time, until: next }] : [];
+      });
+    }),
+  );
+  const doubled = tracks.flatMap(({ worker, times }) =>
+    times.filter((time, place) => time === times[place + 1]).map((time) => ({ worker, time })),
+  );
+  const ofOthers = tracks.flatMap(({ worker, times }) =>
+    times
+      .filter((time) => certain.some((visit) => visit.worker !== worker && time > visit.from && time < visit.until))
+      .map((time) => ({ worker, time })),
+  );
+  return tell({ gaps, doubled, ofOthers });
+}
+
+function tell(differences: Record<string, readonly (object | string)[]>): string[] {
+  return Object.entries(differences).flatMap(([what, records]) =>
     records.map((record) => `${what}: ${JSON.stringify(record, readable)}`),
   );
 }

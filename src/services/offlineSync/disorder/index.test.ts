@@ -2,12 +2,12 @@ import { existsSync, rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
-import { findDifferences } from './differences';
+import { findDifferences, findPaperDifferences, findTrackDifferences } from './differences';
 import { tell } from './story';
 
 /**
- * Stories in which everything goes wrong that can; in the end the server has to hold exactly what the workers did. Each
- * number is a story of its own, and always the same one:
+ * Stories in which everything goes wrong that can; in the end the server has to hold exactly what the workers did and
+ * handed in. Each number is a story of its own, and always the same one:
  *
  *     DISORDER=1-5000 npx jest --selectProjects disorder     # more of them
  *     DISORDER=17 npx jest --selectProjects disorder         # one, told aloud
@@ -28,7 +28,11 @@ async function play(number: number): Promise<string[]> {
   try {
     for (let lives = 1; lives <= MOST_LIVES; lives += 1) {
       const end = await scenario.run(folder, 'live', number, FIRST === LAST).catch((error: Error) => error);
-      if (!(end instanceof Error)) return findDifferences(end);
+      if (!(end instanceof Error)) {
+        const has = (what: string) => tell(number).steps.some((step) => step.do === what);
+        const tracks = has('handIn') && !has('setClock') ? findTrackDifferences(end) : [];
+        return [...findDifferences(end), ...findPaperDifferences(end), ...tracks];
+      }
       if (!end.message.includes('process ended: SIGKILL')) return [end.message];
     }
     return ['The phone never comes to the end of the story'];
@@ -38,7 +42,7 @@ async function play(number: number): Promise<string[]> {
 }
 
 test(
-  'whatever happens to phones, networks and servers, the workers get their hours, once each',
+  'whatever happens to phones, networks and servers, the workers get their hours, and the office all that they hand in, once each',
   async () => {
     // These phones write a lot and keep nothing.
     if (existsSync(MEMORY_DISK)) process.env.TMPDIR = MEMORY_DISK;

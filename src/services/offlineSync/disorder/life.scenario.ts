@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { holdChance, holdTime } from '@simulator/testing/heldTime';
 import { writeFileAtomically } from '@/platform/node/atomicWrite';
 import { phoneFolder } from '@/platform/node/phoneFolder';
+import type { HandedIn } from './desk';
 import type { Site, Worker } from './story';
 import { tell } from './story';
 
@@ -24,6 +25,7 @@ export interface Progress {
   /** Whose phone it is. */
   worker: Worker;
   visits: Visit[];
+  papers: HandedIn[];
   /** The phone was switched off, and the next process is the first after it. */
   wasSwitchedOff: boolean;
 }
@@ -37,6 +39,7 @@ const BEGINNING: Progress = {
   stepBegan: MONDAY_MORNING,
   worker: 'ion',
   visits: [],
+  papers: [],
   wasSwitchedOff: false,
 };
 
@@ -46,14 +49,16 @@ export async function goOn(number: number, isToldAloud: boolean) {
   const path = join(phoneFolder(), 'progress.json');
   const progress: Progress = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : BEGINNING;
   progress.lives += 1;
-  const time = holdTime(progress.now);
+  // A process takes its time to start.
+  const time = holdTime(progress.lives > 1 ? progress.now + 1000 : progress.now);
   holdChance(number * 1000 + progress.lives);
   const keep = () => writeFileAtomically(path, JSON.stringify({ ...progress, now: time.now() }));
   keep();
 
-  const { phone, steps } = tell(number);
+  const story = tell(number);
+  const { steps } = story;
   const { startLife } = await import('./life');
-  const life = await startLife(phone, time, progress);
+  const life = await startLife(story, time, progress);
   return {
     life,
     time,
@@ -78,5 +83,5 @@ export async function goOn(number: number, isToldAloud: boolean) {
 export async function live(number: number, isToldAloud: boolean) {
   const { life, progress, play } = await goOn(number, isToldAloud);
   await play();
-  return { visits: progress.visits, ...(await life.end(MONDAY_MORNING)) };
+  return { visits: progress.visits, papers: progress.papers, ...(await life.end(MONDAY_MORNING)) };
 }

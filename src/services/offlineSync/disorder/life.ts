@@ -4,17 +4,22 @@ import type { HeldTime } from '@simulator/testing/heldTime';
 import { phone } from '@simulator/testing/phone';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { Application } from './application';
+import { askFor, readDesk, readTrack } from './desk';
 import type { Progress } from './life.scenario';
 import {
   type CoreMember,
   hasCore,
   INGEST,
   isAutomatic,
+  type Paper,
   type PhoneKind,
   SITE_IDS,
   type Site,
   SPOILT_SITE,
   type Step,
+  type Story,
+  targetsOf,
+  WORKERS,
   type Worker,
 } from './story';
 
@@ -23,11 +28,14 @@ const HOUR = 60 * MINUTE;
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
 const MOST_TRIES = 20;
 const MOST_LAST_PASSES = 30;
+const WAITING = /^(pending|processing|retrying|retry_waiting|waiting)$/;
 
 export type End = Awaited<ReturnType<Life['end']>>;
 
 /** Starts phone, server and application on what the process before has left of them. */
-export async function startLife(kind: PhoneKind, time: HeldTime, progress: Progress): Promise<Life> {
+export async function startLife(story: Story, time: HeldTime, progress: Progress): Promise<Life> {
+  const { phone: kind, paper, steps } = story;
+  const handedInAt = steps.flatMap(({ do: what }, place) => (what === 'handIn' ? [place] : []));
   phone.attendanceCore.setInstalled(hasCore(kind));
   for (const name of ['locationForeground', 'locationBackground', 'notifications'] as const) {
     phone.permissions.set(name, 'granted');
@@ -40,15 +48,18 @@ export async function startLife(kind: PhoneKind, time: HeldTime, progress: Progr
   }
 
   const backend = await createBackend({ folder: join(phoneFolder(), 'backend'), clock: time });
-  if (progress.lives === 1) assignToEverySite(backend);
+  if (progress.lives === 1) {
+    assignToEverySite(backend);
+    askFor(backend, paper, handedInAt, time.now());
+  }
   spoilSite(backend);
   // The application reads both when it is loaded.
   process.env.EXPO_PUBLIC_CONVEX_URL = backend.address;
   if (kind === 'withoutLedger') process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
   const { startApplication } = await import('./application');
-  const application = await time.until(startApplication(kind));
+  const application = await time.until(startApplication(kind, handedInAt.length > 0 ? paper : undefined));
   if (progress.wasSwitchedOff) await time.until(application.synchronise('sync'));
-  return new Life(kind, time, backend, application, progress);
+  return new Life(kind, paper, time, backend, application, progress);
 }
 
 function assignToEverySite(backend: Backend): void {
@@ -79,6 +90,7 @@ class Life {
 
   constructor(
     private readonly kind: PhoneKind,
+    private readonly paper: Paper,
     private readonly time: HeldTime,
     private readonly backend: Backend,
     private readonly application: Application,
@@ -109,6 +121,8 @@ class Life {
         await this.seeToIt(false, async () => undefined);
         phone.position.place(FAR_AWAY);
         return time.pass(10 * MINUTE);
+      case 'handIn':
+        return this.handIn();
       case 'wait':
         return time.pass(step.minutes * MINUTE);
       case 'signOut':
@@ -148,23 +162,35 @@ class Life {
   /** Everything works again but for the spoilt site, then that too; each time every worker comes back once more. */
   async end(beginning: number) {
     const { application, backend, time } = this;
-    const deliverAll = async (isExcused?: (row: string) => boolean) => {
-      for (const worker of ['ion', 'andrei'] as const) {
-        await time.until(application.signOut());
-        await this.deliver(worker, isExcused);
-      }
-      return backend.controls.listEntries().filter(({ checkIn }) => checkIn >= beginning);
-    };
+    const entries = () => backend.controls.listEntries().filter(({ checkIn }) => checkIn >= beginning);
     phone.network.connect();
     this.repairEverything();
     await time.until(Promise.all(this.inBackground));
-    const whileSpoilt = await deliverAll(isOfSpoiltSite);
+    const whileSpoilt: ReturnType<typeof entries> = [];
+    const onPhone: Awaited<ReturnType<Life['deliverPapers']>> = [];
+    for (const worker of WORKERS) {
+      await time.until(application.signOut());
+      // Attendance waits for none of them.
+      const held = targetsOf(this.paper).map((target) => backend.controls.addFault({ target, fault: { do: 'hold' } }));
+      await this.deliver(worker, isOfSpoiltSite);
+      whileSpoilt.push(...entries().filter(({ workerId }) => workerId === DEMONSTRATION.workers[worker]));
+      for (const id of held) backend.controls.liftFault({ id });
+      onPhone.push(...(await this.deliverPapers(worker)));
+    }
     backend.controls.liftFault();
-    const onServer = this.progress.visits.some(({ site }) => site === SPOILT_SITE) ? await deliverAll() : whileSpoilt;
+    if (this.progress.visits.some(({ site }) => site === SPOILT_SITE)) {
+      for (const worker of WORKERS) {
+        await time.until(application.signOut());
+        await this.deliver(worker);
+      }
+    }
     const refusedPacks = await application.refusedPacks();
     return {
       whileSpoilt,
-      onServer,
+      onServer: entries(),
+      onDesk: readDesk(backend, this.paper),
+      onPhone,
+      tracks: hasCore(this.kind) ? WORKERS.map((worker) => readTrack(backend, worker)) : [],
       refusedPacks,
       unsent: await application.unsent(),
       reviews: backend.controls.listReviews(),
@@ -192,6 +218,27 @@ class Life {
     }
   }
 
+  /** Answers what the phone shows of them in the end. */
+  private async deliverPapers(worker: Worker) {
+    const { application, time, progress } = this;
+    if (!progress.papers.some((paper) => paper.worker === worker)) return [];
+    for (let passes = 1; ; passes += 1) {
+      if (application.workerId() !== DEMONSTRATION.workers[worker]) await this.signIn(worker);
+      // The worker opens the application.
+      for (const state of ['background', 'active'] as const) phone.application.setState(state);
+      await time.pass(MINUTE);
+      const papers = await time.until(application.papers());
+      const onPhone = papers.map(({ state, ...paper }) => ({
+        worker,
+        ...paper,
+        state,
+        isWaiting: WAITING.test(state),
+      }));
+      if (passes === MOST_LAST_PASSES || !onPhone.some(({ isWaiting }) => isWaiting)) return onPhone;
+      await time.pass(HOUR / 2);
+    }
+  }
+
   /** The office acts on what it knows: it waits until the phone has told it everything. */
   private async letOfficeKnow(): Promise<void> {
     phone.network.connect();
@@ -210,6 +257,25 @@ class Life {
     const { _id, name } = this.standOn(site);
     await this.seeToIt(true, () => application.checkIn(_id, name));
     progress.visits.push({ worker: progress.worker, site, came: [progress.stepBegan, time.now()], left: null });
+  }
+
+  private async handIn(): Promise<void> {
+    const { application, backend, paper, progress, time } = this;
+    const number = progress.steps;
+    // It is signed in the office's presence, as it were.
+    if (paper === 'signature') phone.network.connect();
+    const isAtOffice = () => readDesk(backend, paper).some((one) => one.number === number);
+    for (let tries = 1; tries <= MOST_TRIES; tries += 1) {
+      if (!application.workerId()) await this.signIn(progress.worker);
+      const handedIn = application.handIn(number, isAtOffice);
+      if (await time.until(handedIn).catch((error) => console.log(error))) {
+        progress.papers.push({ worker: progress.worker, number });
+        return;
+      }
+      if (tries === MOST_TRIES / 2) this.repairEverything();
+      await time.pass(MINUTE);
+    }
+    throw new Error(`The phone never takes the ${paper}`);
   }
 
   private async comeByOffice(site: Site): Promise<void> {

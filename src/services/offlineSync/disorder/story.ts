@@ -18,10 +18,36 @@ const CORE_MEMBERS = [
 const OCCASIONS = ['sync', 'forceSync', 'background'] as const;
 const SESSION_ENDS = ['expireSession', 'revokeSession', 'rotateToken'] as const;
 
+/** So many of two hundred stories: they take a quarter longer than those of attendance alone. */
+const WITH_PAPERS = 112;
+/** What a worker hands in beside his hours, and what takes it on the server. */
+const PAPERS = {
+  message: ['mobileAgentControlPlane:replyToThreadForSession'],
+  photo: [
+    'mobileAgentControlPlane:beginWorkerPhotoProofUploadForSession',
+    'mobileAgentControlPlane:finalizeWorkerPhotoProofUploadForSession',
+    '/storage/put',
+  ],
+  taskReport: ['tasks:completeTaskForSession', 'mobileAgentControlPlane:ingestMobileEventsForSession'],
+  problem: ['mobileAgentControlPlane:ingestFieldActionsForSession'],
+  incident: ['safetyIncidents:reportIncident'],
+  materialRequest: ['mobileAgentControlPlane:ingestFieldActionsForSession'],
+  materialUse: ['mobileAgentControlPlane:ingestFieldActionsForSession'],
+  quantity: ['worksiteQuantitiesSession:recordQuantityForSession'],
+  journalNote: ['mobileAgentControlPlane:ingestFieldActionsForSession'],
+  leave: ['absences:createForWorkerSession'],
+  dispute: ['disputes:createDisputeForSession'],
+  signature: ['forms:signWorkerDocumentForSession'],
+};
+
+export type Paper = keyof typeof PAPERS;
+export const targetsOf = (paper: Paper) => PAPERS[paper];
+
 export type PhoneKind = (typeof PHONES)[number];
 export type CoreMember = (typeof CORE_MEMBERS)[number];
 export type Occasion = (typeof OCCASIONS)[number];
-export type Worker = 'ion' | 'andrei';
+export const WORKERS = ['ion', 'andrei'] as const;
+export type Worker = (typeof WORKERS)[number];
 export type Site = keyof typeof SITE_IDS;
 
 /** The server throws on every operation of this site, until everything else has arrived. */
@@ -45,6 +71,8 @@ export type Step =
   | { do: 'closeByOffice' }
   /** The worker stays longer than anybody works. */
   | { do: 'forgetToGo' }
+  /** Something of the story's kind of paper. */
+  | { do: 'handIn' }
   | { do: 'wait'; minutes: number }
   | { do: 'signOut' }
   | { do: 'signIn'; worker: Worker }
@@ -66,6 +94,7 @@ export type Step =
 
 export interface Story {
   phone: PhoneKind;
+  paper: Paper;
   steps: Step[];
 }
 
@@ -169,5 +198,34 @@ export function tell(number: number): Story {
       ...leave(site),
     ];
   };
-  return { phone, steps: [{ do: 'signIn', worker: 'ion' }, ...Array.from({ length: 2 + below(3) }, visit).flat()] };
+  const steps: Step[] = [{ do: 'signIn', worker: 'ion' }, ...Array.from({ length: 2 + below(3) }, visit).flat()];
+  const papers = Object.keys(PAPERS) as Paper[];
+  const paper = papers[number % papers.length]!;
+  const hasPapers = (number - 1) % 200 < WITH_PAPERS;
+  return { phone, paper, steps: hasPapers ? withPapers(steps, paper, number) : steps };
+}
+
+/** Twice a worker hands something in. The dice are others, so that the story around it stays as it was. */
+function withPapers(steps: Step[], paper: Paper, number: number): Step[] {
+  const { below, oneIn, anyOf } = createDice(-number);
+  const meetFault = (): Step => {
+    return { do: 'meetFault', target: anyOf(PAPERS[paper]), fault: anyOf(FAULTS), times: 1 + below(3) };
+  };
+  const failStorage = (): Step => {
+    const effect = anyOf(['die', 'die', 'fail'] as const);
+    const store = anyOf(['databases', 'keyValue'] as const);
+    return { do: 'failStorage', fault: { store, operation: 'write', after: below(12), times: 1, effect } };
+  };
+  const handIn = (): Step[] => [
+    ...(oneIn(2) ? [meetFault()] : []),
+    ...(oneIn(3) ? [failStorage()] : []),
+    { do: 'handIn' },
+  ];
+  let isSignedIn = false;
+  const places = steps.flatMap((step, place) => {
+    if (step.do === 'signIn' || step.do === 'signOut') isSignedIn = step.do === 'signIn';
+    return isSignedIn ? [place] : [];
+  });
+  const chosen = [anyOf(places), anyOf(places)];
+  return steps.flatMap((step, place) => [step, ...chosen.filter((one) => one === place).flatMap(handIn)]);
 }

@@ -1,0 +1,282 @@
+import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
+import { files } from '#platform/files';
+import { mobileAgentV1Store } from '@/database/mobileAgentV1';
+import { SafetyIncidentOutboxRepository } from '@/database/offlineV2';
+import { fieldIssueDraftSubmissionInput } from '@/services/fieldWork/issues/draft';
+import { DraftEditor } from '@/services/fieldWork/issues/draftEditor';
+import { reportTask } from '@/services/fieldWork/tasks/taskChanges';
+import { JournalDraftEditor } from '@/services/fieldWork/workerDailyLogs/journalDraftEditor';
+import { journalDraftCreateInput } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
+import { QueuedDailyLogs } from '@/services/fieldWork/workerDailyLogs/queued';
+import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
+import type { MaterialDraft, MaterialDraftService } from '@/services/materials/drafts/draftService';
+import { materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
+import { materialUseDraftService } from '@/services/materials/drafts/usageDraft';
+import {
+  createDocumentOperationId,
+  createWorkerReplyClientMessageId,
+  getRelease1Session,
+  getSavedWorkerDocumentConfirmation,
+  listMobileAgentRelease1FieldActions,
+  listMobileAgentRelease1WorkerDocumentSignIntents,
+  recordMobileAgentRelease1FieldAction,
+  recordMobileAgentRelease1WorkerConversationPhoto,
+  release1MediaOutbox,
+  retrySavedWorkerDocumentConfirmation,
+  saveWorkerDocumentConfirmation,
+} from '@/services/mobileAgent/bridge';
+import { ConversationDraftEditor } from '@/services/mobileAgent/conversations/draftEditor';
+import { threadConversationKey } from '@/services/mobileAgent/conversations/draftStore';
+import { queueConversationText } from '@/services/mobileAgent/conversations/sending';
+import { safetyIncidentRuntime } from '@/services/safety/incidents';
+import { pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
+import { LeaveDraftEditor } from '@/services/submissions/leaveDraftEditor';
+import {
+  drainWorksiteQuantities,
+  listPhoneQuantities,
+  saveQuantityOnPhone,
+} from '@/services/worksiteQuantities/quantityRuntime';
+import { pouredConcrete } from '@/services/worksiteQuantities/testing';
+import { type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
+import { answerWithin } from '@/utils/timeLimit';
+import { numberIn, taskOf, wordsOf } from './paperWords';
+import type { Paper } from './story';
+
+const SITE = 'site_bloc_aviatiei';
+const OFFICE = 'office:primary';
+const DAY = 86_400_000;
+/** Nobody looks at a turning wheel for longer. */
+const PATIENCE_MS = 30_000;
+
+export interface OnPhone {
+  number: number | null;
+  state: string;
+}
+
+interface Form {
+  /** The worker opens the form, sends what an earlier try has left in it, and then what he has come for. */
+  fillIn(owner: CompleteSessionOwner, number: number | null): Promise<unknown>;
+  /** What the phone shows of it. */
+  list(owner: CompleteSessionOwner): Promise<OnPhone[]>;
+}
+
+const shown = (rows: readonly { state: string }[], wordsIn: (row: never) => unknown): OnPhone[] =>
+  rows.map((row) => ({ number: numberIn(wordsIn(row as never)), state: row.state }));
+const fieldActions = (type: string) => async () =>
+  shown(await listMobileAgentRelease1FieldActions(type), ({ payload }: { payload: object }) => payload);
+
+function materialForm<Draft extends MaterialDraft>(service: MaterialDraftService<Draft>, type: string): Form {
+  return {
+    async fillIn(owner, number) {
+      const editor = new MaterialDraftEditor(service as unknown as MaterialDraftService<MaterialDraft>, owner);
+      await editor.open();
+      const send = () => editor.send(SITE, () => true);
+      if (editor.store.getState().value!.materialName) await send();
+      if (number === null) return;
+      const materialName = `Ciment, ${wordsOf(number)}`;
+      editor.update({ materialId: 'material_cement', materialName, unit: 'sac', quantity: '2,5' });
+      await editor.flush();
+      await send();
+    },
+    list: fieldActions(type),
+  };
+}
+
+/** As the screens do it. */
+export const FORMS: Record<Paper, Form> = {
+  message: {
+    async fillIn(owner, number) {
+      const editor = new ConversationDraftEditor({ ...owner, conversationKey: threadConversationKey(OFFICE) });
+      await editor.load();
+      const send = async () => {
+        const { revision, text, submission } = await editor.prepareSubmission(editor.value!.revision, {
+          clientMessageId: createWorkerReplyClientMessageId(),
+          occurredAt: clock.now(),
+          threadId: OFFICE,
+          replyToMessageId: null,
+          subject: null,
+        });
+        await queueConversationText(owner, text, submission!);
+        await editor.clearAfterQueue(revision);
+      };
+      if (editor.value!.text) await send();
+      if (number === null) return;
+      editor.update(wordsOf(number));
+      await editor.flush();
+      await send();
+    },
+    async list() {
+      const replies = await mobileAgentV1Store.listWorkerReplies((await getRelease1Session())!);
+      return shown(replies, ({ body }: { body: string }) => body);
+    },
+  },
+
+  photo: {
+    async fillIn(_, number) {
+      if (number === null) return;
+      const photoUri = `${files.cacheDirectory()}photo-${crypto.randomUuid()}.jpg`;
+      await files.writeText(photoUri, wordsOf(number));
+      await recordMobileAgentRelease1WorkerConversationPhoto({
+        expectedSessionToken: useAuthStore.getState().sessionToken!,
+        threadId: OFFICE,
+        photoUri,
+        width: number,
+        height: 1,
+        capturedAt: clock.now(),
+      });
+    },
+    async list() {
+      await release1MediaOutbox().finishBegunCaptures();
+      const photos = await mobileAgentV1Store.listMediaManifests((await getRelease1Session())!);
+      return photos.map(({ metadata, state }) => ({ number: Number(metadata.width), state }));
+    },
+  },
+
+  taskReport: {
+    async fillIn(owner, number) {
+      if (number === null) return;
+      const taskId = taskOf(owner.workerId, number);
+      const task = { ...owner, taskId, sessionToken: useAuthStore.getState().sessionToken! };
+      await answerWithin(reportTask(task, { note: wordsOf(number), workMinutes: 60 }), PATIENCE_MS);
+    },
+    async list({ workerId }) {
+      const events = await mobileAgentV1Store.listTaskEvents();
+      const reports = events.filter(
+        (event) => event.workerId === workerId && event.eventType === 'completion_submitted',
+      );
+      return shown(reports, ({ payload }: { payload: object }) => payload);
+    },
+  },
+
+  problem: {
+    async fillIn(owner, number) {
+      const scope = { ...owner, entryProjectId: null, entryCategory: 'other' } as const;
+      const editor = new DraftEditor(scope);
+      await editor.load();
+      const send = async () => {
+        const submission = {
+          operationId: `field_issue:${crypto.randomUuid()}`,
+          occurredAt: clock.now(),
+          evidence: null,
+        };
+        const prepared = await editor.prepareSubmission(editor.current().value!.revision, SITE, submission);
+        await recordMobileAgentRelease1FieldAction(fieldIssueDraftSubmissionInput(scope, prepared));
+        await editor.clearAfterQueue(prepared.revision);
+      };
+      if (editor.current().value!.title) await send();
+      if (number === null) return;
+      editor.update({ projectId: SITE, title: wordsOf(number), description: 'Lipsește balustrada' });
+      await editor.flush();
+      await send();
+    },
+    list: fieldActions('issue_report'),
+  },
+
+  incident: {
+    async fillIn(owner, number) {
+      if (number === null) return;
+      const { sessionToken, sessionGeneration } = useAuthStore.getState();
+      const context = { ...owner, sessionToken: sessionToken!, sessionGeneration, allowForegroundDetection: false };
+      await safetyIncidentRuntime.recordDetectedIncident(context, {
+        phase: 'detected',
+        type: 'fall_detected',
+        localAlertId: `alert:nr.${number}`,
+        occurredAt: clock.now(),
+        workerId: owner.workerId,
+        projectId: SITE,
+      });
+    },
+    async list({ companyId, workerId }) {
+      const outbox = await SafetyIncidentOutboxRepository.fromDefaultDatabase();
+      return shown(await outbox.listAllForWorker(companyId, workerId), (row: { localAlertId: string }) => row);
+    },
+  },
+
+  materialRequest: materialForm(materialRequestDraftService, 'material_request'),
+  materialUse: materialForm(materialUseDraftService, 'material_consumption'),
+
+  quantity: {
+    async fillIn(_, number) {
+      if (number === null) return;
+      await saveQuantityOnPhone(pouredConcrete({ note: wordsOf(number) }));
+      await answerWithin(drainWorksiteQuantities(), PATIENCE_MS);
+    },
+    list: async () => shown(await listPhoneQuantities(SITE), ({ note }: { note: string }) => note),
+  },
+
+  journalNote: {
+    async fillIn(owner, number) {
+      const editor = new JournalDraftEditor(owner);
+      await editor.open();
+      const send = async () => {
+        const draft = await editor.prepare();
+        await new QueuedDailyLogs().create(journalDraftCreateInput(owner, draft));
+        await editor.clearAfterQueue(draft.revision);
+      };
+      if (editor.store.getState().value!.workDescription) await send();
+      if (number === null) return;
+      await editor.start(SITE, clock.now());
+      editor.update({ workDescription: wordsOf(number) });
+      await editor.flush();
+      await send();
+    },
+    list: fieldActions('daily_log_create'),
+  },
+
+  leave: {
+    async fillIn(owner, number) {
+      const editor = new LeaveDraftEditor(owner);
+      await editor.load();
+      const send = async () => {
+        const item = await editor.queueRequest(editor.store.getState().value!.operationId);
+        await answerWithin(sendAtOnce(item), PATIENCE_MS);
+      };
+      if (editor.store.getState().value!.startDate) await send();
+      if (number === null) return;
+      const day = new Date(Date.UTC(2031, 2, 1) + number * DAY).toISOString().slice(0, 10);
+      editor.update({ startDate: day, endDate: day, notes: wordsOf(number) });
+      await editor.flush();
+      await send();
+    },
+    list: () => listSubmissions('leave_request'),
+  },
+
+  dispute: {
+    async fillIn(owner, number) {
+      if (number === null) return;
+      const dispute = { type: 'missing_hours', date: clock.now(), message: wordsOf(number), claimedHours: 8 } as const;
+      await answerWithin(sendAtOnce(await pendingSubmissionsService.enqueue('dispute', dispute, owner)), PATIENCE_MS);
+    },
+    list: () => listSubmissions('dispute'),
+  },
+
+  signature: {
+    async fillIn(_, number) {
+      const saved = await getSavedWorkerDocumentConfirmation();
+      if (saved && !saved.receipt) await retrySavedWorkerDocumentConfirmation();
+      if (number === null) return;
+      const intents = await listMobileAgentRelease1WorkerDocumentSignIntents();
+      const intent = intents.find(({ notes }) => numberIn(notes) === number);
+      if (!intent) return;
+      await saveWorkerDocumentConfirmation({
+        intent,
+        operationId: createDocumentOperationId(),
+        signatureData: '<svg/>',
+      });
+      await retrySavedWorkerDocumentConfirmation();
+    },
+    async list() {
+      const saved = await getSavedWorkerDocumentConfirmation();
+      const state = saved?.receipt?.status ?? 'waiting';
+      return saved ? [{ number: numberIn(saved.payload.intent.notes), state }] : [];
+    },
+  },
+};
+
+async function listSubmissions(type: 'leave_request' | 'dispute'): Promise<OnPhone[]> {
+  const { workerId } = consentOwner(useAuthStore.getState());
+  const waiting = await pendingSubmissionsService.list(type);
+  const own = waiting.filter(({ owner }) => owner?.workerId === workerId);
+  return own.map(({ payload }) => ({ number: numberIn(payload), state: 'waiting' }));
+}
