@@ -6,11 +6,17 @@ const world = withRestores();
 
 test('a visit that the application ended stays so, whatever the core noticed of its end, and holds no copy back', async () => {
   const endedByHand = { by: 'core', endedByHandAfter: 4 } as const;
-  await world.liveOnOldPhone([
-    { ...endedByHand, hoursAgo: 60, hours: 5, next: 'take' },
-    { ...endedByHand, hoursAgo: 50, next: 'take' },
-    { ...endedByHand, hoursAgo: 20, hours: 5 },
-  ]);
+  // The application died right after it had claimed the check-out.
+  const statement = `UPDATE native_checkout_claims_v2 SET claim_state = 'claimed', entry_id = NULL, session_id = NULL
+    WHERE entry_id = $entry`;
+  await world.liveOnOldPhone(
+    [
+      { ...endedByHand, hoursAgo: 60, hours: 5, next: 'take' },
+      { ...endedByHand, hoursAgo: 50, next: 'take' },
+      { ...endedByHand, hoursAgo: 20, hours: 5 },
+    ],
+    { damages: [{ visit: 0, statement }] },
+  );
   const { nativeRows } = world.copy();
   expect(Object.values(nativeRows).map(({ state }) => state)).toEqual([
     'done',

@@ -4,6 +4,7 @@ import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { findRow } from '@/database/sql';
 import { defaultCheckoutOperationId } from '@/services/attendanceCore/checkoutCompletion/claimKey';
 import { importText, NATIVE_OUTBOX_TABLE, type RestoreScope, type RestoreTransfer } from '@/services/recovery/formats';
+import { isTime } from '../links/verdict';
 import { mayLackCheckIn, mayLackCheckOut } from '../links/visitLinks';
 import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
 import type { CandidateReady, FinalValidationProgress, RestoreStageContext } from '../types';
@@ -111,6 +112,16 @@ export function createCandidateInspection(
     return record.row.operation_id;
   }
 
+  /** Of a claim that had not got as far as its visit: the core's record says when that began. */
+  async function findCapturedVisit({ native_outbox_id: outboxId, project_id }: StoredRow): Promise<StoredRow | null> {
+    const record = importText(outboxId) ? await reader.get(NATIVE_OUTBOX_TABLE, outboxId) : null;
+    const checkInTs = record && payloadOf(record.row).checkInTs;
+    if (!isTime(checkInTs)) return null;
+    const owner = { company_id: companyId, worker_id: scope.workerId, project_id: project_id! };
+    const entry = await findRow<StoredRow>(db, 'time_entries_v2', { ...owner, check_in_ts: checkInTs });
+    return entry && visitOf(entry);
+  }
+
   async function inspectClaim(claim: StoredRow): Promise<void> {
     await requireOwner(claim);
     const transitionId = await transitionOf(claim);
@@ -121,7 +132,7 @@ export function createCandidateInspection(
       (await findOperation(defaultCheckoutOperationId(claim.claim_key as string)));
     if (!checkOut) {
       // Something else has closed the visit, which answers for itself.
-      const visit = importText(claim.entry_id) ? await visitOf(claim) : null;
+      const visit = importText(claim.entry_id) ? await visitOf(claim) : await findCapturedVisit(claim);
       demandOfCandidate(visit && visit.check_out_ts !== null, 'missing_native_checkout');
       if (!isFinished) await closeClaim(claim, transitionId, visit);
       return;
