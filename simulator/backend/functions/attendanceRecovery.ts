@@ -41,7 +41,10 @@ export const completeEnrollment = mutation({
     const { keyId, publicKeySpki } = challenge;
     requireSignature(publicKeySpki, challenge.message, signature);
 
-    const known = db.first('recoveryInstalls', (one) => one.workerId === workerId && one.keyId === keyId);
+    const known = db.first(
+      'recoveryInstalls',
+      (one) => one.companyId === companyId && one.workerId === workerId && one.keyId === keyId,
+    );
     const { _id: installId } = known
       ? db.patch('recoveryInstalls', known._id, { deviceId })
       : db.insert('recoveryInstalls', { companyId, workerId, keyId, publicKeySpki, deviceId, isRetired: false });

@@ -4,6 +4,7 @@ import { ION } from '@/services/offlineSync/testing';
 import { attendanceRecoveryService } from '@/services/recovery';
 import { signIn } from '@/services/recovery/testing';
 import { useAuthStore } from '@/store/authStore';
+import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
 import { withRestores } from '../testing';
 import { attendanceRestoreForeground } from '.';
@@ -11,17 +12,17 @@ import { attendanceRestoreForeground } from '.';
 const world = withRestores();
 const isForeground = () => true;
 
-/** The same person, as his new company knows him. */
-async function changeCompany(): Promise<void> {
-  const workerId = world.backend().change((db) => {
-    const { _id: _, ...worker } = db.get('workers', ION)!;
-    const { _id: companyId } = db.insert('companies', { name: 'Alta SRL', usesWorkerNotice: true, versionGate: null });
-    return db.insert('workers', { ...worker, companyId })._id;
+/** Answers the company before. */
+async function moveWorkerTo(companyId: string): Promise<string> {
+  const before = world.backend().change((db) => {
+    const { companyId: former } = db.get('workers', ION)!;
+    db.patch('workers', ION, { companyId });
+    return former;
   });
-  const { companyId } = world.backend().change((db) => db.get('workers', workerId)!);
   await attendanceRecoveryService.clearForLogout();
-  signIn(world.newSession(workerId));
-  useAuthStore.setState({ user: { id: workerId, workerId, companyId } as never });
+  signIn(world.newSession());
+  useAuthStore.setState({ user: { id: ION, workerId: ION, companyId } as never });
+  return before;
 }
 
 test('a worker who changes companies in the middle of a restore can record again, and the restore can still go on', async () => {
@@ -40,15 +41,16 @@ test('a worker who changes companies in the middle of a restore can record again
   const hold = (await readRestoreCaptureHold(await openLiveLedger()))!;
 
   await expect(attendanceRestoreForeground.leaveOtherCompany(isForeground)).rejects.toThrow('hold_scope_changed');
-  await changeCompany();
+  const other = { name: 'Alta SRL', usesWorkerNotice: true, versionGate: null };
+  const former = await moveWorkerTo(world.backend().change((db) => db.insert('companies', other)._id));
   const held = { draft: null, receipt: null, capturePaused: true, isOfOtherCompany: true };
   expect(await attendanceRestoreForeground.inspect()).toEqual(held);
   await attendanceRestoreForeground.leaveOtherCompany(isForeground);
   expect(await attendanceRestoreForeground.inspect()).toEqual({ draft: null, receipt: null, capturePaused: false });
   expect(await attendanceCoreModule.getRecoveryRestoreHold(hold)).toMatchObject({ status: 'released' });
+  expect((await attendanceRestoreService.list(null)).candidates).toEqual([]);
 
-  await attendanceRecoveryService.clearForLogout();
-  signIn(world.newSession());
+  await moveWorkerTo(former);
   const { receipt: moved } = await attendanceRestoreForeground.inspect();
   const end = await attendanceRestoreForeground.run(moved!, 'restore', { isForeground, onProgress: () => undefined });
   expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 1 } });
