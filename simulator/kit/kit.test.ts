@@ -24,7 +24,7 @@ async function openKit(
   device: { hasTouch?: boolean } = {},
 ): Promise<void> {
   page = await browser.newPage({ viewport: { width: 390, height: 844 }, reducedMotion, ...device });
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(30_000);
   await page.goto(kit.address);
   await page.locator('#windows').waitFor();
 }

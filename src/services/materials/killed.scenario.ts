@@ -15,7 +15,7 @@ type Form = keyof typeof FORMS;
 async function openForm(form: Form) {
   const service = FORMS[form] as unknown as MaterialDraftService<MaterialDraft>;
   const editor = new MaterialDraftEditor(service, consentOwner(useAuthStore.getState()));
-  await editor.open();
+  await editor.load();
   return editor;
 }
 

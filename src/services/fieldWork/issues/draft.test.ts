@@ -57,9 +57,9 @@ test('a damaged draft stays until the worker discards it', async () => {
   const editor = await openEditor();
   editor.update({ title: 'Nou' });
   await editor.retry();
-  expect([editor.current().error, await keyValue.getItem(KEY)]).toEqual(['read', '{']);
+  expect([editor.store.getState().error, await keyValue.getItem(KEY)]).toEqual(['read', '{']);
   await editor.discard();
-  expect(editor.current()).toEqual({ value: await stored(), status: 'saved', error: null });
+  expect(editor.store.getState()).toEqual({ value: await stored(), status: 'saved', error: null });
 });
 
 test('a task stays when its choice pins the site, and goes when the site changes', async () => {
@@ -76,7 +76,7 @@ test('a write that failed keeps the text for the next', async () => {
   const write = jest.spyOn(keyValue, 'setItem').mockRejectedValue(new Error('full'));
   editor.update({ title: 'Gol' });
   await expect(editor.flush()).rejects.toThrow('full');
-  expect(editor.current()).toMatchObject({ value: { title: 'Gol' }, error: 'write' });
+  expect(editor.store.getState()).toMatchObject({ value: { title: 'Gol' }, error: 'write' });
   write.mockRestore();
   await editor.retry();
   expect((await stored()).title).toBe('Gol');

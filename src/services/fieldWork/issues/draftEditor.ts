@@ -10,8 +10,6 @@ export class DraftEditor extends OpenDraft<FieldIssueDraftScope, FieldIssueDraft
     super(fieldIssueDraftService, scope);
   }
 
-  readonly current = () => this.store.getState();
-
   readonly update = (patch: Partial<FieldIssueFields>): void => {
     const held = this.editable;
     if (!held || held.submission || !changes(held, patch)) return;

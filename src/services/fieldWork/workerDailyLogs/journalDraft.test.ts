@@ -15,7 +15,7 @@ const FULL = [{ store: 'keyValue', operation: 'write', effect: 'full' }] as cons
 
 async function open(owner: { companyId: string; workerId: string | null } = ION) {
   const editor = new JournalDraftEditor(owner);
-  await editor.open();
+  await editor.load();
   return { editor, state: editor.store.getState };
 }
 

@@ -16,8 +16,6 @@ export class JournalDraftEditor extends OpenDraft<SessionOwner, JournalDraft> {
     super(journalDraftService, isCompleteOwner(owner) ? owner : null);
   }
 
-  readonly open = this.load;
-
   /** Gives a draft that nobody has touched its day and the suggested location. */
   readonly start = async (initialProjectId: string | null, date: number): Promise<void> => {
     const held = this.editable;

@@ -12,8 +12,6 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<
     super(service, isCompleteOwner(owner) ? owner : null);
   }
 
-  readonly open = this.load;
-
   readonly update = (patch: Partial<Omit<Draft, 'submission'>>): void => {
     const held = this.editable;
     if (held && !held.submission && changes<Draft>(held, patch as Partial<Draft>)) this.edit({ ...held, ...patch });

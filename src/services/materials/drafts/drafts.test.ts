@@ -19,7 +19,7 @@ const readStored = async (service: { load(owner: typeof ION): Promise<unknown> }
 
 async function openForm() {
   const editor = new MaterialDraftEditor(materialRequestDraftService, ION);
-  await editor.open();
+  await editor.load();
   return editor;
 }
 

@@ -70,7 +70,7 @@ function materialForm<Draft extends MaterialDraft>(service: MaterialDraftService
   return {
     async fillIn(owner, number) {
       const editor = new MaterialDraftEditor(service as unknown as MaterialDraftService<MaterialDraft>, owner);
-      await editor.open();
+      await editor.load();
       const send = () => editor.send(SITE, () => true);
       if (editor.store.getState().value!.materialName) await send();
       if (number === null) return;
@@ -160,11 +160,11 @@ export const FORMS: Record<Paper, Form> = {
           occurredAt: clock.now(),
           evidence: null,
         };
-        const prepared = await editor.prepareSubmission(editor.current().value!.revision, SITE, submission);
+        const prepared = await editor.prepareSubmission(editor.store.getState().value!.revision, SITE, submission);
         await recordMobileAgentRelease1FieldAction(fieldIssueDraftSubmissionInput(scope, prepared));
         await editor.clearAfterQueue(prepared.revision);
       };
-      if (editor.current().value!.title) await send();
+      if (editor.store.getState().value!.title) await send();
       if (number === null) return;
       editor.update({ projectId: SITE, title: wordsOf(number), description: 'Lipsește balustrada' });
       await editor.flush();
@@ -208,7 +208,7 @@ export const FORMS: Record<Paper, Form> = {
   journalNote: {
     async fillIn(owner, number) {
       const editor = new JournalDraftEditor(owner);
-      await editor.open();
+      await editor.load();
       const send = async () => {
         const draft = await editor.prepare();
         await new QueuedDailyLogs().create(journalDraftCreateInput(owner, draft));
