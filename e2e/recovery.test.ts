@@ -1,18 +1,9 @@
 import { until } from '@simulator/testing/until';
-import { type BrowserPhone, DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+import { copiedRows } from './recoveryCopy';
 
 const { ion } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
-
-/** The newest state of every record in the last verified point of the worker's first phone. */
-function copiedRows({ office, simulator }: BrowserPhone, table: string): Record<string, unknown>[] {
-  const { projects = [] } = office.listRecoveryCopies({ workerId: ion }).at(-1) ?? {};
-  const records = projects
-    .flatMap(({ packIds }) => packIds)
-    .flatMap((id) => JSON.parse(simulator.backend.change((db) => db.get('recoveryPacks', id)!.text)).records)
-    .filter(({ sourceTable }) => sourceTable === table);
-  return [...new Map(records.map(({ recordId, record }) => [recordId, record])).values()];
-}
 
 test('a day at work reaches the recovery copy by itself, and the copy outlives the phone', async () => {
   const { control } = phone;
@@ -26,20 +17,20 @@ test('a day at work reaches the recovery copy by itself, and the copy outlives t
   await phone.page.getByTestId('home-ready-anchor').waitFor();
 
   const isCopied = () =>
-    copiedRows(phone, 'time_entries_v2').some((row) => row.check_out_ts && row.sync_state === 'synced');
+    copiedRows(phone, ion, 'time_entries_v2').some((row) => row.check_out_ts && row.sync_state === 'synced');
   for (let pass = 0; pass < 40 && !isCopied(); pass += 1) {
     await control.application.wake('AttendanceCoreSyncTask', {});
     await phone.pass(MINUTE / 2);
   }
   const [entry] = (await phone.ledger()).entries;
-  expect(copiedRows(phone, 'time_entries_v2')).toContainEqual(
+  expect(copiedRows(phone, ion, 'time_entries_v2')).toContainEqual(
     expect.objectContaining({
       check_in_ts: entry!.check_in_ts,
       check_out_ts: entry!.check_out_ts,
       sync_state: 'synced',
     }),
   );
-  expect(copiedRows(phone, 'attendance_sync_outbox').map(({ state }) => state)).toEqual(['done', 'done']);
+  expect(copiedRows(phone, ion, 'attendance_sync_outbox').map(({ state }) => state)).toEqual(['done', 'done']);
 
   const panel = await phone.browser.newPage({ viewport: { width: 1500, height: 1400 } });
   await phone.kill();
