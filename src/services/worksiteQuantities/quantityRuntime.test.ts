@@ -195,6 +195,17 @@ test('a photo that is gone is left out; one that cannot be looked for keeps its 
   expect(office().listSiteQuantities({ projectId })[0]!.photoStorageIds).toHaveLength(2);
 });
 
+test('a photo leaves with its quantity, and goes with it, also when an iPhone has moved the files meanwhile', async () => {
+  const { photoUris } = await save('01.01', { photoUris: [await photo('one.jpg')] });
+  const container = `file:///var/mobile/Containers/Data/Application/${'0'.repeat(36)}/Documents/`;
+  const atSaving = photoUris[0]!.replace(files.documentsDirectory()!, container);
+  const db = await worksiteQuantitiesV1SqliteClient.getDb();
+  await db.run('UPDATE quantity_outbox_v1 SET photo_uris_json = ?', [JSON.stringify([atSaving])]);
+  await force();
+  expect(office().listSiteQuantities({ projectId })).toMatchObject([{ photoStorageIds: [expect.any(String)] }]);
+  expect(await files.exists(photoUris[0]!)).toBe(false);
+});
+
 test('photos take no room that attendance needs', async () => {
   const photoUris = [await photo('one.jpg')];
   phone.storage.setFreeBytes(200 * 1024 * 1024);

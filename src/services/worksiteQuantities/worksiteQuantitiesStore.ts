@@ -3,6 +3,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedWrite } from '@/database/atomicTransaction';
 import { findRow, insertRow, updateRow } from '@/database/sql';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
+import { inCurrentContainer } from '@/utils/currentContainer';
 import { MAX_QUANTITY_PHOTOS } from './quantityRules';
 
 /** The site chief whose quantities are meant. */
@@ -76,6 +77,9 @@ interface OutboxRow {
   updated_at: number;
 }
 
+const photosOf = ({ photo_uris_json }: Pick<OutboxRow, 'photo_uris_json'>) =>
+  (JSON.parse(photo_uris_json) as string[]).map((uri) => inCurrentContainer(uri));
+
 const mapRow = (row: OutboxRow): QuantityEntry => ({
   operationKey: row.operation_key,
   companyId: row.company_id,
@@ -89,7 +93,7 @@ const mapRow = (row: OutboxRow): QuantityEntry => ({
   dayKey: row.day_key,
   quantityDeltaMilli: row.quantity_delta_milli,
   note: row.note,
-  photoUris: JSON.parse(row.photo_uris_json),
+  photoUris: photosOf(row),
   photoStorageIds: JSON.parse(row.photo_storage_ids_json),
   state: row.state,
   attemptCount: row.attempt_count,
@@ -217,7 +221,7 @@ export class WorksiteQuantitiesStore {
     const rows = await (await this.provider.getDb()).all<Pick<OutboxRow, 'photo_uris_json'>>(
       `SELECT photo_uris_json FROM ${OUTBOX} WHERE state <> 'sent'`,
     );
-    return rows.flatMap(({ photo_uris_json }) => JSON.parse(photo_uris_json));
+    return rows.flatMap(photosOf);
   }
 
   async countPending(scope: QuantityScope): Promise<number> {

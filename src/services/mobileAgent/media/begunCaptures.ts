@@ -1,4 +1,5 @@
 import type { MobileAgentScope, MobileAgentV1Store, NewMediaManifest } from '@/database/mobileAgentV1';
+import { inCurrentContainer } from '@/utils/currentContainer';
 
 export interface MediaCaptureRequest
   extends Pick<
@@ -13,7 +14,8 @@ export interface MediaCaptureRequest
 const KEY = 'media_captures_begun_v1';
 
 export async function listBegunCaptures(store: MobileAgentV1Store): Promise<MediaCaptureRequest[]> {
-  return JSON.parse((await store.getMeta(KEY)) ?? '[]');
+  const noted: MediaCaptureRequest[] = JSON.parse((await store.getMeta(KEY)) ?? '[]');
+  return noted.map((request) => ({ ...request, sourceUri: inCurrentContainer(request.sourceUri) }));
 }
 
 /** A file holds one recording: an earlier note of the same file no longer describes it. */

@@ -3,7 +3,7 @@ import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import { damage } from '../testing';
 import { MobileAgentMediaVault } from './vault';
-import { inCurrentContainer, vaultOfThisPhone } from './vaultStorage';
+import { vaultOfThisPhone } from './vaultStorage';
 
 const KEY = 'kestrane.mobile_agent_media_key.v1';
 const IDENTITY = { mediaId: 'voice:1', companyId: 'firm', workerId: 'ion', mimeType: 'Audio/MP4' };
@@ -67,11 +67,4 @@ test('no key is made for opening, after a failed read, or over a damaged one', a
 test('a sealed file is never written over', async () => {
   await vaultOfThisPhone.writeEncryptedAtomically('abc', bytes);
   await expect(vaultOfThisPhone.writeEncryptedAtomically('abc', bytes)).rejects.toThrow('already exists');
-});
-
-test('only a sealed file of an earlier container is looked for in the present one', () => {
-  const container = `file:///private/var/mobile/Containers/Data/Application/${'A'.repeat(36)}/Documents`;
-  const moved = (path: string) => inCurrentContainer(container + path, 'file:///now/');
-  expect(moved('/mobile-agent-media-v1/ab.encrypted')).toBe('file:///now/mobile-agent-media-v1/ab.encrypted');
-  expect(moved('/mobile-agent-media-v1/../ab.encrypted')).toMatch(container);
 });

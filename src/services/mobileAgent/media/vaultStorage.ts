@@ -1,6 +1,7 @@
 import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { secureStore } from '#platform/secureStore';
+import { inCurrentContainer } from '@/utils/currentContainer';
 
 export interface MediaVaultDependencies {
   readBytes(uri: string): Promise<Uint8Array>;
@@ -16,18 +17,9 @@ export interface MediaVaultDependencies {
 const FOLDER = 'mobile-agent-media-v1/';
 const SECRETS = { service: 'kestrane.mobile.agent.media.v1' };
 
-const IN_A_CONTAINER =
-  /^file:\/\/(?:\/private)?\/var\/mobile\/Containers\/Data\/Application\/[0-9a-f-]{36}\/Documents\/mobile-agent-media-v1\/([0-9a-f]{1,440}\.encrypted)$/i;
-
-/** An iPhone moves the application's files at an update, while the stored addresses stay. */
-export function inCurrentContainer(uri: string, documents: string | null): string {
-  const name = IN_A_CONTAINER.exec(uri)?.[1];
-  return name && documents ? documents + FOLDER + name : uri;
-}
-
 export const vaultOfThisPhone: MediaVaultDependencies = {
-  readBytes: (uri) => files.readBytes(inCurrentContainer(uri, files.documentsDirectory())),
-  deleteFile: (uri) => files.remove(inCurrentContainer(uri, files.documentsDirectory())),
+  readBytes: (uri) => files.readBytes(inCurrentContainer(uri)),
+  deleteFile: (uri) => files.remove(inCurrentContainer(uri)),
   async writeEncryptedAtomically(name, bytes) {
     const documents = files.documentsDirectory();
     if (!documents) throw new Error('media directory is unavailable');
