@@ -199,6 +199,10 @@ export const pontajTexts = {
     'Your time entry was recorded and sent to your supervisor for approval.',
   'Eroare pontaj': 'Attendance error',
   'Nu s-a putut înregistra pontajul': 'The time entry could not be recorded',
+  'Ai un pontaj început la alt loc de muncă. Încheie-l mai întâi.':
+    'You are still checked in at another worksite. Check out there first.',
+  'Telefonul verifică încă acțiunea dinainte. Încearcă din nou peste câteva secunde.':
+    'Your phone is still checking your last action. Try again in a few seconds.',
   'Pontajul nu a putut fi finalizat sau starea locală este necunoscută. Verifică lista de pontaje și încearcă reîmprospătarea.':
     'The time entry could not be completed or the local state is unknown. Check your time entries and try refreshing.',
   'Starea trebuie confirmată înainte de resetare. Sună-ne dacă nu se rezolvă: {{phone}}.':

@@ -4,7 +4,6 @@ import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedPr
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { RESTORE_HOLD_MESSAGE } from './timeTrackingService/checkIn';
 
 export interface AttendanceOwner {
   companyId?: string | null;
@@ -46,6 +45,9 @@ export interface PrivacyPauseNotice {
   /** The company has published no hours for the worker. */
   missingSchedule: boolean;
 }
+
+/** Also a colleague may stand before a phone onto which somebody's attendance is being moved. */
+export const RESTORE_HOLD_MESSAGE = 'Pontajul rămâne în pauză pe acest telefon până închei recuperarea sau anularea.';
 
 /** Reasons for which no position is taken, and the worker should know that this is meant so. */
 const PAUSE_REASONS = [

@@ -1,5 +1,5 @@
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { RESTORE_HOLD_MESSAGE } from '@/services/timeTracking/timeTrackingService/checkIn';
+import { RESTORE_HOLD_MESSAGE } from '@/services/timeTracking/manualRescue';
 import { trimmedOrNull } from '@/utils/plainData';
 
 const APP_WAS_CLOSED = 'Aplicația era închisă. Deschide-o ca să continue Orvanta.';

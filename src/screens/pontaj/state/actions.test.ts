@@ -111,6 +111,21 @@ describe('the start button', () => {
   );
 });
 
+const HELD = expect.stringContaining('închei recuperarea');
+
+test.each([
+  ['restore_hold', HELD],
+  ['session_already_open', expect.stringContaining('alt loc de muncă')],
+  ['worker_scope_missing', 'Nu s-a putut înregistra pontajul'],
+  ['Acest muncitor poate fi pontat doar din kiosk', 'Acest muncitor poate fi pontat doar din kiosk'],
+])('a check-in that is refused with "%s" is explained in words', async (error, message) => {
+  checkIn.mockResolvedValue({ success: false, error });
+  await actions.handleCheckIn();
+  await actions.handleManualNoGpsPick('casa');
+  expect(alerts).toMatchObject([{ message }, { title: 'Pontaj neconfirmat' }]);
+  expect(alerts[1]!.message).not.toMatch(/_/);
+});
+
 describe('without a position', () => {
   beforeEach(async () => {
     facts.readFix = () => null;
@@ -158,6 +173,7 @@ describe('with a photo', () => {
       gpsAccuracyAtCheckin: 150,
     });
     expect([titles(), (await manualCheckInService.getHistory()).length]).toEqual([told, recorded]);
+    expect(alerts.map(({ message }) => message).join()).not.toContain('_');
   });
 
   test('a position of more than five minutes ago names no site', async () => {
@@ -197,9 +213,11 @@ describe('the stop', () => {
   test.each([
     [UNANSWERED, 'Acțiune în așteptare'],
     [{ success: false }, 'Eroare'],
+    [{ success: false, error: 'restore_hold' }, 'Eroare'],
   ])('gives no receipt for %j', async (result, title) => {
     checkOut.mockResolvedValue(result);
     await actions.handleCheckOut({ skipConfirmation: true });
+    expect(alerts[0]!.message).not.toContain('_');
     expect([titles(), actions.store.getState().receipt]).toEqual([[title], null]);
   });
 });

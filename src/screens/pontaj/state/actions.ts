@@ -17,6 +17,7 @@ import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, isSameOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { formatWorkerTime } from '@/utils/workerDate';
+import { explainRefusal } from '../rules/refusals';
 import { deriveShiftReceipt, type ShiftReceipt } from '../rules/shiftReceipt';
 import {
   confirmCheckOut,
@@ -138,7 +139,8 @@ export class PontajActions {
       const result = await facts.tracking.checkIn(project.projectId, project.projectName, options);
       if (explainPendingManualResult(result)) return;
       if (!result.success) {
-        return tell('Pontaj neconfirmat', result.error || 'Verifică istoricul înainte de a încerca din nou.');
+        const message = explainRefusal(result.error, 'Verifică istoricul înainte de a încerca din nou.');
+        return tell('Pontaj neconfirmat', message);
       }
       tellSuccess(
         'Pontaj salvat pentru verificare',
@@ -217,7 +219,7 @@ export class PontajActions {
     if (explainPendingManualResult(result)) return;
     if (result.success) tellCheckedIn(result, config.mode === 'supervisor_approval' && requiresSupervisorApproval);
     else if (result.error && /deja pontat|check-out/.test(result.error)) void this.resolveConflict(result.error);
-    else tellFailure('Eroare', result.error || NOT_RECORDED);
+    else tellFailure('Eroare', explainRefusal(result.error, NOT_RECORDED));
   }
 
   private async resolveConflict(error: string): Promise<void> {
@@ -244,7 +246,7 @@ export class PontajActions {
     if (explainPendingManualResult(result)) throw new Error(STILL_PENDING);
     // The native core names its operation; the entry comes later.
     const id = result.entry?.id ?? result.operationId;
-    if (!result.success || !id) throw new Error(result.error || NOT_RECORDED);
+    if (!result.success || !id) throw new Error(explainRefusal(result.error, NOT_RECORDED));
     return id;
   }
 
@@ -259,7 +261,7 @@ export class PontajActions {
     }
     const result = await checkOut();
     if (explainPendingManualResult(result)) return;
-    if (!result.success) return tellFailure('Eroare', result.error || 'Nu s-a putut înregistra ieșirea');
+    if (!result.success) return tellFailure('Eroare', explainRefusal(result.error, 'Nu s-a putut înregistra ieșirea'));
     haptics.notification('success');
     const { projectName, checkInTime: checkIn } = session;
     const shift = {

@@ -15,9 +15,6 @@ import type { TimeTrackingService } from './index';
 import { outcomeOf, reasonOf } from './nativeCommand';
 import type { CheckInOptions, CheckInResult, ServerOpenEntry } from './types';
 
-/** Also a colleague may stand before a phone onto which somebody's attendance is being moved. */
-export const RESTORE_HOLD_MESSAGE = 'Pontajul rămâne în pauză pe acest telefon până închei recuperarea sau anularea.';
-
 /**
  * Begins a visit. Where the native core decides attendance, it only hands the wish over: the visit is held once the
  * core's record has reached the ledger and the session is loaded again.
@@ -56,8 +53,7 @@ export async function checkIn(
       reasonMessage: 'timeTrackingService check-in delegated to native attendance authority',
     });
     if (answer.accepted !== true) {
-      const reason = reasonOf(answer.reason, 'native_authority_checkin_rejected');
-      const error = reason === 'restore_hold' ? RESTORE_HOLD_MESSAGE : reason;
+      const error = reasonOf(answer.reason, 'native_authority_checkin_rejected');
       return { success: false, error, operationId: answer.operationId };
     }
     if (!isAutomatic) await service.clearExplicitDutyStop(companyId, workerId);

@@ -65,10 +65,10 @@ async function atWork(): Promise<void> {
 
 const OPEN_OUTCOME = { success: true, fallbackReason: expect.stringContaining('progress_unknown:') };
 
-test('a worker whose phone waits for a restore is told so', async () => {
+test('a phone that waits for a restore refuses a check-in', async () => {
   const hold = { companyId: WORKER.companyId, workerId, installKeyId: 'key', restoreId: 'restore' };
   await attendanceCoreModule.acquireRecoveryRestoreHold({ ...hold, candidateHash: 'a'.repeat(64) });
-  expect(await checkIn()).toMatchObject({ success: false, error: expect.stringContaining('recuperarea') });
+  expect(await checkIn()).toMatchObject({ success: false, error: 'restore_hold' });
 });
 
 test('a check-in is held once the ledger has it, and a check-out ends the visit and its sensing', async () => {

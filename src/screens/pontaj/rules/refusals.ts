@@ -1,0 +1,22 @@
+import { RESTORE_HOLD_MESSAGE } from '@/services/timeTracking/manualRescue';
+
+const CHANGED = 'Starea pontajului sau contul s-a schimbat. Verifică istoricul înainte de a continua.';
+
+/** The codes with which the phone's core, or whoever asks it, refuses a check-in or check-out. */
+const WORDS: Readonly<Record<string, string>> = {
+  restore_hold: RESTORE_HOLD_MESSAGE,
+  recovery_hold: RESTORE_HOLD_MESSAGE,
+  session_already_open: 'Ai un pontaj început la alt loc de muncă. Încheie-l mai întâi.',
+  no_active_session: 'Nu ești pontat',
+  native_manual_action_in_progress: 'Telefonul verifică încă acțiunea dinainte. Încearcă din nou peste câteva secunde.',
+  stale_auth_worker_mismatch: CHANGED,
+  stale_auth_company_mismatch: CHANGED,
+};
+
+const CODE = /^\S+$|^Native manual check-/;
+
+/** A refusal as the worker reads it. Some come in words; a code that nobody has put into words says nothing to him. */
+export function explainRefusal(refusal: string | undefined, otherwise: string): string {
+  if (!refusal) return otherwise;
+  return WORDS[refusal] ?? (CODE.test(refusal) ? otherwise : refusal);
+}
