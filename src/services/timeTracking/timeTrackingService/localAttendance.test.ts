@@ -1,6 +1,7 @@
 import '@simulator/testing/buildSettings';
 import { HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
@@ -73,15 +74,15 @@ test('a visit is recorded whole, and its sensing ends before its check-out is', 
     replicationStatus: 'queued_for_sync',
     entry: { projectId: SITE_A.id, checkIn: new Date(now).toISOString(), location: { latitude: 44.43 } },
   });
-  await settled();
-  expect(sensors.sensingAt).toBe(SITE_A.id);
-  expect((await activeSessionPointer.read()).session).toMatchObject({ projectId: SITE_A.id, checkInTime: now });
+  await until(async () => {
+    expect(sensors.sensingAt).toBe(SITE_A.id);
+    expect((await activeSessionPointer.read()).session).toMatchObject({ projectId: SITE_A.id, checkInTime: now });
+  });
 
   now += 30 * MINUTE;
   expect(await service.checkOut('gata')).toMatchObject({ success: true, hoursWorked: 0.5, entry: { notes: 'gata' } });
   expect(sensors.sensingAt).toBeNull();
-  await settled();
-  expect((await activeSessionPointer.read()).session).toBeNull();
+  await until(async () => expect((await activeSessionPointer.read()).session).toBeNull());
   expect(stateRecoveryService.hasActiveSession()).toBe(false);
   const checkOut = now;
   expect(await visitsInLedger()).toMatchObject([
@@ -227,8 +228,7 @@ describe('a change of site', () => {
       { success: false, error: 'Tranziție în curs. Reîncearcă în câteva secunde.' },
     ]);
     expect(await move()).toMatchObject({ error: 'Ești deja pontat pe acest punct de lucru.' });
-    await settled();
-    expect(sensors.sensingAt).toBe(SITE_B.id);
+    await until(() => expect(sensors.sensingAt).toBe(SITE_B.id));
     expect(await visitsInLedger()).toMatchObject([
       { projectId: SITE_A.id, checkOut: now },
       { projectId: SITE_B.id, checkIn: now, checkOut: null },
