@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SqliteConnection } from '#platform/sqlite';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
@@ -11,8 +11,7 @@ const fixture = (version: number) => readFileSync(join(__dirname, `../migrations
 
 type Form = 'encrypted' | 'plaintext';
 
-function newPhone(form: Form = 'encrypted') {
-  const folder = newTemporaryPhoneFolder();
+function newPhone(form: Form = 'encrypted', folder = newTemporaryPhoneFolder()) {
   const faults = new StorageFaults(() => undefined);
   const storage = storageOf(folder, faults);
   const reports: { message: string; [name: string]: unknown }[] = [];
@@ -27,6 +26,7 @@ function newPhone(form: Form = 'encrypted') {
   const { keyAlias, keychainService: service } = OFFLINE_V2_ENCRYPTION_PROFILE;
   const key = () => storage.secureStore.getItem(keyAlias, { service });
   return {
+    folder,
     faults,
     reports,
     storage,
@@ -268,6 +268,24 @@ test('work that cannot be read now is owed until it can, also when the replacing
   const third = phone.client();
   expect(await unsentIds(await third.getDb())).toEqual(['outbox_2', 'outbox_3']);
   await third.destroy();
+});
+
+test('a ledger that was quarantined opens where an iPhone has moved it, and finds there what is owed', async () => {
+  const before = await phoneWithFinishedLedger();
+  const whole = await damageTable(before, 'outbox_v2');
+  const first = before.client();
+  await first.getDb();
+  await first.destroy();
+
+  const moved = `${before.folder}-moved`;
+  renameSync(before.folder, moved);
+  const phone = newPhone('encrypted', moved);
+  writeFileSync(phone.file(phone.quarantined()[0]), whole);
+  for (const opening of ['with the debt', 'without one']) {
+    const client = phone.client();
+    expect([opening, await unsentIds(await client.getDb())]).toEqual([opening, ['outbox_2', 'outbox_3']]);
+    await client.destroy();
+  }
 });
 
 test.each([[['checkin_create', 'checkout_update']], [['checkin_create', 'session_interrupted', 'checkout_update']]])(

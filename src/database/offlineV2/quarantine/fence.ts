@@ -77,15 +77,21 @@ async function readRecordedFence(
 
 function parseFence(text: string, databasePath: string): QuarantineFence {
   const fence = JSON.parse(text) as QuarantineFence;
-  const prefix = `${databasePath}.corrupt.`;
+  const prefix = `${fence.databasePath}.corrupt.`;
   const isSound =
     fence.version === 1 &&
-    fence.databasePath === databasePath &&
+    besideDatabase(fence.databasePath, databasePath) === databasePath &&
     fence.quarantinePath.startsWith(prefix) &&
     /^\d+$/.test(fence.quarantinePath.slice(prefix.length)) &&
     ['incomplete', 'relocated', 'recovered'].includes(fence.status);
   if (!isSound) throw quarantineIncomplete();
-  return fence;
+  return { ...fence, databasePath, quarantinePath: besideDatabase(fence.quarantinePath, databasePath) };
+}
+
+/** An iPhone moves the ledger's folder at an update, and the stored paths stay: only their file names hold. */
+export function besideDatabase(storedPath: string, databasePath: string): string {
+  const nameStart = (path: string) => path.lastIndexOf('/') + 1;
+  return databasePath.slice(0, nameStart(databasePath)) + storedPath.slice(nameStart(storedPath));
 }
 
 async function filesPresent(files: FileStore, path: string): Promise<string[]> {

@@ -3,6 +3,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { errorText } from '@/utils/errorText';
 import { runOpeningTransaction } from '../../openingTransaction';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
+import { besideDatabase } from './fence';
 import { ReadableRows } from './readableRows';
 import { rememberSalvaged, UnfinishedWork } from './unfinishedWork';
 
@@ -107,7 +108,8 @@ async function settleDebt(db: SqliteConnection, salvagedPath: string): Promise<v
     .all<{ key: string; value: string }>('SELECT key, value FROM quarantine.schema_meta')
     .catch(() => []);
   const older = new Map(rows.map(({ key, value }) => [key, value]));
-  const olderPath = older.get(quarantinePath);
+  const storedPath = older.get(quarantinePath);
+  const olderPath = storedPath && besideDatabase(storedPath, salvagedPath);
   const isOwed = older.get(quarantineRecoveryRequired) === '1' && olderPath && olderPath !== salvagedPath;
   await writeSchemaMeta(db, quarantineSalvagedIds, (isOwed && older.get(quarantineSalvagedIds)) || '[]');
   if (isOwed) await writeSchemaMeta(db, quarantinePath, olderPath);
@@ -118,5 +120,5 @@ async function readOwedPath(db: SqliteConnection): Promise<string | null> {
   if ((await readSchemaMeta(db, SCHEMA_META_KEYS.quarantineRecoveryRequired)) !== '1') return null;
   const path = (await readSchemaMeta(db, SCHEMA_META_KEYS.quarantinePath))?.trim();
   if (!path) await writeSchemaMeta(db, SCHEMA_META_KEYS.quarantineRecoveryRequired, '0');
-  return path || null;
+  return path ? besideDatabase(path, db.databasePath) : null;
 }
