@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { clock } from '#platform/clock';
-import { deriveSyncTruthState, type SyncTruthState } from '@/services/foundation/reliability';
+import { deriveSyncTruthState, type SyncTruthState } from '@/services/foundation/reliability/syncTruth';
 import type {
   ActiveSession,
   AuthoritySnapshot,

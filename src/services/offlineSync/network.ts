@@ -1,5 +1,5 @@
 import { type NetworkState, network } from '#platform/network';
-import { resolveAdaptiveHeartbeatPolicy } from '@/services/foundation/reliability';
+import { resolveAdaptiveHeartbeatPolicy } from '@/services/foundation/reliability/heartbeat';
 import type { OfflineSyncService } from './offlineSyncService';
 import type { NetworkClass } from './status';
 import { withBoundedTimeout } from './timing';

@@ -1,6 +1,6 @@
 import { DEMONSTRATION } from '@simulator/backend/demonstration';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
-import { generateOperationId } from '@/services/foundation/reliability';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { useAuthStore } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 

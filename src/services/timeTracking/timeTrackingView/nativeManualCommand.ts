@@ -5,7 +5,7 @@ import {
   SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE,
 } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { generateOperationId } from '@/services/foundation/reliability';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
