@@ -63,6 +63,14 @@ export function withEvidence() {
     moveTo(instant: number) {
       time.passed = instant - Date.now();
     },
+    /** The phone's own clock; its core goes on by the server's. */
+    setPhoneClock(wrongByMs: number): void {
+      const now = clock.now();
+      const retentionClock = { trustedNowUtc: now, timeTrust: 'trusted_server_anchor' };
+      onBoard.replaced.getRawRetentionClock = () => retentionClock;
+      onBoard.replaced.getPrivacyClockNow = () => now;
+      world.moveTo(now + wrongByMs);
+    },
     async signIn(workerId: string): Promise<void> {
       await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId }));
       const policy = backend().change((db) => privacyPolicyFor(db, db.get('workers', workerId)!, world.shiftStart));

@@ -13,7 +13,6 @@ jest.mock('#platform/attendanceCore', () => ({
     return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
   },
 }));
-jest.setTimeout(60_000);
 jest.mock('@/services/attendanceCore/sensingPrivacy', () => ({
   ...jest.requireActual('@/services/attendanceCore/sensingPrivacy'),
   hasModelTrainingAuthorization: jest.fn(),

@@ -10,7 +10,6 @@ jest.mock('#platform/attendanceCore', () => ({
     return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
   },
 }));
-jest.setTimeout(60_000);
 
 const world = withEvidence();
 const BULK_INSERT = 'attendanceDecisionEvidence:bulkInsert';

@@ -68,6 +68,16 @@ test('a month of check-outs that had no point to close does not hide the next on
   expect(closings()).toEqual([[3, 'checkout']]);
 });
 
+test.each([-5, -40 * 24, 14, 20 * 24])(
+  'a clock that is wrong by %i hours since the visit keeps no point and no position back',
+  async (hours) => {
+    await world.addSamples(2, clock.now() - 6 * MINUTE);
+    world.setPhoneClock(hours * HOUR);
+    expect(await drain()).toEqual({ synced: 2 });
+    expect(evidence().livePosition).toMatchObject({ latitude: 44.48 });
+  },
+);
+
 test('what may not be sent, or is unsound, stays behind and keeps nothing back', async () => {
   await world.addSamples(260, world.shiftStart - 3 * HOUR);
   await world.addSample(world.shiftStart, { latitude: 144 });

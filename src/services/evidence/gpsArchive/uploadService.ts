@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import type { GpsArchiveChunkRow, GpsArchiveStreamRow } from '@/database/offlineV2';
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
-import { ensureAttendanceCaptureHistory } from '@/services/attendanceCore/sensingPrivacy';
+import { ensureAttendanceCaptureHistory, getAttendancePrivacyNow } from '@/services/attendanceCore/sensingPrivacy';
 import { syncAttendanceContinuationsBeforeEvidence } from '@/services/attendanceMode/attendanceContinuationService';
 import { safeMessageOf } from '@/services/offlineSync/reporting';
 import { asNumber, asText } from '../values';
@@ -35,7 +35,8 @@ export class GpsArchiveUploadService {
   constructor(tools: Pick<GpsArchiveTools, 'store' | 'remote'> & Partial<GpsArchiveTools>) {
     this.tools = {
       upload: putGpsArchiveObject,
-      now: () => clock.now(),
+      // By the clock that stamped the points: the phone's own may be hours behind, and none would ever look old enough.
+      now: () => getAttendancePrivacyNow() || clock.now(),
       candidateScan: { after: null },
       assertOwner: () => undefined,
       ...tools,

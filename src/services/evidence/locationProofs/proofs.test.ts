@@ -11,7 +11,6 @@ jest.mock('#platform/attendanceCore', () => ({
     return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
   },
 }));
-jest.setTimeout(60_000);
 
 const world = withEvidence();
 const materialize = () => world.engine.materializeNativeLocationProofSamples();

@@ -10,7 +10,6 @@ jest.mock('#platform/attendanceCore', () => ({
     return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
   },
 }));
-jest.setTimeout(60_000);
 
 type Spoil = (exported: NativeDiagnosticsExport) => unknown;
 

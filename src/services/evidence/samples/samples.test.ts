@@ -12,7 +12,6 @@ jest.mock('#platform/attendanceCore', () => ({
     return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
   },
 }));
-jest.setTimeout(60_000);
 
 type Sample = Record<string, unknown>;
 
