@@ -100,7 +100,7 @@ export const recoveryTexts = {
   'Cere acordul firmei': 'Ask my company',
   'Alege altă copie': 'Choose another copy',
   'Nu am găsit copii disponibile': 'No copies found',
-  'Nu există o copie eligibilă pe această pagină. Cere ajutor dacă te aștepți să o găsești.':
+  'Nu există o copie eligibilă pe această pagină. Cere ajutor dacă te așteptai să o găsești.':
     'There is no suitable copy on this page. Ask for help if you expected one.',
   'Mai sunt copii de verificat': 'There are more copies to look through',
   'Această pagină nu conține o copie disponibilă. Continuă cu copiile mai vechi.':

@@ -115,7 +115,7 @@ function NoCopies({ isLastPage }: { isLastPage: boolean }) {
       </CopyText>
       <CopyText style={type.muted}>
         {isLastPage
-          ? 'Nu există o copie eligibilă pe această pagină. Cere ajutor dacă te aștepți să o găsești.'
+          ? 'Nu există o copie eligibilă pe această pagină. Cere ajutor dacă te așteptai să o găsești.'
           : 'Această pagină nu conține o copie disponibilă. Continuă cu copiile mai vechi.'}
       </CopyText>
     </View>
