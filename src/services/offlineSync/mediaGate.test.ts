@@ -41,6 +41,9 @@ beforeEach(() => {
 });
 afterEach(() => jest.restoreAllMocks());
 
+const AT_KIOSK = { workerId: 'dan', payload: { companyId: OWNER.companyId, reasonCode: 'kiosk_checkin' } };
+const signInAs = (role: string) => useAuthStore.setState({ user: { ...useAuthStore.getState().user!, role } as never });
+
 const row = (table_name: string, worker_id: string) => ({
   table_name,
   status: 'failed' as const,
@@ -51,6 +54,15 @@ test.each<[string, () => unknown, boolean]>([
   ['attendance in the native core', () => waiting.native.push({}), true],
   ['attendance of a colleague in the native core', () => waiting.native.push({ workerId: 'dan' }), false],
   ['own attendance behind a colleague’s', () => waiting.native.push({ workerId: 'dan' }, { workerId: 'ana' }), true],
+  ['attendance of a colleague at the kiosk, for a worker', () => waiting.native.push(AT_KIOSK), false],
+  [
+    'attendance of a colleague at the kiosk, for the manager who sends it',
+    () => {
+      waiting.native.push(AT_KIOSK);
+      signInAs('manager');
+    },
+    true,
+  ],
   ['attendance on its way', () => Object.assign(waiting, { processing: 1 }), true],
   ['attendance in the ledger', () => waiting.ready.push({}), true],
   ['attendance in the older queue', () => waiting.legacy.push(row('time_entries', 'ana')), true],

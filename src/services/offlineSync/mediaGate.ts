@@ -1,6 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
+import { isInKioskCustody } from './kioskCustody';
 import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
 import { isForeign } from './nativeRoad/rowSettlement';
@@ -58,16 +59,23 @@ function isReadyFor(engine: OfflineSyncService, scope: MediaUploadScope): boolea
 
 /** Fails when a place where attendance waits cannot be read. */
 export async function hasAttendanceWorkBeforeMedia(engine: OfflineSyncService, owner: MediaOwner): Promise<boolean> {
-  return (await hasNativeWork(owner)) || (await hasLedgerWork(engine, owner)) || (await hasLegacyWork(engine, owner));
+  return (
+    (await hasNativeWork(engine, owner)) || (await hasLedgerWork(engine, owner)) || (await hasLegacyWork(engine, owner))
+  );
 }
 
-/** The core lists the rows of all workers. A colleague's wait until he is back: no photo of another may wait with them. */
-async function hasNativeWork({ workerId }: MediaOwner): Promise<boolean> {
+/**
+ * The core lists the rows of all workers. A colleague's wait until he is back, and no photo of another may wait with
+ * them; but those of the kiosk leave with the manager who is signed in.
+ */
+async function hasNativeWork(engine: OfflineSyncService, { workerId }: MediaOwner): Promise<boolean> {
   if (!isAttendanceCoreNativeAvailable()) return false;
   for (let asked = NATIVE_ROWS; ; asked *= 2) {
     const rows: unknown = await attendanceCoreModule.listPendingAttendanceOutbox(asked);
     if (!Array.isArray(rows)) throw new Error('native_outbox_read_invalid');
-    if (rows.some((row) => !isForeign(row, workerId))) return true;
+    for (const row of rows) {
+      if (!isForeign(row, workerId) || (await isInKioskCustody(engine, row, rows))) return true;
+    }
     if (rows.length < asked) return false;
   }
 }
