@@ -80,16 +80,17 @@ export async function readActivationReceipt(
 export async function readActivatedRestore(
   ledger: SqliteConnection,
   hold: RestoreHoldScope,
-  given: RestoreTransferIntent | RestoreTransfer,
+  given: RestoreTransferIntent | RestoreTransfer | undefined,
   digest: Digest,
 ): Promise<{ receipt: RestoreActivationReceipt; transfer: RestoreTransfer } | null> {
   const record = await readRecord(ledger);
   if (!record) return null;
   const { scope, transfer } = readBinding(record);
   const isGiven =
-    isSameTransfer(transfer, given) &&
-    (!('restoreId' in given) || given.restoreId === hold.restoreId) &&
-    (!('generation' in given) || restoreTransferBoundaryJson(scope.revision, given) === record.boundary);
+    !given ||
+    (isSameTransfer(transfer, given) &&
+      (!('restoreId' in given) || given.restoreId === hold.restoreId) &&
+      (!('generation' in given) || restoreTransferBoundaryJson(scope.revision, given) === record.boundary));
   const isHeld =
     agreeIn(scope, hold, ['companyId', 'workerId', 'installKeyId', 'restoreId']) &&
     transfer.candidateHash === hold.candidateHash &&

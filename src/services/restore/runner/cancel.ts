@@ -1,31 +1,14 @@
-import type { RestoreHoldScope } from '#platform/attendanceCore';
 import { demand, isTerminalReceipt, type RestoreReceipt } from '@/services/recovery/formats';
+import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
   isOfOtherCompany,
   isOfSameOwner,
-  isSameHold,
   isSameRequest,
   type RestoreForegroundDependencies,
   readShownRequest,
-  type WatchedWork,
   watchedWork,
 } from './request';
-
-/** Attendance can be recorded again. What a call before this one has already ended stays so. */
-async function endHolds(
-  { native, local }: RestoreForegroundDependencies,
-  { check, step }: WatchedWork,
-  hold: RestoreHoldScope,
-): Promise<void> {
-  const nativeHold = await step(native.read(hold));
-  if (nativeHold.status !== 'none') {
-    demand(isSameHold(nativeHold, hold), HOLD_CHANGED);
-    demand(nativeHold.status !== 'released' || nativeHold.outcome === 'cancelled', HOLD_CHANGED);
-    await step(native.release(hold, 'cancelled'));
-  }
-  await step(local.release(hold, check));
-}
 
 /** Closes a request that has moved nothing yet, and lets this phone record attendance again. */
 export async function cancelRestore(
@@ -47,7 +30,7 @@ export async function cancelRestore(
     isSameRequest(answer, receipt) && isTerminalReceipt(answer) && !answer.transfer,
     'recovery_restore_cancel_pending',
   );
-  if (hold) await endHolds(dependencies, work, hold);
+  if (hold) await endHolds(dependencies, hold, 'cancelled');
   return answer;
 }
 
@@ -64,5 +47,5 @@ export async function leaveOtherCompany(
   const hold = await work.step(dependencies.local.read());
   if (!hold) return;
   demand(isOfOtherCompany(hold, authority), HOLD_CHANGED);
-  await endHolds(dependencies, work, hold);
+  await endHolds(dependencies, hold, 'cancelled');
 }

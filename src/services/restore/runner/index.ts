@@ -15,6 +15,7 @@ import { attendanceRestoreService } from '../client';
 import { attendanceRestoreImportService } from '../importing';
 import { openLiveLedger } from '../liveLedger';
 import { cancelRestore, leaveOtherCompany } from './cancel';
+import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
   isOfOtherCompany,
@@ -72,6 +73,16 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
       alone(() => cancelRestore(dependencies, receipt, isForeground)),
 
     leaveOtherCompany: (isForeground: () => boolean) => alone(() => leaveOtherCompany(dependencies, isForeground)),
+
+    /**
+     * A process may die when the ledger is filled and still held. Whoever holds the phone then can record at its next
+     * start, also without a connection.
+     */
+    releaseActivated: () =>
+      alone(async () => {
+        const hold = await dependencies.local.read();
+        if (hold && (await dependencies.activated(hold))) await endHolds(dependencies, hold, 'activated');
+      }),
   };
 }
 
@@ -90,7 +101,8 @@ export const attendanceRestoreForeground = createAttendanceRestoreForeground({
   local: {
     read: async () => readRestoreCaptureHold(await openLiveLedger()),
     acquire: (scope, check) => restoreActivationTarget.use((ledger) => acquireRestoreCaptureHold(ledger, scope, check)),
-    release: (scope, check) => restoreActivationTarget.use((ledger) => releaseRestoreCaptureHold(ledger, scope, check)),
+    release: (scope) =>
+      restoreActivationTarget.use((ledger) => releaseRestoreCaptureHold(ledger, scope, () => undefined)),
   },
   activated: async (scope, transfer) =>
     readActivatedRestore(await openLiveLedger(), scope, transfer, (text) => crypto.sha256(text)),

@@ -2,7 +2,7 @@ import '@/services/recovery/testing/deployment';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
-import { ION } from '@/services/offlineSync/testing';
+import { ANDREI, ION } from '@/services/offlineSync/testing';
 import { withRestores } from '../testing';
 
 const world = withRestores();
@@ -43,6 +43,8 @@ test('a restore that dies at every turn moves attendance once, and brings every 
     const end = await newPhone.run(folder, 'restore', session, [fault]).catch((error: Error) => error.message);
     expect([death, end]).toEqual([death, expect.stringContaining('SIGKILL')]);
   }
+  const colleague = { workerId: ANDREI, sessionToken: 'unasked' };
+  expect(await newPhone.run(folder, 'openByColleague', colleague)).toEqual([true, false]);
   const { end, capturePaused, rows } = await newPhone.run(folder, 'restore', session);
   expect([end, capturePaused]).toEqual([
     { stage: 'complete', receipt: expect.objectContaining({ entries: VISITS.length, historicalInterruptions: 1 }) },

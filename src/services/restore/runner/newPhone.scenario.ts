@@ -1,11 +1,13 @@
 import '../testing/phoneEngine';
 import { phone } from '@simulator/testing/phone';
+import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { submitNativeAuthorityCheckIn } from '@/services/attendanceCore/authoritySubmit';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { COMPANY, SITE } from '@/services/offlineSync/testing/visits';
 import { exportedRows, type Session, signIn } from '@/services/recovery/testing/onPhone';
 import { attendanceRestoreService } from '../client';
+import { openLiveLedger } from '../liveLedger';
 import { attendanceRestoreForeground } from '.';
 
 export async function request(session: Session): Promise<string> {
@@ -25,6 +27,17 @@ export async function restore(session: Session, faults: StorageFault[] = []) {
   });
   const { capturePaused } = await attendanceRestoreForeground.inspect();
   return { end, capturePaused, rows: await exportedRows(session.workerId) };
+}
+
+/** A colleague opens the application on a site without a connection. Answers whether a restore held it, and still does. */
+export async function openByColleague(session: Session): Promise<boolean[]> {
+  signIn(session);
+  phone.network.disconnect();
+  const isHeld = async () => (await readRestoreCaptureHold(await openLiveLedger())) !== null;
+  const before = await isHeld();
+  await attendanceRestoreForeground.releaseActivated();
+  phone.network.connect();
+  return [before, await isHeld()];
 }
 
 /** Sends what waits on the phone, then begins a visit. */

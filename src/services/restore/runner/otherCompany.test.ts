@@ -1,29 +1,14 @@
 import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { ION } from '@/services/offlineSync/testing';
-import { attendanceRecoveryService } from '@/services/recovery';
-import { signIn } from '@/services/recovery/testing';
-import { useAuthStore } from '@/store/authStore';
+import { resolveAttendanceCore } from '@/services/attendanceCore/nativeModule';
 import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
 import { withRestores } from '../testing';
 import { attendanceRestoreForeground } from '.';
+import { moveWorkerTo, newCompany } from './testing';
 
 const world = withRestores();
 const isForeground = () => true;
-
-/** Answers the company before. */
-async function moveWorkerTo(companyId: string): Promise<string> {
-  const before = world.backend().change((db) => {
-    const { companyId: former } = db.get('workers', ION)!;
-    db.patch('workers', ION, { companyId });
-    return former;
-  });
-  await attendanceRecoveryService.clearForLogout();
-  signIn(world.newSession());
-  useAuthStore.setState({ user: { id: ION, workerId: ION, companyId } as never });
-  return before;
-}
 
 test('a worker who changes companies in the middle of a restore can record again, and the restore can still go on', async () => {
   await world.liveOnOldPhone([{ by: 'application', hoursAgo: 20, hours: 8.12 }]);
@@ -41,8 +26,7 @@ test('a worker who changes companies in the middle of a restore can record again
   const hold = (await readRestoreCaptureHold(await openLiveLedger()))!;
 
   await expect(attendanceRestoreForeground.leaveOtherCompany(isForeground)).rejects.toThrow('hold_scope_changed');
-  const other = { name: 'Alta SRL', usesWorkerNotice: true, versionGate: null };
-  const former = await moveWorkerTo(world.backend().change((db) => db.insert('companies', other)._id));
+  const former = await moveWorkerTo(world, newCompany(world));
   const held = { draft: null, receipt: null, capturePaused: true, isOfOtherCompany: true };
   expect(await attendanceRestoreForeground.inspect()).toEqual(held);
   await attendanceRestoreForeground.leaveOtherCompany(isForeground);
@@ -50,8 +34,11 @@ test('a worker who changes companies in the middle of a restore can record again
   expect(await attendanceCoreModule.getRecoveryRestoreHold(hold)).toMatchObject({ status: 'released' });
   expect((await attendanceRestoreService.list(null)).candidates).toEqual([]);
 
-  await moveWorkerTo(former);
+  await moveWorkerTo(world, former);
   const { receipt: moved } = await attendanceRestoreForeground.inspect();
-  const end = await attendanceRestoreForeground.run(moved!, 'restore', { isForeground, onProgress: () => undefined });
-  expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 1 } });
+  const run = () => attendanceRestoreForeground.run(moved!, 'restore', { isForeground, onProgress: () => undefined });
+  const acquire = jest.spyOn(resolveAttendanceCore()!, 'acquireRecoveryRestoreHold');
+  acquire.mockRejectedValueOnce(new Error('core ended'));
+  await expect(run()).rejects.toThrow('core ended');
+  expect(await run()).toMatchObject({ stage: 'complete', receipt: { entries: 1 } });
 }, 120_000);

@@ -14,4 +14,4 @@ test('a visit of the core that cannot follow on an open one stops the restore be
   expect(end).toMatchObject({ stage: 'review', progress: { nativeMaterialization: { review: 2 } } });
   const { draft, capturePaused } = await attendanceRestoreForeground.inspect();
   expect([draft?.transfer, capturePaused]).toEqual([undefined, false]);
-}, 120_000);
+});

@@ -27,12 +27,12 @@ export interface RestoreForegroundDependencies {
   local: {
     read(): Promise<RestoreHoldScope | null>;
     acquire(scope: RestoreHoldScope, check: CurrencyCheck): Promise<void>;
-    release(scope: RestoreHoldScope, check: CurrencyCheck): Promise<void>;
+    release(scope: RestoreHoldScope): Promise<void>;
   };
-  /** What an earlier run has already activated on this phone. */
+  /** What an earlier run has already activated on this phone, under this transfer or any. */
   activated(
     scope: RestoreHoldScope,
-    transfer: RestoreTransfer | RestoreTransferIntent,
+    transfer?: RestoreTransfer | RestoreTransferIntent,
   ): Promise<{ receipt: RestoreActivationReceipt; transfer: RestoreTransfer } | null>;
   /** How far this phone's clock is behind the server's; null while that is unknown. */
   clockLag(): Promise<number | null>;

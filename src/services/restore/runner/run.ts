@@ -9,6 +9,7 @@ import {
 } from '@/services/recovery/formats';
 import { errorText } from '@/utils/errorText';
 import type { RestoreActivationReceipt } from '../types';
+import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
   isSameHold,
@@ -73,7 +74,7 @@ export async function runRestore(
       await step(native.acquire(scope));
     } catch (error) {
       // The core has attendance that the ledger has yet to take in, so this phone goes on recording.
-      if (errorText(error).includes('restore_hold_local_data')) await local.release(scope, check);
+      if (errorText(error).includes('restore_hold_local_data')) await local.release(scope);
       throw error;
     }
   }
@@ -102,13 +103,8 @@ export async function runRestore(
     return confirmed;
   }
 
-  /** Ends both holds; what a run before this one has already ended stays so. */
   async function complete(scope: RestoreHoldScope, activation: RestoreActivationReceipt) {
-    const hold = await step(native.read(scope));
-    demand(hold.status !== 'none' && isSameHold(hold, scope), HOLD_CHANGED);
-    demand(hold.status !== 'released' || hold.outcome === 'activated', HOLD_CHANGED);
-    await step(local.release(scope, check));
-    await step(native.release(scope, 'activated'));
+    await endHolds(dependencies, scope, 'activated');
     return publish({ stage: 'complete', receipt: activation });
   }
 
@@ -116,15 +112,14 @@ export async function runRestore(
     const scope = holdScope(expected.candidateHash);
     await requireHolds(scope);
     publish({ stage: 'activating' });
-    const activation = await step(
-      importer.activate(receipt, async () => {
-        await requireHolds(scope);
-        const confirmed = await transfer(scope, expected);
-        await requireHolds(scope);
-        return confirmed;
-      }),
-    );
-    const recorded = await step(dependencies.activated(scope, expected));
+    const activation = await importer.activate(receipt, async () => {
+      await requireHolds(scope);
+      const confirmed = await transfer(scope, expected);
+      await requireHolds(scope);
+      return confirmed;
+    });
+    // The ledger is filled: a look away must not keep it shut.
+    const recorded = await dependencies.activated(scope, expected);
     demand(
       recorded && JSON.stringify(recorded.receipt) === JSON.stringify(activation),
       'recovery_restore_activation_invalid',
@@ -139,8 +134,8 @@ export async function runRestore(
       await transfer(scope, earlier.transfer);
       return complete(scope, earlier.receipt);
     }
-    // The phone may have been used for another company since.
-    if (!(await step(local.read()))) await acquireHolds(scope);
+    // The phone may have been used for another company since, or have died between the two.
+    await acquireHolds(scope);
     await requireHolds(scope);
     publish({ stage: 'transferring' });
     await transfer(scope, receipt.transfer);
