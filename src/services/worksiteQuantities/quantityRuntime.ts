@@ -5,13 +5,14 @@ import { drainQuantityQueue, type QuantityDrainResult } from './drain';
 import { keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
 import { CHIEFS_ONLY, classifyQuantityFailure, type DevizLine, quantityOperationKey } from './quantityRules';
 import {
+  NOT_REFUSED,
   type QuantityEntry,
   type QuantityInput,
   type QuantityScope,
   worksiteQuantitiesStore as store,
 } from './worksiteQuantitiesStore';
 
-export { currentQuantityScope, type QuantityDrainResult, type QuantityEntry, type QuantityInput };
+export { currentQuantityScope, NOT_REFUSED, type QuantityDrainResult, type QuantityEntry, type QuantityInput };
 
 /** The backend's answer for a site's estimate. There may be kinds that this version does not know. */
 export interface FieldLinesAnswer {

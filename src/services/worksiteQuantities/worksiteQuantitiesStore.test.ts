@@ -109,6 +109,26 @@ test('a quantity that failed is ready when its time has come, oldest first', asy
   expect((await store.listForProject(VASILE, 'bloc')).at(-1)).toMatchObject({ state: 'sent', attemptCount: 1 });
 });
 
+test('what waits or was refused on a site is listed however much was sent after it', async () => {
+  await store.enqueue(VASILE, 'refused-1', CONCRETE, 0);
+  await store.markRejected('refused-1', 'code', 'message');
+  await store.enqueue(VASILE, 'waiting-1', CONCRETE, 1);
+  for (const [at, key] of ['sent-old', 'sent-new'].entries()) {
+    await store.enqueue(VASILE, key, CONCRETE, at + 2);
+    await store.markSent(key, { entryId: key, recordedAt: 7 });
+  }
+  expect(keysOf(await store.listForProject(VASILE, 'bloc', 1))).toEqual(['sent-new', 'waiting-1', 'refused-1']);
+});
+
+test('a correction is refused once the refused quantity is gone: its double may have left long ago', async () => {
+  await store.enqueue(VASILE, 'refused-1', CONCRETE);
+  await store.markRejected('refused-1', 'code', 'message');
+  await store.replaceRejected(VASILE, 'refused-1', 'corrected-1', CONCRETE);
+  const again = store.replaceRejected(VASILE, 'refused-1', 'corrected-2', CONCRETE);
+  await expect(again).rejects.toThrow('quantity_not_refused');
+  expect(keysOf(await store.listForProject(VASILE, 'bloc'))).toEqual(['corrected-1']);
+});
+
 test('only refused quantities are taken away, and only old sent ones forgotten', async () => {
   for (const key of ['refused-1', 'waiting-1', 'sent-new', 'sent-old']) {
     await store.enqueue(VASILE, key, { ...CONCRETE, photoUris: [key] }, 0);

@@ -45,6 +45,8 @@ export interface QuantityEntry extends QuantityScope, QuantityInput {
 }
 
 export const MAX_PENDING_QUANTITIES = 500;
+/** The code of a correction whose refused quantity is gone. */
+export const NOT_REFUSED = 'quantity_not_refused';
 /** What one pass of the sending takes. */
 export const READY_ROWS = 25;
 
@@ -127,7 +129,10 @@ export class WorksiteQuantitiesStore {
     const db = await this.provider.getDb();
     return runAtomicTransaction(db, 'replace_rejected_quantity', async () => {
       const { row } = await this.insert(db, scope, operationKey, quantity, clock.now());
-      return { row, freedPhotos: await this.takeRejected(db, scope, rejectedKey) };
+      const freedPhotos = await this.takeRejected(db, scope, rejectedKey);
+      // Whoever took it away may have sent its correction already.
+      if (!freedPhotos) throw new Error(NOT_REFUSED);
+      return { row, freedPhotos };
     });
   }
 
@@ -196,12 +201,14 @@ export class WorksiteQuantitiesStore {
     return earlier !== null;
   }
 
-  /** Newest first, in any state. */
+  /** Newest first. Only the sent ones are limited: whoever missed another would enter it twice. */
   async listForProject(scope: QuantityScope, projectId: string, limit = 50): Promise<QuantityEntry[]> {
     const { company_id, worker_id } = ownerColumns(scope);
+    const ofSite = `FROM ${OUTBOX} WHERE company_id = ?1 AND worker_id = ?2 AND project_id = ?3`;
+    const newestFirst = 'ORDER BY created_at DESC, rowid DESC';
     const rows = await (await this.provider.getDb()).all<OutboxRow>(
-      `SELECT * FROM ${OUTBOX} WHERE company_id = ? AND worker_id = ? AND project_id = ?
-        ORDER BY created_at DESC, rowid DESC LIMIT ?`,
+      `SELECT * ${ofSite} AND (state <> 'sent' OR rowid IN (
+        SELECT rowid ${ofSite} AND state = 'sent' ${newestFirst} LIMIT ?4)) ${newestFirst}`,
       [company_id, worker_id, projectId, within(limit, 1, 200)],
     );
     return rows.map(mapRow);
@@ -278,13 +285,17 @@ export class WorksiteQuantitiesStore {
 
   /** Answers the photo files that nothing refers to any more. */
   async removeRejected(scope: QuantityScope, operationKey: string): Promise<string[]> {
-    return this.write((db) => this.takeRejected(db, scope, operationKey));
+    return (await this.write((db) => this.takeRejected(db, scope, operationKey))) ?? [];
   }
 
-  private async takeRejected(db: SqliteConnection, scope: QuantityScope, operationKey: string): Promise<string[]> {
+  private async takeRejected(
+    db: SqliteConnection,
+    scope: QuantityScope,
+    operationKey: string,
+  ): Promise<string[] | null> {
     const key = { ...ownerColumns(scope), operation_key: operationKey, state: 'rejected' };
     const row = await findRow<OutboxRow>(db, OUTBOX, key);
-    if (!row) return [];
+    if (!row) return null;
     await db.run(`DELETE FROM ${OUTBOX} WHERE operation_key = ? AND state = 'rejected'`, [operationKey]);
     return mapRow(row).photoUris;
   }
