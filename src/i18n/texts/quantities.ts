@@ -100,6 +100,11 @@ export const quantityTexts = {
     'Correct what is needed and save again. The refused one then leaves your phone.',
   'Articolul nu mai e în deviz: alege articolul potrivit și salvează din nou.':
     'The line is no longer in the estimate: choose the right line and save again.',
+  'O poți corecta după ce apar articolele din deviz.': 'You can correct it once the lines of the estimate are shown.',
+  'Cea refuzată nu mai e pe telefon. Vezi mai jos dacă ai corectat-o deja, apoi salvează.':
+    'The refused one is no longer on your phone. See below whether you have corrected it already, then save.',
+  'Cantitățile de pe telefon nu pot fi citite acum. Nu le trece din nou.':
+    'The quantities on your phone cannot be read right now. Do not enter them again.',
   'Luna aceasta pe șantier': 'This month on the site',
 
   'Intră din nou în cont. Cantitățile rămân pe telefon și pleacă după.':

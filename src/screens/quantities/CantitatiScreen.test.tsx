@@ -1,9 +1,10 @@
 import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
+import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
-import { worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
+import { type QuantityInput, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { QuantitiesHomeDoor } from '../home/QuantitiesHomeDoor';
 import { CantitatiScreen } from './CantitatiScreen';
@@ -69,21 +70,24 @@ test('lines are those of the chosen site, whichever answer comes last, and of th
 
 describe('a refused quantity', () => {
   const DAY = '2026-06-01';
-  async function refuse(projectId: string) {
+  async function refuse(projectId: string, changes: Partial<QuantityInput> = {}) {
+    const key = `quantity-${projectId}-${changes.lineCode ?? ''}`;
     await worksiteQuantitiesStore.enqueue(
       { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId },
-      `quantity-${projectId}`,
+      key,
       pouredConcrete({
         projectId,
         projectName: projectId,
         lineCode: '01',
         dayKey: DAY,
         photoUris: ['file:///one.jpg'],
+        ...changes,
       }),
     );
-    await worksiteQuantitiesStore.markRejected(`quantity-${projectId}`, 'code', 'Nu mai ești trecut pe acest șantier.');
+    await worksiteQuantitiesStore.markRejected(key, 'code', 'Nu mai ești trecut pe acest șantier.');
   }
   beforeEach(async () => {
+    await (await worksiteQuantitiesV1SqliteClient.getDb()).exec('DELETE FROM quantity_outbox_v1');
     for (const { open } of gates.values()) open();
     await showSignedIn(<CantitatiScreen />);
   });
@@ -116,5 +120,53 @@ describe('a refused quantity', () => {
     await press('Scoate de pe telefon');
     await waitFor(() => expect(screen.queryAllByRole('radio').length).toBe(2));
     await screen.findByRole('button', { name: '01 Zid la Bloc' });
+  });
+
+  const CORRECTION = { quantityDeltaMilli: -5000, note: 'Am măsurat din nou' };
+  const seesCorrection = () => {
+    expect(screen.getByRole('switch', { name: /^Corecție/ })).toBeChecked();
+    expect(screen.getByLabelText('Cantitatea în mc')).toHaveProp('value', '5');
+    expect(screen.getByLabelText('De ce corectezi?')).toHaveProp('value', 'Am măsurat din nou');
+  };
+
+  test('that took something back still does when its line is gone, and another takes its place', async () => {
+    await refuse('Bloc', { ...CORRECTION, lineCode: '99' });
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
+    await press('Corectează și trimite din nou');
+    await screen.findByText(/^Articolul nu mai e în deviz/);
+    await press('01 Zid la Bloc');
+    seesCorrection();
+    await press('Alege alt articol');
+    await press('01 Zid la Bloc');
+    seesCorrection();
+  });
+
+  test('cannot be corrected before the estimate is there: its line is not gone', async () => {
+    const lines = gate();
+    gates.set('Bloc', lines);
+    await refuse('Bloc', CORRECTION);
+    await become(BOGDAN, 'sef_santier');
+    await press('Corectează și trimite din nou');
+    await screen.findByText(/^O poți corecta după ce apar articolele/);
+    await act(async () => lines.open());
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
+    await press('Corectează și trimite din nou');
+    seesCorrection();
+  });
+
+  test('stays in view when the phone cannot read its list again, and the chief is told', async () => {
+    await refuse('Bloc');
+    await refuse('Bloc', { lineCode: '02', lineLabel: '02 · Tencuială' });
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByText('02 · Tencuială');
+    const reading = jest.spyOn(worksiteQuantitiesStore, 'listForProject').mockRejectedValue(new Error('SQLITE_IOERR'));
+    await press('Scoate de pe telefon');
+    await screen.findByText(/^Cantitățile de pe telefon nu pot fi citite/);
+    screen.getByText('02 · Tencuială');
+    reading.mockRestore();
+    await press('Încearcă din nou');
+    await waitFor(() => expect(screen.queryByText(/^Cantitățile de pe telefon nu pot/)).toBeNull());
+    expect(screen.getAllByText('Refuzată')).toHaveLength(1);
   });
 });

@@ -77,6 +77,7 @@ function Quantities() {
       contentContainerStyle={[fieldLayout.page, { paddingBottom: bottom + 24 }]}
     >
       <QueueBanner screen={screen} />
+      <UnreadableBanner screen={screen} />
       {sites.length > 0 ? (
         <Choices
           label={copy('Șantierul')}
@@ -122,6 +123,17 @@ function PhoneRows({ rows, screen }: { rows: readonly QuantityEntry[]; screen: Q
         />
       ))}
     </View>
+  );
+}
+
+function UnreadableBanner({ screen: { isPhoneUnreadable, readRows } }: { screen: QuantitiesState }) {
+  const { copy } = useMobileCopy();
+  if (!isPhoneUnreadable) return null;
+  const text = 'Cantitățile de pe telefon nu pot fi citite acum. Nu le trece din nou.';
+  return (
+    <Banner icon="phone-portrait-outline" isWarning text={copy(text)}>
+      <TextLink label={copy('Încearcă din nou')} onPress={() => void readRows()} />
+    </Banner>
   );
 }
 

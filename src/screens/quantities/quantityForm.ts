@@ -67,6 +67,7 @@ export function linesToChoose(
   const lines = known?.answer.kind === 'ready' ? (known.answer.lines ?? []) : [];
   const recentCodes = [...phoneRows, ...month].map(({ lineCode }) => lineCode);
   return {
+    areKnown: known?.answer.kind === 'ready',
     lines: recentFirst(lines, recentCodes),
     waiting: phoneMilliByLine(phoneRows, known?.fetchedAt ?? null),
   };
@@ -135,6 +136,16 @@ export function formOfRefused(row: QuantityEntry, lines: readonly DevizLine[]): 
     photoUris: row.photoUris.filter((_, index) => row.photoStorageIds[index] !== ''),
     refused: row,
   };
+}
+
+/**
+ * What was typed belonged to the line before. A refused quantity takes its own along: one that took something back must
+ * not add it to the line that replaces a missing one.
+ */
+export function withLine(form: QuantityForm, line: DevizLine): QuantityForm {
+  const { refused, text } = form;
+  if (!refused) return { ...form, line, text: '', isCorrection: false, note: '' };
+  return { ...form, line, text: line.unit === refused.unitLabel ? text : '' };
 }
 
 export function daysToChoose(offered: readonly string[], { refused }: QuantityForm): readonly string[] {

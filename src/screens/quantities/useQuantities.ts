@@ -4,6 +4,7 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useStateOf } from '@/hooks/useStateOf';
 import { feedback } from '@/services/feedback';
 import { saysOffline } from '@/services/foundation/phoneOnline';
@@ -21,12 +22,14 @@ import {
   loadMonthEntries,
   loadSiteLines,
   type MonthQuantityEntry,
+  NOT_REFUSED,
   type QuantityEntry,
   removeRefusedQuantity,
   resendRefusedQuantity,
   type SiteLinesResult,
   saveQuantityOnPhone,
 } from '@/services/worksiteQuantities/quantityRuntime';
+import { errorText } from '@/utils/errorText';
 import { type PhotoSource, pickQuantityPhotos } from './pickQuantityPhotos';
 import {
   assess,
@@ -39,6 +42,7 @@ import {
   type QuantityForm,
   type Site,
   sitesOf,
+  withLine,
 } from './quantityForm';
 
 /** Its text is looked up where it is shown. */
@@ -50,11 +54,19 @@ export interface Notice {
 interface SiteRecords {
   result: SiteLinesResult | null;
   phoneRows: QuantityEntry[];
+  /** The rows are then those of the last reading. */
+  isPhoneUnreadable: boolean;
   month: MonthQuantityEntry[];
   isLoading: boolean;
 }
 
-const NOTHING_KNOWN: SiteRecords = { result: null, phoneRows: [], month: [], isLoading: false };
+const NOTHING_KNOWN: SiteRecords = {
+  result: null,
+  phoneRows: [],
+  isPhoneUnreadable: false,
+  month: [],
+  isLoading: false,
+};
 
 export type QuantitiesState = ReturnType<typeof useQuantities>;
 
@@ -110,8 +122,13 @@ export function useQuantities(showForm: () => void) {
       const { refused } = form;
       const saved = refused ? resendRefusedQuantity(refused.operationKey, input) : saveQuantityOnPhone(input);
       operationKey = (await saved).operationKey;
-    } catch {
-      return warn('Cantitatea nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.');
+    } catch (error) {
+      if (errorText(error) !== NOT_REFUSED) {
+        return warn('Cantitatea nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.');
+      }
+      change({ refused: null });
+      void records.readRows();
+      return warn('Cea refuzată nu mai e pe telefon. Vezi mai jos dacă ai corectat-o deja, apoi salvează.');
     }
     feedback('success');
     lastSave.current = operationKey;
@@ -125,7 +142,7 @@ export function useQuantities(showForm: () => void) {
   /** Tells how the sending ended, unless the chief has gone on to something else. */
   async function followSending(operationKey: string): Promise<void> {
     const rows = await records.drain(true);
-    const row = rows?.find((one) => one.operationKey === operationKey);
+    const row = rows.find((one) => one.operationKey === operationKey);
     if (lastSave.current !== operationKey || !row) return;
     if (row.state === 'pending') return;
     if (row.state === 'sent') setNotice({ tone: 'ok', text: 'Trimisă. O vede și biroul.' });
@@ -151,7 +168,7 @@ export function useQuantities(showForm: () => void) {
     isSaving: saving.isBusy,
     save: () => void saving.run(store),
     chooseLine(line: DevizLine) {
-      change({ line, text: '', isCorrection: false, note: '' });
+      setForm((last) => withLine(last, line));
       setNotice(null);
       showForm();
       feedback('tap');
@@ -161,6 +178,9 @@ export function useQuantities(showForm: () => void) {
       setForm((last) => ({ ...last, photoUris: [...last.photoUris, ...uris].slice(0, MAX_QUANTITY_PHOTOS) }));
     },
     correctRefused(row: QuantityEntry) {
+      if (!choosable.areKnown) {
+        return setNotice({ tone: 'warn', text: 'O poți corecta după ce apar articolele din deviz.' });
+      }
       const corrected = formOfRefused(row, choosable.lines);
       setForm(corrected);
       setQuery('');
@@ -196,37 +216,35 @@ function useSiteRecords(siteId: string | null) {
   const [stopMessage, setStopMessage] = useState<string | null>(null);
   const isFocused = useIsScreenFocused();
   const present = useLatest({ siteId, isFocused });
+  const beginReadingRows = useNewestTurn();
+  const beginReadingLines = useNewestTurn();
+  const change = (patch: Partial<SiteRecords>) => setHeld((last) => ({ ...last, ...patch }));
 
-  function change(ofSite: string, patch: Partial<SiteRecords>): boolean {
-    const isPresent = present.current.siteId === ofSite;
-    if (isPresent) setHeld((last) => ({ ...last, ...patch }));
-    return isPresent;
-  }
-
-  /** Answers the rows, or null when another site was chosen meanwhile. */
-  async function readRows(ofSite = present.current.siteId): Promise<QuantityEntry[] | null> {
-    if (ofSite === null) return null;
-    const phoneRows = await listPhoneQuantities(ofSite).catch(() => []);
-    return change(ofSite, { phoneRows }) ? phoneRows : null;
+  async function readRows(): Promise<QuantityEntry[]> {
+    const isNewest = beginReadingRows();
+    const { siteId: ofSite } = present.current;
+    const phoneRows = ofSite === null ? [] : await listPhoneQuantities(ofSite).catch(() => null);
+    if (isNewest()) change({ isPhoneUnreadable: !phoneRows, ...(phoneRows && { phoneRows }) });
+    return phoneRows ?? [];
   }
 
   async function readLines(): Promise<void> {
-    const ofSite = present.current.siteId;
+    const isNewest = beginReadingLines();
+    const { siteId: ofSite } = present.current;
     if (ofSite === null) return;
-    change(ofSite, { isLoading: true });
-    if (change(ofSite, { result: await loadSiteLines(ofSite) })) {
-      const month = await loadMonthEntries(ofSite, periodKeyOf(todayDayKey()));
-      change(ofSite, { month: month?.page ?? [] });
-    }
-    change(ofSite, { isLoading: false });
+    change({ isLoading: true });
+    const result = await loadSiteLines(ofSite);
+    if (!isNewest()) return;
+    change({ result });
+    const month = await loadMonthEntries(ofSite, periodKeyOf(todayDayKey()));
+    if (isNewest()) change({ month: month?.page ?? [], isLoading: false });
   }
 
-  async function drain(force: boolean): Promise<QuantityEntry[] | null> {
-    const ofSite = present.current.siteId;
+  async function drain(force: boolean): Promise<QuantityEntry[]> {
     const result = await drainWorksiteQuantities({ force }).catch(() => null);
     const needsChief = result?.stopped === 'session' || result?.stopped === 'blocked';
     setStopMessage(needsChief ? result.message : null);
-    return readRows(ofSite);
+    return readRows();
   }
 
   const latest = useLatest({ readRows, readLines, drain });
