@@ -104,11 +104,10 @@ export class Reconciliation {
   clear(request: NativeProjectionClearRequest): string | null {
     const owner = this.configuration.owner;
     if (!owner) return 'owner_missing';
-    if (request.workerId && request.workerId === this.foreign.get()?.owner.workerId) {
-      this.foreign.set(null);
-      return null;
-    }
-    if (request.workerId && request.workerId !== owner.workerId) return 'owner_mismatch';
+    const isForeign = Boolean(request.workerId) && request.workerId === this.foreign.get()?.owner.workerId;
+    if (isForeign) this.foreign.set(null);
+    // Whoever is served by now has a session of his own to clear as well.
+    if (request.workerId && request.workerId !== owner.workerId) return isForeign ? null : 'owner_mismatch';
     const session = this.attendance.openSession(owner);
     if (session && request.projectId && request.projectId !== session.projectId) return 'projection_changed';
     const mayDropCheckout = request.allowRecoverableCheckoutClear === true;

@@ -39,10 +39,14 @@ export interface NativeCoreState {
   sites: WorkSite[];
 }
 
+/** A session that the native core was told of for somebody else. */
+interface PlantedSession extends Visit {
+  workerId: string;
+}
+
 /** What a scenario is about to change outside the ledger, kept so that the next process can put it right as well. */
 interface Leftovers {
-  /** Whose session is planted in the native core. */
-  plantedWorkerId?: string;
+  planted?: PlantedSession;
   nativeCore?: NativeCoreState;
 }
 
@@ -103,8 +107,8 @@ export function undoLeftovers(): Promise<void> {
     if (isScenarioAtWork || !workerId) return;
     const text = await keyValue.getItem(LEFTOVERS_KEY);
     const held: unknown = attempt(() => JSON.parse(text ?? 'null'));
-    const { plantedWorkerId, nativeCore }: Leftovers = isRecord(held) ? held : {};
-    if (plantedWorkerId) await removePlantedSession(plantedWorkerId);
+    const { planted, nativeCore }: Leftovers = isRecord(held) ? held : {};
+    if (planted) await removePlantedSession(planted, workerId);
     // For anybody else the tracking configures the core from the start.
     if (nativeCore?.configuration.workerId === workerId) await restoreNativeConfigureState(nativeCore);
     await removeInventedVisits();
@@ -136,18 +140,29 @@ async function restoreNativeConfigureState({ configuration, sites }: NativeCoreS
   configureNativeCoreAgain();
 }
 
-async function removePlantedSession(workerId: string): Promise<void> {
-  const reason = 'qa_foreign_projection_cleanup';
-  await attendanceCoreModule.clearStaleProjection({ reason, workerId }).catch(() => undefined);
-  const projection = await attendanceCoreModule.getUiProjection();
-  if (projection.activeSession?.workerId === workerId) throw new Error('qa_planted_session_stays');
+async function removePlantedSession(planted: PlantedSession, signedInId: string): Promise<void> {
+  const { workerId } = planted;
+  const isShown = async () => {
+    const { activeSession } = await attendanceCoreModule.getUiProjection();
+    return activeSession?.workerId === workerId && isOfVisit(planted, activeSession);
+  };
+  // He may have signed in since, and come to work: the core would forget his own visit.
+  if (workerId !== signedInId || (await isShown())) {
+    const reason = 'qa_foreign_projection_cleanup';
+    await attendanceCoreModule.clearStaleProjection({ reason, workerId }).catch(() => undefined);
+  }
+  if (await isShown()) throw new Error('qa_planted_session_stays');
+  await dropNativeTransitions(planted, workerId);
 }
 
-interface InventedVisit {
-  serverEntryId: string;
-  entryId: string;
+interface Visit {
+  entryId?: string;
   projectId: string;
   checkInTs: number;
+}
+
+interface InventedVisit extends Visit {
+  serverEntryId: string;
 }
 
 /** Only those of the signed-in worker: the native core still holds a visit of somebody who is away. */
@@ -178,14 +193,14 @@ async function removeInventedVisits(): Promise<void> {
 }
 
 const isOfVisit = (
-  { entryId, projectId, checkInTs }: InventedVisit,
+  { entryId, projectId, checkInTs }: Visit,
   other: { localEntryId?: unknown; offlineV2EntryId?: unknown; projectId?: unknown; checkInTs?: unknown },
 ) =>
-  [other.localEntryId, other.offlineV2EntryId].includes(entryId) ||
+  (entryId !== undefined && [other.localEntryId, other.offlineV2EntryId].includes(entryId)) ||
   (other.projectId === projectId && other.checkInTs === checkInTs);
 
 /** The core may have ended the visit while nobody looked. Taken over, that end would be sent like any other. */
-async function dropNativeTransitions(visit: InventedVisit, workerId: string): Promise<void> {
+async function dropNativeTransitions(visit: Visit, workerId: string): Promise<void> {
   const rows = await attendanceCoreModule.listUnresolvedAttendanceOutbox(MAX_NATIVE_ROWS, workerId);
   for (const { outboxId, claimToken, payload } of rows) {
     if (!isOfVisit(visit, normalizeNativeAttendancePayload(payload))) continue;

@@ -4,6 +4,7 @@ import { attendanceCore } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore';
+import { signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { qaRunStore } from '@/services/diagnostics/qaRunStore';
 import { runContextService } from '@/services/diagnostics/runContext/runContextService';
@@ -12,7 +13,12 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
-import { isQaRootDiagnosticsEnabled, QA_ATTENDANCE_SCENARIO_RESULT_KEY_PREFIX, qaScenarioService } from '.';
+import {
+  isQaRootDiagnosticsEnabled,
+  QA_ATTENDANCE_SCENARIO_RESULT_KEY_PREFIX,
+  qaScenarioService,
+  undoLeftovers,
+} from '.';
 import { resolveQaManualAttendanceIdentity } from './manualAttendance';
 import {
   become,
@@ -163,6 +169,23 @@ test('a planted session goes also when the scenario breaks off', async () => {
   expect(await lookAround()).toMatchObject(NOTHING_OPEN);
 });
 
+test('of a planted session the core’s own end goes too, and nothing that the worker did himself', async () => {
+  const plant = attendanceCoreModule.adoptLocalSession;
+  const ack = jest.spyOn(attendanceCoreModule, 'ackAttendanceOutboxResult').mockResolvedValue({ acked: true });
+  jest.spyOn(attendanceCoreModule, 'adoptLocalSession').mockImplementation(async (adoption) => {
+    const rows = [adoption.checkInTs, adoption.checkInTs + MINUTE].map((checkInTs) => ({
+      outboxId: `ended-${checkInTs}`,
+      operationId: `ended-${checkInTs}`,
+      state: 'pending',
+      payload: { action: 'checkout', workerId: 'dan', projectId: SITE_A.id, checkInTs, checkOutTs: clock.now() },
+    }));
+    jest.spyOn(attendanceCoreModule, 'listUnresolvedAttendanceOutbox').mockResolvedValue(rows as never);
+    return plant(adoption);
+  });
+  await run('attendance_foreign_projection', `${AT_A}&foreignWorkerId=dan&checkInTs=1750000000000`);
+  expect(ack.mock.calls).toMatchObject([[{ outboxId: 'ended-1750000000000', status: 'done' }]]);
+});
+
 describe('with a visit open', () => {
   test('one check-in gives one visit, and its run a verdict with artifacts', async () => {
     expect(await verdictOf('attendance_manual_checkin', AT_A)).toEqual(['pass', 'checkin_committed']);
@@ -226,6 +249,17 @@ describe('with a visit open', () => {
     expect(await runtime()).toEqual(before);
   });
 
+  test.each(['scope_assignment_empty', 'scope_missing_geometry', 'scope_loading_local_scope'])(
+    '%s does not take the open visit’s site from the core',
+    async (surface) => {
+      phone.application.setState('active');
+      const before = await lookAround();
+      const reason = 'local_session_present_before_scope_surface';
+      expect(await verdictOf('attendance_support_surface', `&surface=${surface}`)).toEqual(['fail', reason]);
+      expect(await lookAround()).toEqual(before);
+    },
+  );
+
   test('a core that no longer says how it watches proves nothing with what it said before', async () => {
     const exportDiagnostics = attendanceCoreModule.exportDiagnostics;
     const told = await exportDiagnostics();
@@ -268,6 +302,26 @@ describe('with a visit open', () => {
     expect((await lookAround()).outbox).toHaveLength(earlier + 1);
     expect(await verdictOf('attendance_manual_checkout')).toEqual(['pass', 'manual_checkout_applied']);
   });
+});
+
+test('whoever has come to work since a session was planted for him keeps his own', async () => {
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockRejectedValue(new Error('dead object'));
+  expect((await run('attendance_foreign_projection', `${AT_A}&foreignWorkerId=dan`)).status).toBe('fail');
+  jest.restoreAllMocks();
+  const dan = { ...WORKER, workerId: 'dan' };
+  signIn(dan);
+  await watchSites(dan);
+  await attendanceCoreModule.submitManualFallback({ action: 'checkin', projectId: SITE_A.id });
+  for (const state of ['waiting', 'taken over']) {
+    await undoLeftovers();
+    expect([state, (await lookAround()).shown]).toEqual([state, SITE_A.id]);
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25, { deferToStartupRecovery: false });
+  }
+  await attendanceCoreModule.submitManualFallback({ action: 'checkout' });
+  await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25, { deferToStartupRecovery: false });
+  signIn();
+  become('manager');
+  await watchSites();
 });
 
 const silentCore = () => jest.spyOn(attendanceCoreModule, 'submitManualFallback').mockRejectedValue(new Error('gone'));

@@ -125,14 +125,13 @@ async function foreignProjection(request: QaScenarioRequest, scene: Scene): Prom
   if (isSignedInWorker(foreignWorkerId)) return early('foreign_worker_is_signed_in', requested);
   if (await hasVisitOnThisPhone(foreignWorkerId)) return early('foreign_worker_has_visit_here', requested);
 
-  return leavingNothing({ plantedWorkerId: foreignWorkerId }, async () => {
+  const planted = { workerId: foreignWorkerId, projectId, checkInTs: request.checkInTs ?? aMinuteBefore(handledAt) };
+  return leavingNothing({ planted }, async () => {
     const adoptResult = await attendanceCoreModule.adoptLocalSession({
-      workerId: foreignWorkerId,
+      ...planted,
       siteId: projectId,
       siteName: projectName,
-      projectId,
       projectName,
-      checkInTs: request.checkInTs ?? aMinuteBefore(handledAt),
       preserveExistingState: false,
     });
     await timeTrackingService.refreshActiveSessionFromStorage();

@@ -230,10 +230,12 @@ function toVerdict(surface: SupportSurface, { isPassed, reason, summary }: Findi
 }
 
 /** The core's own sites come back when the application leaves the screen: until then the state can be looked at. */
-async function showScope(surface: SupportSurface, { handledAt }: Scene): Promise<Verdict> {
+async function showScope(surface: SupportSurface, { before, handledAt }: Scene): Promise<Verdict> {
+  const refused = (reason: string) => toVerdict(surface, { isPassed: false, reason, summary: {} });
+  // Without its site the core could not tell when the worker leaves.
+  if (before.session) return refused('local_session_present_before_scope_surface');
   const nativeCore = await readNativeCoreState();
-  if (!nativeCore)
-    return toVerdict(surface, { isPassed: false, reason: 'native_configuration_unreadable', summary: {} });
+  if (!nativeCore) return refused('native_configuration_unreadable');
   const show = async () => {
     const isLoading = surface === 'scope_loading_local_scope';
     return toVerdict(surface, await (isLoading ? scopeLoading(handledAt) : scopeConfirmedEmpty(surface, handledAt)));

@@ -35,14 +35,15 @@ export async function startAsManager(environmentName: 'development' | 'productio
   await offlineV2SqliteClient.getDb();
 }
 
-export async function watchSites(): Promise<void> {
+export async function watchSites(worker = WORKER): Promise<void> {
   const now = clock.now();
   const core = attendanceCore.module()!;
   core.setServerTimeAnchor!(now, core.getElapsedRealtimeMs!()!);
   const configuration = workerConfiguration([{ from: now - HOUR, to: now + 12 * HOUR }]);
   const lifetime = { issuedAt: now - HOUR, validUntil: now + 24 * HOUR };
-  const privacyPolicy = { ...configuration.privacyPolicy!, ...lifetime };
-  const runtime = { currentWorkerId: WORKER.workerId, preserveSiteCache: false, lastKnownLatitude: null };
+  const { workerId } = worker;
+  const privacyPolicy = { ...configuration.privacyPolicy!, ...lifetime, workerId };
+  const runtime = { ...worker, currentWorkerId: workerId, preserveSiteCache: false, lastKnownLatitude: null };
   await core.configure({ ...configuration, ...runtime, privacyPolicy }, SITES);
   await core.enableAuto();
   await seamlessTracking.setWorkSites(SITES);
