@@ -5,10 +5,13 @@ import { isOfSignedInWorker, sendToOffice } from './sending';
 
 /** Sends what waits of the signed-in worker. Rejects only when the queue cannot be read. */
 export async function drainPendingSubmissions(): Promise<void> {
-  await pendingSubmissionsService.drain('material_request', handToMobileAgent, isOfSignedInWorker);
-  for (const type of ['dispute', 'leave_request', 'leave_withdrawal'] as const) {
-    await pendingSubmissionsService.drain(type, sendToOffice, isOfSignedInWorker);
+  try {
+    await pendingSubmissionsService.drain('material_request', handToMobileAgent, isOfSignedInWorker);
+    for (const type of ['dispute', 'leave_request', 'leave_withdrawal'] as const) {
+      await pendingSubmissionsService.drain(type, sendToOffice, isOfSignedInWorker);
+    }
+  } finally {
+    // Only a site chief has any. They wait in a store of their own: neither queue's failure is the other's.
+    await drainWorksiteQuantities({ force: true }).catch(() => undefined);
   }
-  // Only a site chief has any. They wait in a store of their own, and a failure there is no failure of this queue.
-  await drainWorksiteQuantities({ force: true }).catch(() => undefined);
 }

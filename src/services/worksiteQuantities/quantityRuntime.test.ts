@@ -6,7 +6,7 @@ import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
-import { drainPendingSubmissions } from '@/services/submissions';
+import { drainPendingSubmissions, pendingSubmissionsService } from '@/services/submissions';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
 import { drainQuantityQueue } from './drain';
@@ -89,6 +89,14 @@ test('a worker who is no site chief has no quantities, and sends none', async ()
   ]);
   await become(VASILE);
   await drainPendingSubmissions();
+  expect(arrived()).toEqual(['01.01']);
+});
+
+test('quantities leave also when what else waits for the office cannot be read', async () => {
+  await save('01.01');
+  const reading = jest.spyOn(pendingSubmissionsService, 'list').mockRejectedValue(new Error('SQLITE_IOERR'));
+  await expect(drainPendingSubmissions()).rejects.toThrow('SQLITE_IOERR');
+  reading.mockRestore();
   expect(arrived()).toEqual(['01.01']);
 });
 
