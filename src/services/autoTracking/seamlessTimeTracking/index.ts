@@ -129,6 +129,11 @@ export class SeamlessTimeTrackingService {
     return { ...this.profile };
   }
 
+  /** The native core hears of its timing with its sites, so also at once where it has some. */
+  async handOverRuntimeProfile(): Promise<void> {
+    if (this.getSitesSnapshot().length > 0) await this.configureNativeCore();
+  }
+
   /** The native core always keeps the time. */
   setNativeTimingAuthorityEnabled(_isEnabled: boolean): void {}
 

@@ -1,5 +1,6 @@
 import '@simulator/testing/buildSettings';
 import { keyValue } from '#platform/keyValue';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { AUTOMATION_PRESETS, AutomationSimulationService, isAutomationDeepLink, parseAutomationPath } from '.';
 
@@ -60,6 +61,20 @@ test('a run shortens the timing, outlives the process and gives the first timing
   await next.maybeHandleUrl('kestrane://automation/reset?runId=r2');
   expect((await next.getSnapshot()).activeRun).toBeNull();
   expect(seamlessTracking.getRuntimeProfile()).toEqual(usual);
+});
+
+test('the native core hears of each timing at once, and of none that an earlier preset left', async () => {
+  await seamlessTracking.setWorkSites([{ ...SITE, name: 'A' }]);
+  const configure = jest.spyOn(attendanceCoreModule, 'configure');
+  await service.activatePreset('PREFIELD-REBOOT-PENDING-EXIT', 'r1');
+  await service.activatePreset('PREFIELD-ENTRY-BASE', 'r2');
+  await service.reset();
+  const { checkInDwellMs, postCheckoutConfirmationMs } = usual;
+  expect(configure.mock.calls).toMatchObject([
+    [{ runtimeProfile: { checkInDwellMs: 10_000, postCheckoutConfirmationMs: 30_000 } }, [SITE]],
+    [{ runtimeProfile: { checkInDwellMs: 10_000, postCheckoutConfirmationMs } }, [SITE]],
+    [{ runtimeProfile: { checkInDwellMs, postCheckoutConfirmationMs } }, [SITE]],
+  ]);
 });
 
 test('a build without the harness starts nothing and shows no stored run', async () => {

@@ -107,7 +107,7 @@ export class AutomationSimulationService {
       this.state = { baselineRuntimeProfile, activeRun };
     }
     const presetId = this.state.activeRun?.presetId;
-    if (presetId && isAutomationHarnessEnabled()) this.applyRuntimeProfile(findAutomationPreset(presetId));
+    if (presetId && isAutomationHarnessEnabled()) await this.applyRuntimeProfile(findAutomationPreset(presetId));
     this.isLoaded = true;
   });
 
@@ -128,9 +128,12 @@ export class AutomationSimulationService {
     this.state.baselineRuntimeProfile ??= attempt(() => seamlessTracking.getRuntimeProfile()) ?? null;
   }
 
-  private applyRuntimeProfile(preset: AutomationPreset | null): void {
-    const profile = preset?.runtimeProfile ?? this.state.baselineRuntimeProfile;
-    if (profile) attempt(() => seamlessTracking.setRuntimeProfile(profile));
+  /** Over the first timing, so that nothing of an earlier preset stays. */
+  private async applyRuntimeProfile(preset: AutomationPreset | null): Promise<void> {
+    const { baselineRuntimeProfile: baseline } = this.state;
+    if (!preset && !baseline) return;
+    attempt(() => seamlessTracking.setRuntimeProfile({ ...baseline, ...preset?.runtimeProfile }));
+    await seamlessTracking.handOverRuntimeProfile().catch(() => undefined);
   }
 
   getResolvedPhase(preset: AutomationPreset, now: number): AutomationPhase | null {
@@ -236,7 +239,7 @@ export class AutomationSimulationService {
   }
 
   private async settle(preset: AutomationPreset | null): Promise<AutomationSimulationSnapshot> {
-    this.applyRuntimeProfile(preset);
+    await this.applyRuntimeProfile(preset);
     await this.persist();
     this.notify();
     return this.snapshot();
