@@ -1,5 +1,12 @@
 import type { ReactNode } from 'react';
-import { Pressable, type PressableProps, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import {
+  Pressable,
+  type PressableProps,
+  type StyleProp,
+  StyleSheet,
+  useWindowDimensions,
+  type ViewStyle,
+} from 'react-native';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { spacing } from '@/theme/spacing';
@@ -13,6 +20,8 @@ export interface ButtonProps extends Omit<PressableProps, 'children' | 'disabled
   variant?: ButtonVariant;
   size?: ButtonSize;
   isDisabled?: boolean;
+  /** Shares a wrapping row with another, while the phone's font leaves both labels room. */
+  isHalf?: boolean;
   /** An icon or a spinner before the label. */
   children?: ReactNode;
   style?: StyleProp<ViewStyle>;
@@ -24,11 +33,13 @@ export function Button({
   variant = 'primary',
   size = 'md',
   isDisabled = false,
+  isHalf = false,
   children,
   style,
   ...props
 }: ButtonProps) {
   const look = looks[variant];
+  const { fontScale } = useWindowDimensions();
   return (
     <Pressable
       accessibilityLabel={label}
@@ -42,6 +53,7 @@ export function Button({
         { backgroundColor: look.fill, borderColor: look.border },
         pressed && styles.pressed,
         isDisabled && styles.disabled,
+        isHalf && { flexGrow: 1, flexBasis: NARROWEST_HALF * fontScale },
         style,
       ]}
     >
@@ -56,6 +68,8 @@ export function Button({
 }
 
 export default Button;
+
+const NARROWEST_HALF = 130;
 
 const looks: Readonly<Record<ButtonVariant, { fill: string; border: string; text: string }>> = {
   primary: { fill: GN_ACCENTS.lime, border: GN_ACCENTS.lime, text: GN_ACCENTS.onLime },

@@ -18,9 +18,8 @@ export const fieldLayout = StyleSheet.create({
   page: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 18, padding: 20 },
   group: { gap: 10 },
   card: { ...layout.card, gap: 12 },
-  /** Side by side where they fit; each takes `half`. */
+  /** Side by side where they fit: buttons with `isHalf`, or photos. */
   pair: { flexDirection: 'row', flexWrap: 'wrap', gap: 10 },
-  half: { flexGrow: 1, flexBasis: 130 },
 });
 
 interface IconLineProps {

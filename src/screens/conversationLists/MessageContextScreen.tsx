@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AuroraSurface } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { AlertText } from '@/components/conversations/pieces';
+import { fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { ListRow, WorkerListEmpty, WorkerListHeader, WorkerSearchField } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
@@ -57,14 +58,14 @@ function ConversationDirectory() {
         {!knowsAssignments && (
           <AlertText>Repartizările nu sunt disponibile. Conectează-te la internet pentru a le verifica.</AlertText>
         )}
-        <View style={layout.row}>
-          <RefreshButton onPress={refresh} style={listLayout.half} />
+        <View style={fieldLayout.pair}>
+          <RefreshButton onPress={refresh} isHalf />
           <Button
             variant="outline"
             label={copy('Echipe')}
             accessibilityLabel={copy('Conversații cu echipele')}
             onPress={openTeams}
-            style={listLayout.half}
+            isHalf
           >
             <Icon name="people-outline" size={18} color={INK_SURFACES.text} />
           </Button>

@@ -21,5 +21,4 @@ export function RefreshButton(props: ButtonProps) {
 export const listLayout = StyleSheet.create({
   body: { gap: 16, padding: 20 },
   rows: { paddingHorizontal: 14, paddingVertical: 4 },
-  half: { flex: 1, paddingHorizontal: 8 },
 });

@@ -37,7 +37,7 @@ export function PhotoPicker({ uris, onAdd, onRemove }: PhotoPickerProps) {
             icon="camera-outline"
             label={copy('Cameră')}
             onPress={() => onAdd('camera')}
-            style={fieldLayout.half}
+            isHalf
             variant="outline"
           />
           <ActionButton
@@ -45,7 +45,7 @@ export function PhotoPicker({ uris, onAdd, onRemove }: PhotoPickerProps) {
             icon="images-outline"
             label={copy('Galerie')}
             onPress={() => onAdd('gallery')}
-            style={fieldLayout.half}
+            isHalf
             variant="outline"
           />
         </View>

@@ -15,7 +15,7 @@ interface Props {
   isBusy: boolean;
 }
 
-const { card, pair, half } = fieldLayout;
+const { card, pair } = fieldLayout;
 
 export function EquipmentPanel(props: Props) {
   const { actions } = props;
@@ -146,7 +146,7 @@ const HAND_OVERS = {
 function HandOver({ actions: { handOver, setHandOver, confirmHandOver }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   const button = (label: string, onPress: () => void, variant: 'outline' | 'primary' | 'danger' = 'outline') => (
-    <Button key={label} isDisabled={isBusy} label={label} onPress={onPress} style={half} variant={variant} />
+    <Button key={label} isDisabled={isBusy} label={label} onPress={onPress} isHalf variant={variant} />
   );
   return (
     <View style={card}>

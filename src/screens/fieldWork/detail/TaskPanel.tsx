@@ -25,7 +25,7 @@ interface TaskPanelProps {
   isBusy: boolean;
 }
 
-const { card, pair, half } = fieldLayout;
+const { card, pair } = fieldLayout;
 
 export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
   const { copy, locale } = useMobileCopy();
@@ -82,18 +82,8 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
       <LucrareMaterialsBlock sessionToken={sessionToken} taskId={taskId} refreshKey={blockCause} />
       {isOpen && !!projectId && (
         <View style={pair}>
-          <Button
-            label={copy('Cere material')}
-            onPress={() => openMaterials('request')}
-            style={half}
-            variant="outline"
-          />
-          <Button
-            label={copy('Am folosit material')}
-            onPress={() => openMaterials('use')}
-            style={half}
-            variant="outline"
-          />
+          <Button label={copy('Cere material')} onPress={() => openMaterials('request')} isHalf variant="outline" />
+          <Button label={copy('Am folosit material')} onPress={() => openMaterials('use')} isHalf variant="outline" />
         </View>
       )}
     </>
@@ -115,18 +105,12 @@ function NotePanel({ actions, isBusy }: Omit<TaskPanelProps, 'task'>) {
         value={actions.note}
       />
       <View style={pair}>
-        <Button
-          isDisabled={isBusy}
-          label={copy('Pun pe pauză')}
-          onPress={actions.pause}
-          style={half}
-          variant="secondary"
-        />
+        <Button isDisabled={isBusy} label={copy('Pun pe pauză')} onPress={actions.pause} isHalf variant="secondary" />
         <Button
           isDisabled={isBusy || !actions.note.trim()}
           label={copy('Raportez blocaj')}
           onPress={actions.block}
-          style={half}
+          isHalf
           variant="secondary"
         />
       </View>

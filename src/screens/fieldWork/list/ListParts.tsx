@@ -50,7 +50,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
           label={copy('Raportează problemă')}
           onPress={() => router.push('/teren-problema')}
           size="sm"
-          style={fieldLayout.half}
+          isHalf
           variant="secondary"
         />
         <ActionButton
@@ -58,7 +58,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
           label={copy('Cere materiale')}
           onPress={() => router.push('/materiale')}
           size="sm"
-          style={fieldLayout.half}
+          isHalf
           variant="secondary"
         />
       </View>

@@ -17,7 +17,7 @@ export function ReviewCard({ row, review }: { row: SiteReviewQueueRow; review: R
   const { taskId, submittedAt, photoUrls } = row;
   const meta = [row.siteName, row.doerName, submittedAt && formatWorkerDate(submittedAt, SUBMITTED_AT, locale)];
   const words = review.selection?.taskId === taskId ? DECISIONS[review.selection.decision] : null;
-  const { half, pair } = fieldLayout;
+  const { pair } = fieldLayout;
   return (
     <View style={fieldLayout.card}>
       <Heading text={row.title} />
@@ -52,15 +52,10 @@ export function ReviewCard({ row, review }: { row: SiteReviewQueueRow; review: R
               isDisabled={review.isBusy}
               label={copy('Renunț')}
               onPress={review.cancel}
-              style={half}
+              isHalf
               variant="outline"
             />
-            <ActionButton
-              isBusy={review.isBusy}
-              label={copy(words.button)}
-              onPress={() => review.decide(row)}
-              style={half}
-            />
+            <ActionButton isBusy={review.isBusy} label={copy(words.button)} onPress={() => review.decide(row)} isHalf />
           </View>
         </>
       ) : (
@@ -68,10 +63,10 @@ export function ReviewCard({ row, review }: { row: SiteReviewQueueRow; review: R
           <Button
             label={copy('Cere refacere')}
             onPress={() => review.choose(taskId, 'rework_requested')}
-            style={half}
+            isHalf
             variant="outline"
           />
-          <Button label={copy('Acceptă')} onPress={() => review.choose(taskId, 'approved')} style={half} />
+          <Button label={copy('Acceptă')} onPress={() => review.choose(taskId, 'approved')} isHalf />
         </View>
       )}
     </View>

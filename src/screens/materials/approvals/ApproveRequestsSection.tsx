@@ -39,7 +39,7 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
   const { copy } = useMobileCopy();
   const { requestId, lines, moreLines = 0 } = row;
   const { sendingId } = approvals;
-  const { half, pair } = fieldLayout;
+  const { pair } = fieldLayout;
   const asked = lines.map(
     ({ materialName, quantity, unit }) => `${amountWords(quantity, unit)} ${materialName.toLocaleLowerCase('ro-RO')}`,
   );
@@ -71,12 +71,12 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
             onChangeText={approvals.setReason}
           />
           <View style={pair}>
-            <Button label={copy('Renunță')} onPress={approvals.cancelRejection} style={half} variant="outline" />
+            <Button label={copy('Renunță')} onPress={approvals.cancelRejection} isHalf variant="outline" />
             <Button
               label={copy('Respinge')}
               isDisabled={!approvals.canReject}
               onPress={() => approvals.act(row, 'reject')}
-              style={half}
+              isHalf
             />
           </View>
         </>
@@ -87,14 +87,14 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
             label={copy('Respinge')}
             isDisabled={sendingId !== null}
             onPress={() => approvals.beginRejection(requestId)}
-            style={half}
+            isHalf
             variant="outline"
           />
           <Button
             label={copy(sendingId === requestId ? 'Se trimite…' : 'Aprobă')}
             isDisabled={sendingId !== null}
             onPress={() => approvals.act(row, 'approve')}
-            style={half}
+            isHalf
           />
         </View>
       )}
