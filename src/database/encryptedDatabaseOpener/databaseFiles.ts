@@ -11,6 +11,8 @@ export interface EncryptedDatabasePaths {
   primaryPath: string;
   pendingPath: string;
   backupPath: string;
+  /** The source once the copy has taken its place for good. Nothing ever opens it again. */
+  supersededPath: string;
 }
 
 export function buildDatabasePaths(directory: string, databaseName: string): EncryptedDatabasePaths {
@@ -25,6 +27,7 @@ export function buildDatabasePaths(directory: string, databaseName: string): Enc
     primaryPath: pathOf(databaseName),
     pendingPath: pathOf(pendingName),
     backupPath: pathOf(backupName),
+    supersededPath: pathOf(`${databaseName}.plaintext.superseded`),
   };
 }
 

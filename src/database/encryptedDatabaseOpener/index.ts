@@ -38,9 +38,10 @@ export interface EncryptedOpenOptions {
 export interface PreparedEncryptedDatabase extends OpenedDatabase {
   /**
    * To be called once the caller's own initialisation has succeeded: deletes what a migration left behind. Never
-   * rejects: a file that cannot be deleted keeps nobody from recording, and the next opening tries again.
+   * rejects: a file that cannot be deleted keeps nobody from recording, and the next opening tries again. Answers the
+   * paths of such files.
    */
-  confirmSuccessfulInitialization(): Promise<void>;
+  confirmSuccessfulInitialization(): Promise<string[]>;
 }
 
 function fail(code: EncryptionErrorCode, message: string, cause?: unknown): never {
@@ -216,9 +217,16 @@ function prepared(
   return {
     ...opened,
     async confirmSuccessfulInitialization() {
+      const leftovers = [paths.pendingPath];
       // Beside a plaintext ledger the backup may be the true one: only an encrypted copy has taken its place.
-      const leftovers = isEncrypted ? [paths.backupPath, paths.pendingPath] : [paths.pendingPath];
-      for (const path of leftovers) await deleteFileSet(fileSystem, path).catch(() => undefined);
+      if (isEncrypted) {
+        leftovers.push(paths.supersededPath, paths.backupPath);
+        // Where a backup stands, a later loss of the copy would bring it back, with visits open that have ended since.
+        await fileSystem.move(toFileUri(paths.backupPath), toFileUri(paths.supersededPath)).catch(() => undefined);
+      }
+      const undeletable: string[] = [];
+      for (const path of leftovers) await deleteFileSet(fileSystem, path).catch(() => undeletable.push(path));
+      return undeletable;
     },
   };
 }

@@ -155,8 +155,28 @@ test('a leftover that cannot be deleted keeps nobody from the database, and goes
     await confirmSuccessfulInitialization();
     expect(await countHours(db)).toBe(3);
     await db.close();
-    expect(Object.keys(filesOnDisk())).toEqual(one === opener ? [''] : ['', '.plaintext.backup']);
+    expect(Object.keys(filesOnDisk())).toEqual(one === opener ? [''] : ['', '.plaintext.superseded']);
   }
+});
+
+test('a source that could not be deleted never takes the place of the database that came after it', async () => {
+  await write('', null);
+  const readOnly = { ...files, remove: () => Promise.reject(new Error('EIO: i/o error')) };
+  await (await opener.open()).db.close();
+  const hampered = new MobileAgentV1EncryptedDatabaseOpener(
+    () => ({ sqlite, fileSystem: readOnly, secureStore, crypto }),
+    profile,
+  );
+  const { db, confirmSuccessfulInitialization } = await hampered.open();
+  await confirmSuccessfulInitialization();
+  await db.close();
+
+  renameSync(pathOf(), pathOf('.corrupt.1'));
+  const replacing = await opener.open();
+  expect(await replacing.db.all('SELECT name FROM sqlite_master')).toEqual([]);
+  await replacing.confirmSuccessfulInitialization();
+  await replacing.db.close();
+  expect(Object.keys(filesOnDisk()).sort()).toEqual(['', '.corrupt.1']);
 });
 
 test('a further connection is given only to an encrypted file that no migration is at work on', async () => {

@@ -98,7 +98,8 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
     const epoch = support.requireExistingDatabaseForStoredKey
       ? await getOrCreateOfflineV2DatabaseEpoch(db, { randomId: support.createDatabaseEpoch })
       : null;
-    await prepared.confirmSuccessfulInitialization();
+    const undeletable = await prepared.confirmSuccessfulInitialization();
+    if (undeletable.length > 0) support.report('offline_v2_migration_leftovers', { undeletable });
     if (fence && isSalvaged) await writeQuarantineFence(files, { ...fence, status: 'recovered' });
     return { db, epoch };
   } catch (error) {
