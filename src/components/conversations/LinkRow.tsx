@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { GN_ACCENTS } from '@/theme/ink';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
@@ -23,6 +23,7 @@ interface LinkRowProps {
 /** A row that opens a conversation, or something that the office has sent. */
 export function LinkRow(props: LinkRowProps) {
   const { art, kicker, title, aside, isAsideNew, preview, isBusy = false, children } = props;
+  const { fontScale } = useWindowDimensions();
   return (
     <Pressable
       accessibilityRole="button"
@@ -33,8 +34,11 @@ export function LinkRow(props: LinkRowProps) {
       {art}
       <View style={layout.grow}>
         {!!kicker && <FontScaleText style={type.kicker}>{kicker}</FontScaleText>}
-        <View style={layout.row}>
-          <FontScaleText numberOfLines={3} style={[type.strong, layout.grow]}>
+        <View style={[layout.row, styles.wrapping]}>
+          <FontScaleText
+            numberOfLines={3}
+            style={[type.strong, styles.title, { flexBasis: NARROWEST_TITLE * fontScale }]}
+          >
             {title}
           </FontScaleText>
           {!!aside && (
@@ -53,8 +57,13 @@ export function LinkRow(props: LinkRowProps) {
   );
 }
 
+/** Where it would get less, what stands beside it goes below. */
+const NARROWEST_TITLE = 90;
+
 const styles = StyleSheet.create({
   row: { minHeight: 64, paddingVertical: 10 },
+  wrapping: { flexWrap: 'wrap', rowGap: 2 },
+  title: { flexGrow: 1, flexShrink: 1 },
   new: {
     overflow: 'hidden',
     paddingHorizontal: 8,

@@ -48,7 +48,7 @@ function Inbox() {
         backLabel={copy('Acasă')}
         onBack={() => openScreen('/(tabs)')}
         action={
-          <Button size="sm" label={copy('Mesaj nou')} onPress={openOffice}>
+          <Button size="sm" label={copy('Mesaj nou')} onPress={openOffice} style={listLayout.action}>
             <Icon name="create-outline" size={18} color={GN_ACCENTS.onLime} />
           </Button>
         }
