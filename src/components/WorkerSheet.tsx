@@ -16,6 +16,7 @@ import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII, withOpacity } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { TITLE_SCALE } from './pageStyles';
 import { FontScaleText } from './text';
 import { useDownwardSwipe } from './useDownwardSwipe';
 
@@ -115,7 +116,7 @@ function OpenSheet({
             style={[styles.handle, { backgroundColor: withOpacity(INK_SURFACES.text, dark ? 0.18 : 0.15) }]}
           />
           <View style={styles.header}>
-            <FontScaleText accessibilityRole="header" style={styles.title}>
+            <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={styles.title}>
               {title}
             </FontScaleText>
             <Pressable
