@@ -21,7 +21,7 @@ export function ConversationHeader({ view, isOffice, isLoading, isOffline, refre
     <>
       <View style={chatLayout.header}>
         <IconControl icon="chevron-back" label={copy('Înapoi')} onPress={() => void draft.leave()} />
-        <AuroraIdentity name={view?.title || copy(isOffice ? 'Birou' : 'Conversație')} size={40} />
+        <AuroraIdentity name={titleOf(isOffice, view)} size={40} />
         <View style={layout.grow}>
           <FontScaleText accessibilityRole="header" numberOfLines={1} style={type.heading}>
             {titleOf(isOffice, view)}
