@@ -38,7 +38,7 @@ export function SummaryCard({ logs, locations }: SummaryCardProps) {
         style={[styles.figures, isStacked(width, fontScale) && styles.stacked]}
       >
         {figures.map(({ label, count, color }) => (
-          <View accessible key={label} style={styles.figure}>
+          <View accessible key={label} style={[styles.figure, !isStacked(width, fontScale) && styles.third]}>
             <FontScaleText style={[type.heading, color && { color }]}>{count}</FontScaleText>
             <FontScaleText style={type.small}>{copy(label)}</FontScaleText>
           </View>
@@ -52,11 +52,6 @@ const styles = StyleSheet.create({
   card: { gap: 6 },
   figures: { flexDirection: 'row', gap: 2, marginTop: 8 },
   stacked: { flexDirection: 'column' },
-  figure: {
-    flexGrow: 1,
-    flexBasis: 0,
-    padding: 8,
-    borderRadius: RADII.badge,
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
+  figure: { padding: 8, borderRadius: RADII.badge, backgroundColor: INK_SURFACES.surfaceRaised },
+  third: { flexGrow: 1, flexBasis: 0 },
 });
