@@ -4,6 +4,7 @@ import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { diagnosticsIncidentStore } from '../incidents/store';
 import { qaRunStore } from '../qaRunStore';
 import { runContextService } from '../runContext/runContextService';
 import { truthSnapshotBuilder } from '../truth/truthSnapshotBuilder';
@@ -113,6 +114,12 @@ describe('within a QA run', () => {
       status: 'failed',
       failedStage: 'write_truth_snapshot',
     });
+  });
+
+  test('what an export finds wrong is noted once', async () => {
+    const capture = jest.spyOn(diagnosticsIncidentStore, 'captureIncident');
+    await service.exportBundleWithResult(RUN, { skipShare: true });
+    expect(capture.mock.calls.map(([found]) => found.class)).toEqual(['tracking_engine_blocked']);
   });
 
   test("two exports at once do not take away each other's files", async () => {

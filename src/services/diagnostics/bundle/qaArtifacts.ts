@@ -140,7 +140,11 @@ async function snapshotOf(runId: string, bundle: DiagnosticBundle): Promise<QaTr
   const carried = bundle.diagnosticData.qaTruthSnapshot;
   if (carried) return carried;
   try {
-    return sanitizeDiagnostics(withoutForeignRecords(await truthSnapshotBuilder.build(runId), readDiagnosticsOwner()));
+    const built = await truthSnapshotBuilder.build(runId);
+    const snapshot = sanitizeDiagnostics(withoutForeignRecords(built, readDiagnosticsOwner()));
+    // Whoever collected the other one has noted what it shows to be wrong.
+    await captureIncidentsOf(runId, snapshot).catch(() => undefined);
+    return snapshot;
   } catch (error) {
     throw new ArtifactExportError(buildArtifactExportFailure('build_truth_snapshot', error));
   }
@@ -170,7 +174,6 @@ async function writeArtifacts(runId: string, bundle: DiagnosticBundle): Promise<
     const truthSnapshot = await snapshotOf(runId, bundle);
     const { screenId, topDialogId, topModalId } = truthSnapshot.visibleSurface;
     routeId = truthSnapshot.visibleSurface.routeId;
-    await captureIncidentsOf(runId, truthSnapshot).catch(() => undefined);
     const runBundle: QaRunBundle = {
       runId,
       schemaVersion: WAVE_A_BUNDLE_SCHEMA_VERSION,

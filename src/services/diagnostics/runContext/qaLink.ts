@@ -4,6 +4,8 @@ import { timedId } from '../ids';
 
 export interface QaRunInput {
   runId: string;
+  /** The link itself says which run it belongs to. */
+  isNamed: boolean;
   blockId: string | null;
   rowId: string | null;
   scenarioId: string | null;
@@ -18,5 +20,13 @@ export function parseQaRunInputFromUrl(rawUrl: string): QaRunInput | null {
   const scenarioId = read('qa_scenario') ?? read('scenarioId');
   const place = trimmedOrNull(path) ?? trimmedOrNull(hostname);
   if (!scenarioId && place !== 'qa') return null;
-  return { runId: read('runId') ?? timedId('qa'), blockId: read('blockId'), rowId: read('rowId'), scenarioId, rawUrl };
+  const runId = read('runId');
+  return {
+    runId: runId ?? timedId('qa'),
+    isNamed: runId !== null,
+    blockId: read('blockId'),
+    rowId: read('rowId'),
+    scenarioId,
+    rawUrl,
+  };
 }

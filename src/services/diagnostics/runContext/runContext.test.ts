@@ -68,6 +68,16 @@ test('a run is one however often its link comes, and ends with its verdict', asy
   expect(log.trimEnd().split('\n')).toHaveLength(1);
 });
 
+test('a link that names no run opens one, which goes on until its verdict', async () => {
+  const service = startProcess();
+  const url = 'kestrane://pontaj?qa_scenario=x';
+  const first = (await open(service, url))!;
+  expect(await service.ensureRunForUrl(url, 'qa_route')).toMatchObject({ runId: first.runId });
+  await service.completeRun({ status: 'pass', source: 'runner' });
+  expect((await open(service, url))!.runId).not.toBe(first.runId);
+  expect(await files.list(RUNS)).toHaveLength(2);
+});
+
 test('a sign-in link that names a scenario leaves its token nowhere', async () => {
   const service = startProcess();
   await open(service, 'kestrane://login?token=the-secret&scenarioId=x&runId=r');

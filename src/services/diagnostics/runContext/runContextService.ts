@@ -78,14 +78,18 @@ export class RunContextService {
     return toQaRunContext(this.state.activeSession);
   }
 
-  /** Begins or goes on with the run that a QA link names; null for any other link. Rejects without a manifest. */
+  /**
+   * Begins or goes on with the run of a QA link; null for any other link. One that names no run belongs to the one of
+   * its scenario that is under way. Rejects without a manifest.
+   */
   ensureRunForUrl(url: string, trigger: QaRunTrigger): Promise<QaRunContext | null> {
     return this.inTurn(async () => {
       const input = parseQaRunInputFromUrl(url);
       if (!input) return null;
       const runtimeSession = await this.openRuntimeWindow('qa_entry');
       const active = this.state.activeSession;
-      if (active?.sessionId === input.runId && active.scenarioId === input.scenarioId) {
+      const isSameRun = !input.isNamed || active?.sessionId === input.runId;
+      if (active && isSameRun && active.scenarioId === input.scenarioId) {
         await this.writeState({ runtimeSession, activeSession: touchSession(active) });
       } else {
         const session = buildSession({

@@ -102,6 +102,9 @@ test('the audit of one worker finds his masked bundles, and what blocks his auto
       'RC_SYNC_BACKLOG_OR_FAILURE',
     ],
   });
+  const unmasked = ['worker_1', 'worker_12'].map((workerId) => bundleOf({ auth: { workerId } }));
+  const { runs } = buildWorkerDiagnosticAuditReport(unmasked, { workerId: 'worker_12' });
+  expect(runs.map(({ workerId }) => workerId)).toEqual(['worker_12']);
   expect(buildWorkerDiagnosticAuditReport([bundleOf()]).summary.bgTrackingEnabledRatio).toBeNull();
   expect(buildWorkerDiagnosticAuditReport([]).summary).toMatchObject({
     dominantMode: 'unknown',

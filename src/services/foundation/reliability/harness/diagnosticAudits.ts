@@ -169,7 +169,7 @@ export function buildSwarmDiagnosticAuditReport(
 function matchesWorkerFilter(masked: string | null, filter: string): boolean {
   const [candidate, wanted] = [(masked ?? '').trim().toLowerCase(), filter.trim().toLowerCase()];
   if (!candidate || !wanted) return false;
-  if (candidate.includes(wanted) || wanted.includes(candidate)) return true;
+  if (candidate.includes(wanted)) return true;
   const at = candidate.indexOf(MASK);
   if (at < 0) return false;
   const [prefix, suffix] = [candidate.slice(0, at), candidate.slice(at + MASK.length)];
