@@ -91,6 +91,7 @@ export const materialTexts = {
   'Ce ai primit efectiv?': 'What did you actually receive?',
   'Scrie cât ai primit în total pentru fiecare articol, inclusiv primirile deja confirmate. Poți confirma și o primire parțială; restul rămâne de rezolvat.':
     'Write how much you received in total of each item, including receipts already confirmed. You can also confirm a partial receipt; the rest stays open.',
+  'Înainte: {{quantity}} {{unit}}.': 'Before: {{quantity}} {{unit}}.',
   'Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.':
     'A confirmation is under way. We retry exactly the same quantities until the server answers.',
   '(livrat: {{quantity}})': '(delivered: {{quantity}})',

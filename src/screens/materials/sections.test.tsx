@@ -1,5 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { act, fireEvent, screen } from '@testing-library/react-native';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
 import { convex } from '@/services/foundation/convex';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
@@ -42,9 +42,10 @@ describe('site deliveries', () => {
   const uploadGateReceiptPhoto = jest.fn<Promise<string>, [object]>();
   const loadDeliveries = jest.fn(() => Promise.resolve(deliveries));
 
-  const section = (refreshKey: number) => (
+  const section = (refreshKey: number, onReceived?: () => void) => (
     <SiteDeliveriesSection
       sessionToken="token"
+      onReceived={onReceived}
       refreshKey={refreshKey}
       onConfirmRequest={jest.fn()}
       phoneIsOnline={() => Promise.resolve(true)}
@@ -55,6 +56,7 @@ describe('site deliveries', () => {
 
   beforeEach(async () => {
     sent.length = 0;
+    loadDeliveries.mockResolvedValue(deliveries);
     await showSignedIn(section(0));
     await sees('De primit pe șantier · 2');
   });
@@ -116,6 +118,80 @@ describe('site deliveries', () => {
     expect(screen.getByLabelText('Cantitate primită Nisip')).toHaveProp('value', '2,5');
     await press('Confirm ce a venit');
     expect(sent).toMatchObject([{ orderId: 'Nord', itemReceipts: [{ quantityReceived: 2.5 }] }]);
+  });
+
+  const quantity = () => screen.getByLabelText('Cantitate primită Nisip');
+  /** The receipt reaches the server, which is then heard to say this. */
+  const fails = (failure: Error) =>
+    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+      sent.push(receipt);
+      return Promise.reject(failure);
+    });
+
+  test('a receipt that may have been counted goes out again as it was, also from a new opening of its form', async () => {
+    await open('Nord');
+    fireEvent.changeText(quantity(), '2');
+    fails(new Error('Server Error'));
+    await press('Confirm ce a venit');
+    await sees(/^Există o confirmare în curs/);
+    fireEvent.changeText(quantity(), '3');
+    await press('Închide');
+    await open('Nord');
+    expect(quantity()).toHaveProp('value', '2');
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent).toHaveLength(2);
+    expect(sent[1]).toEqual(sent[0]);
+  });
+
+  test('a receipt that the server refused can be corrected', async () => {
+    await open('Nord');
+    fails(refusal('not_on_site'));
+    await press('Confirm ce a venit');
+    await sees(/^Nu mai ești repartizat/);
+    fireEvent.changeText(quantity(), '1');
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent.map(({ itemReceipts }) => itemReceipts[0]!.quantityReceived)).toEqual([3, 1]);
+  });
+
+  test('an order that a colleague has received in part meanwhile is counted anew, and what is left can be confirmed', async () => {
+    await open('Nord');
+    fails(refusal('order_snapshot_stale'));
+    const lines = [{ ...order('Nord').lines[0]!, quantityReceived: 2 }];
+    const fresh = { ...order('Nord'), snapshotSemanticFingerprint: 'received in part', lines };
+    loadDeliveries.mockResolvedValueOnce({ ...deliveries, orders: [fresh] });
+    await press('Confirm ce a venit');
+    await sees('Nisip · mai vin 1 mc');
+    await sees('Înainte: 3 mc.');
+    expect(quantity()).toHaveProp('value', '');
+    fireEvent.changeText(quantity(), '1');
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent[1]).toMatchObject({
+      snapshotSemanticFingerprint: 'received in part',
+      itemReceipts: [{ quantityReceived: 1 }],
+    });
+  });
+
+  test('an order that a colleague has received whole meanwhile cannot be confirmed again', async () => {
+    await open('Nord');
+    fails(refusal('order_snapshot_stale'));
+    loadDeliveries.mockResolvedValueOnce({ ...deliveries, orders: [] });
+    await press('Confirm ce a venit');
+    await sees('Nisip · mai vin 0 mc');
+    expect(screen.queryByRole('button', { name: 'Confirm ce a venit', disabled: false })).toBeNull();
+  });
+
+  test('the last delivery is seen to be received, and its list is read once', async () => {
+    screen.rerender(section(0, () => screen.rerender(section(1))));
+    loadDeliveries.mockResolvedValue({ ...deliveries, orders: [] });
+    const reads = loadDeliveries.mock.calls.length;
+    await open('Nord');
+    await press('Confirm ce a venit');
+    await waitFor(() => expect(screen.queryByText(/^De primit pe șantier/)).toBeNull());
+    screen.getByText(/Biroul face NIR-ul/);
+    expect(loadDeliveries.mock.calls.length).toBe(reads + 1);
   });
 
   test('a retry is the same receipt, until the order is known to have changed', async () => {

@@ -59,6 +59,11 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
           <FontScaleText style={type.muted}>{copy(words.intro)}</FontScaleText>
           <CopyText style={styles.hint}>Virgulă sau punct pentru zecimale, fără separatori de mii.</CopyText>
         </View>
+        {form.isUnderWay && (
+          <CopyText accessibilityLiveRegion="polite" style={type.warning}>
+            Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.
+          </CopyText>
+        )}
         {form.lines.map((line) => (
           <LineField key={line.id} line={line} left={words.left} state={state} isOrder={kind === 'order'} />
         ))}
@@ -69,6 +74,7 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
           accessibilityHint={copy(NOTE)}
           maxLength={LONGEST_NOTE}
           multiline
+          isDisabled={form.isUnderWay}
           value={form.note}
           onChangeText={(note) => state.edit({ note })}
         />
@@ -106,7 +112,9 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
   const { width, fontScale } = useWindowDimensions();
   const isNarrow = (width - PAGE_MARGINS) / fontScale < NARROWEST_ROW;
   const { id, materialName: name, unit, leftMilli } = line;
-  const entry = state.form?.entries[id];
+  const { entries, linesBefore, isUnderWay } = state.form!;
+  const entry = entries[id];
+  const leftBefore = linesBefore?.find((one) => one.id === id)?.leftMilli ?? leftMilli;
   const problem = entryProblem(entry);
   const amount = (milli: number) => ({ quantity: milliText(milli, locale), unit });
   return (
@@ -119,6 +127,7 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
           <TextField
             accessibilityLabel={copy('Cantitate primită {{name}}', { name })}
             keyboardType="decimal-pad"
+            isDisabled={isUnderWay}
             value={entry?.text ?? ''}
             onChangeText={(text) => state.editEntry(id, { text })}
           />
@@ -133,7 +142,12 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
           {copy('Se confirmă {{quantity}} {{unit}}.', amount(enteredMilli(entry)!))}
         </FontScaleText>
       )}
-      {isOrder && (
+      {leftBefore !== leftMilli && (
+        <FontScaleText style={type.warning}>
+          {copy('Înainte: {{quantity}} {{unit}}.', amount(leftBefore))}
+        </FontScaleText>
+      )}
+      {isOrder && !isUnderWay && (
         <ChoiceRow
           kind="checkbox"
           label={copy('A venit mai mult')}
@@ -156,6 +170,7 @@ function DeliveryNote({ state }: { state: DeliveryForm }) {
         label={copy('Nr. avizului (opțional)')}
         accessibilityLabel={copy('Numărul avizului')}
         maxLength={LONGEST_DELIVERY_NOTE_NUMBER}
+        isDisabled={form.isUnderWay}
         value={form.deliveryNoteNumber}
         onChangeText={(deliveryNoteNumber) => state.edit({ deliveryNoteNumber })}
       />
@@ -165,6 +180,7 @@ function DeliveryNote({ state }: { state: DeliveryForm }) {
         label={copy(form.photoStorageId ? 'Avizul e fotografiat · refă poza' : 'Fotografiază avizul')}
         accessibilityLabel={copy('Fotografiază avizul')}
         isBusy={form.photographing !== null}
+        isDisabled={form.isUnderWay}
         onPress={state.snapAviz}
       />
     </View>

@@ -36,19 +36,20 @@ interface DeliveryListProps extends Pick<SiteDeliveriesSectionProps, 'includeMin
 
 function DeliveryList({ deliveries, success, includeMine = false, onConfirmRequest, onReceive }: DeliveryListProps) {
   const { copy } = useMobileCopy();
-  if (!deliveries) return null;
+  const told = success && (
+    <FontScaleText accessibilityLiveRegion="polite" style={styles.done}>
+      {copy(success)}
+    </FontScaleText>
+  );
+  if (!deliveries) return told;
   const { transfers, orders, partial } = deliveries;
   const requests = deliveries.requests.filter(({ mine }) => includeMine || !mine);
-  if (transfers.length + orders.length + requests.length === 0) return null;
+  if (transfers.length + orders.length + requests.length === 0) return told;
   const count = transfers.filter(({ sentByMe }) => !sentByMe).length + requests.length + orders.length;
   return (
     <View style={fieldLayout.group}>
       <SectionLabel title={copy('De primit pe șantier · {{count}}', { count })} />
-      {success && (
-        <FontScaleText accessibilityLiveRegion="polite" style={styles.done}>
-          {copy(success)}
-        </FontScaleText>
-      )}
+      {told}
       {transfers.map((transfer) => (
         <TransferCard
           key={transfer.transferId}

@@ -7,9 +7,9 @@ import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { takeAvizPhoto, uploadGateReceiptPhoto } from '@/services/materials/deliveries/deliveryNotePhoto';
 import {
   canReceive,
+  entriesAfterChange,
   entriesToStartWith,
   orderLines,
-  type ReceiptEntries,
   type ReceiptEntry,
   type ReceiptLine,
   transferLines,
@@ -20,13 +20,15 @@ import {
   gateReceiptAccepted,
   gateReceiptErrorText,
   isOutdated,
+  isReceiptRefused,
   newReceiptIntentId,
   receiveErrorText,
   receiveOrderAtGate,
   receiveTransfer,
+  type Told,
   transferReceipt,
 } from '@/services/materials/deliveries/receipts';
-import type { SitePurchaseOrder, SiteTransfer } from '@/services/materials/deliveries/siteDeliveries';
+import type { SiteDeliveries, SitePurchaseOrder, SiteTransfer } from '@/services/materials/deliveries/siteDeliveries';
 
 export const DELIVERY_FORM_OPERATIONS = {
   receiveTransfer,
@@ -39,16 +41,15 @@ export type DeliveryFormOperations = typeof DELIVERY_FORM_OPERATIONS;
 
 export type Delivery = { kind: 'transfer'; record: SiteTransfer } | { kind: 'order'; record: SitePurchaseOrder };
 
-interface OpenForm {
+interface OpenForm extends Told {
   /** Each opening has its own: whatever arrives for an earlier one is dropped. */
   opening: number;
   delivery: Delivery;
   lines: ReceiptLine[];
-  entries: ReceiptEntries;
-  note: string;
-  deliveryNoteNumber: string;
-  /** Of the delivery note, once the server has it. */
-  photoStorageId: string | null;
+  /** As the worker first saw them, once the delivery has changed under his hands. */
+  linesBefore: ReceiptLine[] | null;
+  /** The server may have counted this receipt: it can only go out again as it was. */
+  isUnderWay: boolean;
   /** Ends with the photo at the server, or with an error in the form. */
   photographing: Promise<void> | null;
   /** Confirmed, and sent as soon as the photo is there. */
@@ -66,25 +67,39 @@ const versionOf = ({ kind, record }: Delivery) =>
     ? `${record.transferId}:${record.revision}`
     : `${record.orderId}:${record.snapshotSemanticFingerprint}`;
 
+const linesOf = ({ kind, record }: Delivery) => (kind === 'transfer' ? transferLines(record) : orderLines(record));
+
+const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
+
+/** The same delivery as it was listed since. */
+function listedAgain({ kind, record }: Delivery, { transfers, orders }: SiteDeliveries): Delivery | null {
+  if (kind === 'transfer') {
+    const transfer = transfers.find(({ transferId }) => transferId === record.transferId);
+    return transfer ? { kind, record: transfer } : null;
+  }
+  const order = orders.find(({ orderId }) => orderId === record.orderId);
+  return order ? { kind, record: order } : null;
+}
+
 export type DeliveryForm = ReturnType<typeof useDeliveryForm>;
 
 interface DeliveryFormOptions {
   sessionToken: string | null;
   operations: DeliveryFormOperations;
   onReceived(kind: Delivery['kind']): void;
-  /** The list shows a delivery as it no longer is. */
-  onOutdated(): void;
+  /** For a delivery that is no longer as it was listed. Answers null when the list cannot be read. */
+  reload(): Promise<SiteDeliveries | null>;
 }
 
 /** The receipt of a transfer or of a supplier's order. Online only, and counted once. */
-export function useDeliveryForm({ sessionToken, operations, onReceived, onOutdated }: DeliveryFormOptions) {
+export function useDeliveryForm({ sessionToken, operations, onReceived, reload }: DeliveryFormOptions) {
   const [form, setForm] = useState<OpenForm | null>(null);
   /** The form as it is by now: what goes on after a wait comes before the next drawing. */
   const latest = useRef<OpenForm | null>(null);
   const openings = useRef(0);
   const sending = useOneAtATime();
-  /** By what is received, in the version that was listed: a retry after an unclear failure is the same receipt. */
-  const intents = useRef(new Map<string, string>());
+  /** By what is received, in the version that was listed. What was told stays while the server may have counted it. */
+  const receipts = useRef(new Map<string, { intentId: string; told: Told | null }>());
 
   const isOpen = ({ opening }: OpenForm) => latest.current?.opening === opening;
   function show(next: OpenForm | null): void {
@@ -99,61 +114,86 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, onOutdat
   }
 
   function open(delivery: Delivery): void {
-    const lines = delivery.kind === 'transfer' ? transferLines(delivery.record) : orderLines(delivery.record);
+    const lines = linesOf(delivery);
+    const told = receipts.current.get(versionOf(delivery))?.told;
     show({
       opening: ++openings.current,
       delivery,
       lines,
-      entries: entriesToStartWith(lines, getMobileLocale()),
-      note: '',
-      deliveryNoteNumber: '',
-      photoStorageId: null,
+      linesBefore: null,
+      isUnderWay: !!told,
+      ...(told ?? { ...NOTHING_TOLD, entries: entriesToStartWith(lines, getMobileLocale()) }),
       photographing: null,
       isAwaitingPhoto: false,
       error: null,
     });
   }
 
-  function intentFor(delivery: Delivery): string {
+  function receiptFor(delivery: Delivery, { entries, note, deliveryNoteNumber, photoStorageId }: Told) {
     const version = versionOf(delivery);
     const { kind, record } = delivery;
-    const intentId =
-      intents.current.get(version) ??
-      (kind === 'transfer'
+    const begun = receipts.current.get(version);
+    const newIntentId = () =>
+      kind === 'transfer'
         ? newReceiptIntentId('site-transfer-receive', record.transferId)
-        : newReceiptIntentId('site-order-receive', record.orderId));
-    intents.current.set(version, intentId);
-    return intentId;
+        : newReceiptIntentId('site-order-receive', record.orderId);
+    const receipt = {
+      intentId: begun?.intentId ?? newIntentId(),
+      told: begun?.told ?? { entries, note, deliveryNoteNumber, photoStorageId },
+    };
+    receipts.current.set(version, receipt);
+    return receipt;
   }
 
   async function submit(): Promise<void> {
     const sent = latest.current;
     if (!sessionToken || !sent || !canReceive(sent.lines, sent.entries)) return;
     const { delivery } = sent;
+    const version = versionOf(delivery);
     change(sent, { error: null });
     if (!(await operations.phoneIsOnline())) return change(sent, { error: NO_INTERNET });
 
-    const intentId = intentFor(delivery);
+    const { intentId, told } = receiptFor(delivery, sent);
     let answer: GateReceiptAnswer | null = null;
     try {
       if (delivery.kind === 'transfer') {
-        await operations.receiveTransfer(transferReceipt(sessionToken, intentId, delivery.record, sent));
+        await operations.receiveTransfer(transferReceipt(sessionToken, intentId, delivery.record, told));
       } else {
-        answer = await operations.receiveOrderAtGate(gateReceipt(sessionToken, intentId, delivery.record, sent));
+        answer = await operations.receiveOrderAtGate(gateReceipt(sessionToken, intentId, delivery.record, told));
         if (!gateReceiptAccepted(answer)) throw new Error('unconfirmed');
       }
     } catch (failure) {
       const message = failureCode(failure);
       const error = delivery.kind === 'transfer' ? receiveErrorText(message) : gateReceiptErrorText(answer, message);
-      change(sent, { error });
-      if (!isOutdated(answer, message)) return;
-      intents.current.delete(versionOf(delivery));
-      return onOutdated();
+      if (isOutdated(answer, message)) {
+        receipts.current.delete(version);
+        change(sent, { error, isUnderWay: false });
+        return takeAnew(sent);
+      }
+      if (!isReceiptRefused(answer, failure)) return change(sent, { ...told, error, isUnderWay: true });
+      receipts.current.set(version, { intentId, told: null });
+      return change(sent, { error, isUnderWay: false });
     }
-    intents.current.delete(versionOf(delivery));
+    receipts.current.delete(version);
     feedback('success');
     if (isOpen(sent)) show(null);
     onReceived(delivery.kind);
+  }
+
+  /** The version that the form was opened with would be refused again and again. */
+  async function takeAnew(outdated: OpenForm): Promise<void> {
+    const listed = await reload();
+    if (!listed || !isOpen(outdated)) return;
+    const delivery = listedAgain(outdated.delivery, listed);
+    if (!delivery && listed.partial) return;
+    const { lines: before, entries } = latest.current!;
+    const lines = delivery ? linesOf(delivery) : before.map((line) => ({ ...line, leftMilli: 0 }));
+    edit({
+      ...(delivery && { delivery }),
+      lines,
+      linesBefore: before,
+      entries: entriesAfterChange(before, lines, entries),
+    });
   }
 
   /** The photo belongs to this receipt: a slow network must not part them. One that fails is told before. */
@@ -170,7 +210,7 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, onOutdat
 
   function snapAviz(): void {
     const asked = latest.current;
-    if (!sessionToken || asked?.delivery.kind !== 'order' || asked.photographing) return;
+    if (!sessionToken || asked?.delivery.kind !== 'order' || asked.photographing || asked.isUnderWay) return;
     edit({ error: null, photographing: photograph(asked, sessionToken, asked.delivery.record.orderId) });
   }
 

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { loadSiteDeliveries, type SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import { DELIVERY_FORM_OPERATIONS, type DeliveryFormOperations, useDeliveryForm } from './useDeliveryForm';
 
@@ -6,7 +7,7 @@ export interface SiteDeliveriesOptions extends Partial<DeliveryFormOperations> {
   sessionToken: string | null;
   /** Each change reloads the list. */
   refreshKey: number;
-  /** Follows each confirmed transfer or order. */
+  /** Follows each confirmed transfer or order, and is to change the key. */
   onReceived?(): void;
   loadDeliveries?: typeof loadSiteDeliveries;
 }
@@ -22,12 +23,13 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
   const [deliveries, setDeliveries] = useState<SiteDeliveries | null>(null);
   const [success, setSuccess] = useState<string | null>(null);
 
-  const reads = useRef(0);
+  const beginRead = useNewestTurn();
   const load = useCallback(async () => {
-    const read = ++reads.current;
+    const isNewest = beginRead();
     const answer = sessionToken ? await loadDeliveries(sessionToken).catch(() => null) : null;
-    if (read === reads.current) setDeliveries(answer);
-  }, [sessionToken, loadDeliveries]);
+    if (isNewest()) setDeliveries(answer);
+    return answer;
+  }, [sessionToken, loadDeliveries, beginRead]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
   useEffect(() => void load(), [load, refreshKey]);
 
@@ -36,10 +38,10 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
     operations: { ...DELIVERY_FORM_OPERATIONS, ...operations },
     onReceived(kind) {
       setSuccess(RECEIVED[kind]);
-      onReceived?.();
-      void load();
+      if (onReceived) onReceived();
+      else void load();
     },
-    onOutdated: load,
+    reload: load,
   });
   return { deliveries, success, form };
 }

@@ -48,6 +48,19 @@ export const entriesToStartWith = (lines: readonly ReceiptLine[], locale: string
     lines.map(({ id, leftMilli }) => [id, { text: milliText(leftMilli, locale), isOverAccepted: false }]),
   );
 
+/** A line of which something came meanwhile has to be counted anew: what was typed may be what came. */
+export function entriesAfterChange(
+  before: readonly ReceiptLine[],
+  lines: readonly ReceiptLine[],
+  entries: ReceiptEntries,
+): ReceiptEntries {
+  const entryOf = ({ id, leftMilli }: ReceiptLine): ReceiptEntry => {
+    const isSame = before.some((line) => line.id === id && line.leftMilli === leftMilli);
+    return (isSame && entries[id]) || { text: leftMilli > 0 ? '' : '0', isOverAccepted: false };
+  };
+  return Object.fromEntries(lines.map((line) => [line.id, entryOf(line)]));
+}
+
 /** Zero is a quantity here, an empty field is none. */
 export const enteredMilli = (entry: ReceiptEntry | undefined) => parseQuantityMilli(entry?.text ?? '', true);
 

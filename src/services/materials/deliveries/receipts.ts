@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { readCallFailure } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import { isRecord } from '@/utils/plainData';
 import { enteredMilli, orderLines, type ReceiptEntries, transferLines } from './receiptLines';
@@ -114,6 +115,10 @@ export function gateReceiptAccepted(answer: GateReceiptAnswer | null): boolean {
   const isDone = receipt.receiptStatus === 'success' || receipt.receiptStatus === 'partial';
   return isDone && (receipt.committed === 1 || answer?.idempotentReplay === true);
 }
+
+/** The server did not count the receipt, and says so. After any other failure it may have. */
+export const isReceiptRefused = (answer: GateReceiptAnswer | null, failure: unknown) =>
+  readCallFailure(failure).code !== null || answer?.receipt?.failed === 1;
 
 /** The first row of which the failure holds a piece. */
 const textFor = (message: string, rows: readonly (readonly [pieces: readonly string[], text: string])[]) =>
