@@ -64,11 +64,6 @@ export function normalizeDiagnosticsIncidentOwner(value: unknown): IncidentOwner
   return companyId && workerId ? { companyId, workerId } : null;
 }
 
-export function isSameOwner(one: unknown, other: unknown): boolean {
-  const [a, b] = [normalizeDiagnosticsIncidentOwner(one), normalizeDiagnosticsIncidentOwner(other)];
-  return a !== null && a.companyId === b?.companyId && a.workerId === b.workerId;
-}
-
 /** One condition seen with two reasons makes two incidents. */
 export function buildLocalIncidentKey(
   incident: Pick<IncidentCapture, 'class' | 'entityType' | 'entityId' | 'reasonCode' | 'projectId' | 'operationId'>,

@@ -1,4 +1,5 @@
 import { getAppBuildInfo } from '@/services/foundation/buildInfo';
+import { isSameOwner } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { dropUndefined, isRecord } from '@/utils/plainData';
 import { timedId } from '../ids';
@@ -8,7 +9,6 @@ import {
   type DiagnosticsIncident,
   type IncidentCapture,
   type IncidentOwner,
-  isSameOwner,
   normalizeDiagnosticsIncidentOwner,
 } from './incident';
 

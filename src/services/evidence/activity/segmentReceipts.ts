@@ -5,6 +5,7 @@ import { convex } from '@/services/foundation/convex';
 import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { errorText } from '@/utils/errorText';
+import { groupBy } from '@/utils/groupBy';
 import { isRecord } from '@/utils/plainData';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
 import {
@@ -16,7 +17,7 @@ import {
   SENSOR_PRIVACY_HOLD,
 } from '../failures';
 import { type EvidenceSendPass, refreshSampleSessionTokenIfRotated, stopOr } from '../sendPass';
-import { asRecord, cleanText, groupBy, inBatchesOf } from '../values';
+import { asRecord, cleanText, inBatchesOf } from '../values';
 import type { ActivitySegmentUpload } from './segmentUpload';
 
 type Retained = Partial<RawRetentionEnvelope>;

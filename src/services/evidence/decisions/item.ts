@@ -1,5 +1,6 @@
+import { groupBy } from '@/utils/groupBy';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { asNumber, asRecord, cleanText, finite, groupBy, unlessEmpty } from '../values';
+import { asNumber, asRecord, cleanText, finite, unlessEmpty } from '../values';
 import {
   fallbackChainOf,
   firstOf,

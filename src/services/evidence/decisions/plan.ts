@@ -1,7 +1,7 @@
 import { getAttendanceEvidenceUploadMode } from '@/config/featureFlags';
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
+import { groupBy } from '@/utils/groupBy';
 import type { OwnerScope } from '../ownerScope';
-import { groupBy } from '../values';
 import { classifyNativeDecisionEvidenceUpload } from './classify';
 import { buildDecisionEvidenceUploadRow, type DecisionEvidenceItem } from './item';
 import { maySendRow, momentOf, type NativeDecisionEvidenceRow, siteOf } from './row';

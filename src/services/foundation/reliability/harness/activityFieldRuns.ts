@@ -3,6 +3,7 @@ import {
   TIER_A_ACTIVITY_CLAIMS,
   TIER_B_ACTIVITY_CLAIMS,
 } from '@/utils/activityVocabulary';
+import { groupBy } from '@/utils/groupBy';
 import type { PlainRecord } from '@/utils/plainData';
 import {
   type ActivityClassificationBenchmarkInput,
@@ -150,16 +151,6 @@ const SLICE_KINDS: readonly (readonly [kind: string, nameOf: (event: ActivityRep
   ['low_battery', ({ isLowBatteryMode }) => (isLowBatteryMode === true ? 'low_battery' : 'normal_power')],
 ];
 
-function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[][] {
-  const groups = new Map<string, Item[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return [...groups.values()];
-}
-
 function buildSliceMetrics(events: readonly ActivityReplayEvent[]): ActivitySliceMetrics[] {
   const placed = events.flatMap((event) => {
     const placementSupport = placementSupportOf(event);
@@ -169,7 +160,8 @@ function buildSliceMetrics(events: readonly ActivityReplayEvent[]): ActivitySlic
       slice: { sliceKind, sliceValue: read(event), placementSupport, barometerAvailable },
     }));
   });
-  return groupBy(placed, ({ slice }) => Object.values(slice).map(String).join('|')).map((group) => {
+  const groups = groupBy(placed, ({ slice }) => Object.values(slice).map(String).join('|'));
+  return [...groups.values()].map((group) => {
     const { sliceKind, sliceValue, placementSupport, barometerAvailable } = group[0]!.slice;
     const own = group.map(({ event }) => event);
     return {
@@ -236,7 +228,7 @@ function mergeSlices(runs: readonly Run[]): ActivitySliceMetrics[] {
   const keyOf = ({ sliceKind, sliceValue, placementSupport, barometerAvailable }: ActivitySliceMetrics) =>
     [sliceKind, sliceValue, placementSupport ?? 'unknown', barometerAvailable ?? 'unknown'].join('|');
   const slices = runs.flatMap((run) => run.slices ?? []);
-  return groupBy(slices, keyOf)
+  return [...groupBy(slices, keyOf).values()]
     .map((group) => {
       const { sliceKind, sliceValue, placementSupport, barometerAvailable } = group[0]!;
       const average = (metric: 'tierAMacroF1' | 'advisoryWeightedF1') =>
