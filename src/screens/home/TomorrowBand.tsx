@@ -23,15 +23,13 @@ export const TomorrowBand = memo(({ siteName, startTime, endTime }: ResolvedSche
       <InkGlow color={TONES.amber.base} intensity={0.1} cx={0.5} radius={1} aspect={5} />
       <IconTile name="partly-sunny-outline" tone="amber" />
       <View style={[layout.grow, styles.lines]}>
-        <View style={layout.row}>
-          <CopyText style={[look.kicker, layout.grow, { color: TONES.amber.base }]}>MÂINE</CopyText>
+        <View style={styles.when}>
+          <CopyText style={[look.kicker, { color: TONES.amber.base }]}>MÂINE</CopyText>
           {!!startTime && (
-            <FontScaleText adjustsFontSizeToFit minimumFontScale={0.82} numberOfLines={1} style={look.label}>
-              {endTime ? `${startTime}–${endTime}` : startTime}
-            </FontScaleText>
+            <FontScaleText style={look.label}>{endTime ? `${startTime}–${endTime}` : startTime}</FontScaleText>
           )}
         </View>
-        <FontScaleText adjustsFontSizeToFit minimumFontScale={0.86} numberOfLines={1} style={type.strong}>
+        <FontScaleText numberOfLines={2} style={type.strong}>
           {site}
         </FontScaleText>
       </View>
@@ -42,4 +40,11 @@ export const TomorrowBand = memo(({ siteName, startTime, endTime }: ResolvedSche
 const styles = StyleSheet.create({
   band: { padding: 14, paddingRight: 18, borderRadius: 22 },
   lines: { gap: 1 },
+  when: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    columnGap: 12,
+  },
 });

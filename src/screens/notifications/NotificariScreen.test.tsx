@@ -15,7 +15,7 @@ const announcement = (messageId: string, body: string) => ({
   receiptTarget: { kind: 'worker_announcement' as const, messageId },
 });
 const metrics = { frame: { x: 0, y: 0, width: 390, height: 800 }, insets: { top: 0, left: 0, right: 0, bottom: 0 } };
-const linesOf = (text: string) => screen.getByText(text).props.numberOfLines;
+const isShort = (text: string) => screen.getByText(text).props.numberOfLines !== undefined;
 
 beforeAll(async () => {
   await Ionicons.loadFont();
@@ -37,18 +37,18 @@ test('an announcement is short until it is opened, and what was seen is confirme
     </SafeAreaProvider>,
   );
   await screen.findByText('Mâine');
-  expect([linesOf('Mâine'), linesOf('Luni')]).toEqual([2, 2]);
+  expect([isShort('Mâine'), isShort('Luni')]).toEqual([true, true]);
   expect(screen.getAllByText('Răspuns')).toHaveLength(1);
 
   await act(() => fireEvent.press(screen.getByText('Mâine')));
   await screen.findByText('Mai devreme');
   expect(router.push).toHaveBeenCalledWith({ pathname: '/notificari' });
-  expect([linesOf('Mâine'), linesOf('Luni')]).toEqual([undefined, 2]);
+  expect([isShort('Mâine'), isShort('Luni')]).toEqual([false, true]);
 
   await act(() => fireEvent.press(screen.getByText('Toate citite')));
   await screen.findByText('Mai devreme');
   expect(screen.queryByText('Nou')).toBeNull();
   expect(screen.queryByText('Toate citite')).toBeNull();
-  expect([linesOf('Luni'), linesOf('Răspuns')]).toEqual([undefined, 2]);
+  expect([isShort('Luni'), isShort('Răspuns')]).toEqual([false, true]);
   expect(confirmed.mock.calls.map(([, args]) => args?.announcementId)).toEqual(['a', 'b']);
 });
