@@ -56,7 +56,6 @@ export function TypeStep({ form, projectName }: { form: DisputeFormState; projec
         <FontScaleText style={type.strong}>{fullDayText(fields.day)}</FontScaleText>
         {!!projectName && (
           <View style={styles.site}>
-            <FontScaleText style={type.small}>·</FontScaleText>
             <Icon name="location-outline" size={16} color={INK_SURFACES.textMuted} />
             <FontScaleText style={[type.small, styles.shrinks]}>{projectName}</FontScaleText>
           </View>

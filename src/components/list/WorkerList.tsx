@@ -37,10 +37,13 @@ export function WorkerListHeader({ title, subtitle, action, onBack = goBack, bac
           </Pressable>
           {action}
         </View>
-        <FontScaleText accessibilityRole="header" style={styles.title}>
+        {/* It stands still above the list, and must leave the list some room. */}
+        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.3} style={styles.title}>
           {title}
         </FontScaleText>
-        <FontScaleText style={styles.subtitle}>{subtitle}</FontScaleText>
+        <FontScaleText maxFontSizeMultiplier={1.4} style={styles.subtitle}>
+          {subtitle}
+        </FontScaleText>
       </View>
       <AuroraRule />
     </View>

@@ -55,10 +55,10 @@ export function RhythmInkCard(props: RhythmInkCardProps) {
       )}
       <View style={look.rule} />
       <View style={[line, styles.spread]}>
-        <View style={styles.month}>
+        <FontScaleText style={[type.small, styles.month]}>
           <FontScaleText style={[type.strong, styles.monthName]}>{`${monthName} · `}</FontScaleText>
-          <FontScaleText style={type.small}>{monthText}</FontScaleText>
-        </View>
+          {monthText}
+        </FontScaleText>
         {wholeMonth && <MonthGrid compact dark cellSize={18} days={wholeMonth.days} {...{ monthKey, todayKey }} />}
       </View>
     </CardButton>
@@ -118,6 +118,6 @@ const styles = StyleSheet.create({
     backgroundColor: withOpacity(INK_SURFACES.text, 0.035),
     overflow: 'hidden',
   },
-  month: { flexShrink: 1, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'baseline' },
+  month: { flexShrink: 1 },
   monthName: { textTransform: 'capitalize' },
 });

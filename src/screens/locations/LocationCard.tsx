@@ -77,10 +77,8 @@ function Directions({ coords, distanceM, name }: { coords: Coordinates; distance
   };
   return (
     <View style={styles.footer}>
-      <View style={layout.row}>
-        <FontScaleText style={[type.small, layout.grow]}>
-          {distanceM === null ? '' : formatDistance(distanceM)}
-        </FontScaleText>
+      <View style={styles.way}>
+        <FontScaleText style={type.small}>{distanceM === null ? '' : formatDistance(distanceM)}</FontScaleText>
         <Button
           accessibilityLabel={copy('Navighează spre {{name}}', { name })}
           label={copy('Traseu')}
@@ -115,6 +113,7 @@ const styles = StyleSheet.create({
   texts: { gap: 3 },
   checkedIn: { color: GN_ACCENTS.lime },
   program: { color: INK_SURFACES.text },
+  way: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'space-between', gap: 8 },
   footer: {
     gap: 8,
     marginHorizontal: 16,

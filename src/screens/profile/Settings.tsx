@@ -65,7 +65,7 @@ function LanguageChoice({ profile: { languageChange, chooseLanguage } }: { profi
   return (
     <View style={styles.language}>
       <CopyText style={type.strong}>Limba aplicației</CopyText>
-      <View accessibilityRole="radiogroup" accessibilityLabel={copy('Limba aplicației')} style={layout.row}>
+      <View accessibilityRole="radiogroup" accessibilityLabel={copy('Limba aplicației')} style={styles.languages}>
         {getSupportedLanguages().map(({ code, name }) => (
           <Pressable
             key={code}
@@ -92,8 +92,11 @@ function LanguageChoice({ profile: { languageChange, chooseLanguage } }: { profi
 const styles = StyleSheet.create({
   sounds: { ...layout.row, borderBottomWidth: 1, borderBottomColor: INK_SURFACES.surfaceHair },
   language: { gap: 8, marginBottom: 14 },
+  languages: { flexDirection: 'row', flexWrap: 'wrap', gap: 12 },
   choice: {
-    flex: 1,
+    flexGrow: 1,
+    minWidth: 130,
+    paddingHorizontal: 12,
     flexDirection: 'row',
     alignItems: 'center',
     justifyContent: 'center',

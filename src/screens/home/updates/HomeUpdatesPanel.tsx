@@ -125,5 +125,5 @@ function Doors({ open }: HomeUpdates) {
 
 const styles = StyleSheet.create({
   doors: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
-  door: { flexGrow: 1, flexBasis: 120 },
+  door: { flexGrow: 1, minWidth: 120 },
 });
