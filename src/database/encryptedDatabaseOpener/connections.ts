@@ -43,6 +43,12 @@ export async function requireSound(db: SqliteConnection): Promise<void> {
   }
 }
 
+/** For a file that was opened as sound: a check without an answer says nothing against it. */
+export async function assertQuickCheck(db: SqliteConnection, name: string): Promise<void> {
+  const verdict = await quickCheck(db);
+  if (verdict !== null && !isSound(verdict)) throw new Error(`${name} database integrity check failed: ${verdict}`);
+}
+
 /** Damage behind a readable schema table. Where that table cannot be read, the key or the file is wrong: that throws. */
 async function findDamage(db: SqliteConnection): Promise<string | null> {
   await db.first('SELECT count(*) FROM sqlite_master');

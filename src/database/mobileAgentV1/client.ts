@@ -3,7 +3,7 @@ import {
   type MobileAgentV1EncryptedDatabaseOpener,
   mobileAgentV1EncryptedDatabaseOpener,
 } from '../encryptedDatabaseOpener';
-import { closeQuietly, firstText } from '../encryptedDatabaseOpener/connections';
+import { assertQuickCheck, closeQuietly } from '../encryptedDatabaseOpener/connections';
 import { runMobileAgentV1Retention } from './retention';
 import {
   applyMigrations,
@@ -57,7 +57,7 @@ export class MobileAgentV1SqliteClient {
     const { db } = opened;
     try {
       for (const pragma of MOBILE_AGENT_V1_PRAGMAS) await db.exec(pragma);
-      await assertIntegrity(db);
+      await assertQuickCheck(db, 'MobileAgentV1');
       await applyMigrations(db, getMobileAgentV1MigrationPlan(await getSchemaVersion(db)));
       await runMobileAgentV1Retention(db);
       await opened.confirmSuccessfulInitialization();
@@ -66,13 +66,6 @@ export class MobileAgentV1SqliteClient {
       await closeQuietly(db);
       throw error;
     }
-  }
-}
-
-async function assertIntegrity(db: SqliteConnection): Promise<void> {
-  const result = firstText(await db.first('PRAGMA quick_check;'));
-  if (result !== null && result.toLowerCase() !== 'ok') {
-    throw new Error(`MobileAgentV1 database integrity check failed: ${result}`);
   }
 }
 

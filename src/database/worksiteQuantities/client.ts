@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { singleFlight } from '@/utils/async';
 import { type EncryptedDatabaseProfile, MobileAgentV1EncryptedDatabaseOpener } from '../encryptedDatabaseOpener';
-import { closeQuietly, firstText } from '../encryptedDatabaseOpener/connections';
+import { assertQuickCheck, closeQuietly } from '../encryptedDatabaseOpener/connections';
 import { getSchemaVersion, migrateWorksiteQuantitiesV1 } from './migrations';
 import { WORKSITE_QUANTITIES_V1_SCHEMA_VERSION } from './schema';
 
@@ -42,7 +42,7 @@ export class WorksiteQuantitiesV1SqliteClient {
     const { db, confirmSuccessfulInitialization } = await this.opener.open();
     try {
       for (const pragma of WORKSITE_QUANTITIES_V1_PRAGMAS) await db.exec(pragma);
-      await assertIntegrity(db);
+      await assertQuickCheck(db, 'Worksite quantities');
       if ((await getSchemaVersion(db)) > WORKSITE_QUANTITIES_V1_SCHEMA_VERSION) {
         throw new Error('Worksite quantities schema is newer than this app; OTA downgrade blocked');
       }
@@ -55,13 +55,6 @@ export class WorksiteQuantitiesV1SqliteClient {
     this.db = db;
     return db;
   });
-}
-
-async function assertIntegrity(db: SqliteConnection): Promise<void> {
-  const verdict = firstText(await db.first('PRAGMA quick_check;'));
-  if (verdict !== null && verdict.toLowerCase() !== 'ok') {
-    throw new Error(`Worksite quantities database integrity check failed: ${verdict}`);
-  }
 }
 
 export const worksiteQuantitiesV1SqliteClient = new WorksiteQuantitiesV1SqliteClient();

@@ -1,20 +1,21 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { queuedMaterialWork } from '@/services/materials/queuedWork';
 import { listMobileAgentRelease1FieldActions } from '@/services/mobileAgent/bridge';
 import { onFieldStoreChange } from '../fieldWork/useFieldStoreRead';
+import { useNewestTurn } from '../useNewestTurn';
 import { useWorkerPrivateSessionCurrent } from '../useWorkerPrivateSessionCurrent';
 
 /** The material work that waits on the phone. A read that fails leaves what was shown. */
 export function useQueuedMaterialWork() {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const [actions, setActions] = useState<readonly FieldAction[]>([]);
-  const reads = useRef(0);
+  const beginRead = useNewestTurn();
   const reload = useCallback(async (): Promise<void> => {
-    const turn = ++reads.current;
+    const isNewest = beginRead();
     const listed = await listMobileAgentRelease1FieldActions().catch(() => null);
-    if (listed && turn === reads.current && isCurrent()) setActions(queuedMaterialWork(listed));
-  }, [isCurrent]);
+    if (listed && isNewest() && isCurrent()) setActions(queuedMaterialWork(listed));
+  }, [isCurrent, beginRead]);
   useEffect(() => {
     void reload();
     return onFieldStoreChange(reload);

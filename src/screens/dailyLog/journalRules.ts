@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import type { IconName } from '@/components/Icon';
 import { copy, getMobileLocale } from '@/i18n/copy';
+import { pluralSuffix } from '@/i18n/plurals';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
 import type { JournalWeather } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
@@ -40,11 +41,13 @@ export function dayHeaderLabel(dayKey: string): string {
   return (prefix ? `${prefix} · ${day}` : day).toLocaleUpperCase(getMobileLocale());
 }
 
-export function entriesWord(count: number): string {
-  if (count === 1) return 'înregistrare';
-  const rest = count % 100;
-  return count > 0 && (rest === 0 || rest >= 20) ? 'de înregistrări' : 'înregistrări';
-}
+const ENTRIES: Readonly<Record<string, string>> = {
+  _0: 'înregistrare',
+  _1: 'înregistrări',
+  _2: 'de înregistrări',
+};
+
+export const entriesWord = (count: number) => ENTRIES[pluralSuffix('ro', count)]!;
 
 /** Newest day first. An entry without a day is in none. */
 export function groupByDay(logs: readonly WorkerDailyLog[]): { dayKey: string; logs: WorkerDailyLog[] }[] {

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { pluralSuffix } from '@/i18n/plurals';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDateString } from '@/utils/romaniaDay';
@@ -180,24 +181,21 @@ export function phoneMilliByLine(entries: readonly CountedEntry[], fetchedAt: nu
   return totals;
 }
 
-function byCount(count: number, texts: { one: string; few: string; many: string }): string {
-  if (count === 1) return texts.one;
-  const rest = Math.abs(count) % 100;
-  return rest === 0 || rest >= 20 ? texts.many : texts.few;
-}
+/** By the endings of `pluralSuffix`. */
+const byCount = (count: number, texts: Readonly<Record<string, string>>) => texts[pluralSuffix('ro', count)]!;
 
 export const waitingOnPhoneWords = (count: number) =>
   byCount(count, {
-    one: '1 cantitate pe telefon: pleacă singură când ai semnal.',
-    few: '{{count}} cantități pe telefon: pleacă singure când ai semnal.',
-    many: '{{count}} de cantități pe telefon: pleacă singure când ai semnal.',
+    _0: '1 cantitate pe telefon: pleacă singură când ai semnal.',
+    _1: '{{count}} cantități pe telefon: pleacă singure când ai semnal.',
+    _2: '{{count}} de cantități pe telefon: pleacă singure când ai semnal.',
   });
 
 export const homeWaitingWords = (count: number) =>
   byCount(count, {
-    one: '1 cantitate așteaptă să plece',
-    few: '{{count}} cantități așteaptă să plece',
-    many: '{{count}} de cantități așteaptă să plece',
+    _0: '1 cantitate așteaptă să plece',
+    _1: '{{count}} cantități așteaptă să plece',
+    _2: '{{count}} de cantități așteaptă să plece',
   });
 
 const SESSION_CODES = new Set([

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useLatest } from '@/hooks/useLatest';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { copy } from '@/i18n';
 import { failureCode } from '@/services/foundation/callFailure';
@@ -42,13 +43,13 @@ export function useApprovals(options: ApprovalsOptions) {
   const isSending = useRef(false);
   const [outcome, setOutcome] = useState<{ kind: 'done' | 'error'; text: string } | null>(null);
 
-  const reads = useRef(0);
+  const beginRead = useNewestTurn();
   const load = useCallback(async () => {
-    const read = ++reads.current;
+    const isNewest = beginRead();
     // Without a network the client would answer much later.
     const answer = sessionToken && (await isOnline()) ? await loadRows(sessionToken).catch(() => null) : null;
-    if (read === reads.current) setList(answer);
-  }, [sessionToken, loadRows, isOnline]);
+    if (isNewest()) setList(answer);
+  }, [sessionToken, loadRows, isOnline, beginRead]);
   const latestLoad = useLatest(load);
   const isPhoneOnline = usePhoneIsOnline();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew

@@ -76,13 +76,6 @@ export function siteRequestAsWorkerRequest(request: SiteDeliveredRequest): Mater
     deliveredAt,
     itemsComplete: true,
     snapshotSemanticFingerprint,
-    items: items.map((item) => ({
-      itemId: item.itemId,
-      materialName: item.materialName,
-      quantity: item.quantity,
-      quantityDelivered: item.quantityDelivered,
-      quantityReceived: item.quantityReceived,
-      unit: item.unit,
-    })),
+    items,
   };
 }
