@@ -1,6 +1,7 @@
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { convex } from '@/services/foundation/convex';
 import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
+import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
 import { COMPANY, ION, SITE } from '@/services/offlineSync/testing';
 import { connectAttendanceRecords } from '@/startup/attendanceRecords';
 import { useAuthStore } from '@/store/authStore';
@@ -8,7 +9,7 @@ import { withRestores } from '../testing';
 import { buildCandidate, confirmCandidate, sealCandidate } from '../testing/candidate';
 
 const world = withRestores();
-beforeAll(connectAttendanceRecords);
+beforeAll(() => replaceOfflineSyncPartners(connectAttendanceRecords()));
 
 test('hours that the old phone sent after all, and that wait for the office, are restored once it has decided', async () => {
   await world.liveOnOldPhone([{ by: 'core', hoursAgo: 9, hours: 5.3 }]);

@@ -8,6 +8,7 @@ import {
   type RestoredCandidate,
   sealCandidate,
 } from '../testing/candidate';
+import type { FinalValidationProgress } from '../types';
 
 const world = withRestores();
 let candidate: RestoredCandidate;
@@ -24,25 +25,28 @@ beforeAll(async () => {
   await confirmCandidate(candidate);
 });
 
-/** Seals a copy of the candidate in which a statement has changed something. */
-async function seal(statement = '') {
+/** Seals a copy of the candidate after each of the statements, and answers the last progress. */
+async function seal(...statements: string[]) {
   const database = await copyOfStaging(candidate.database);
-  await database.exec(statement);
   const staging = createRestoreStaging(database, {
     digest: (text) => crypto.sha256(text),
     isCurrent: () => true,
     availableBytes: () => 2 ** 40,
   });
-  const progress = await sealCandidate({ ...candidate, staging });
+  let progress: FinalValidationProgress | undefined;
+  for (const statement of statements) {
+    await database.exec(statement);
+    progress = await sealCandidate({ ...candidate, staging });
+  }
   await database.close();
-  return progress;
+  return progress!;
 }
 
 const NEWEST_CLOSED = '(SELECT max(check_in_ts) FROM time_entries_v2 WHERE check_out_ts IS NOT NULL)';
 const SENT = "event_type = 'checkout_update' AND state = 'done'";
 
 test('whatever the old phone had sent, put away or never handed over stands in a sound ledger', async () => {
-  expect(await seal()).toMatchObject({ review: 0, firstIssue: null, openVisits: 1 });
+  expect(await seal('')).toMatchObject({ review: 0, firstIssue: null, openVisits: 1 });
 });
 
 test.each([
@@ -55,4 +59,15 @@ test.each([
 ])('a candidate is not sealed with %s', async (issue, statement) => {
   const { review, firstIssue } = await seal(statement);
   expect([firstIssue, review > 0]).toEqual([issue, true]);
+});
+
+test.each([
+  ['whose rows an update of the application has migrated', '', "UPDATE time_entries_v2 SET project_name = 'Other'"],
+  [
+    'that an update of the application judges otherwise',
+    "UPDATE restore_candidate_receipts_v1 SET fingerprint = 'x' || fingerprint",
+    'UPDATE restore_candidate_receipts_v1 SET fingerprint = substr(fingerprint, 2)',
+  ],
+])('a candidate %s is proven anew', async (_, before, after) => {
+  expect(await seal(before, after)).toMatchObject({ phase: 'checked', review: 0, firstIssue: null, openVisits: 1 });
 });

@@ -119,13 +119,15 @@ export async function validateFinalCandidate(
     const cut = await readCut(db, scope, ready.counts);
     const total = totalOf(ready.counts);
     const stored = await findRow<{ value: string }>(db, 'schema_meta', { key: SEAL_KEY });
-    if (stored) {
+    if (!stored) {
+      await charge(MOST_SEAL_BYTES);
+    } else {
       const seal = parseSeal(stored.value);
       demand(seal && isSoundSeal(seal, binding, ready.counts), STATE);
-      demand(seal.cut === cut, CHANGED);
-      return seal;
+      // An update of the application may have migrated the rows, or judge them otherwise. No phone records meanwhile, so
+      // neither is the end: the walk begins again.
+      if (seal.cut === cut && (seal.phase === 'checking' || seal.review === 0)) return seal;
     }
-    await charge(MOST_SEAL_BYTES);
     return {
       version: 1,
       ...binding,
