@@ -113,9 +113,9 @@ export function Toast({
         <Icon name={look.icon} size={21} color={look.accent} />
       </View>
       <View style={styles.texts}>
-        <FontScaleText style={[styles.message, { color: look.text }]}>{message}</FontScaleText>
+        <FontScaleText style={[styles.message, { color: look.text }]}>{copy(message)}</FontScaleText>
         {!!description && (
-          <FontScaleText style={[styles.description, { color: look.text }]}>{description}</FontScaleText>
+          <FontScaleText style={[styles.description, { color: look.text }]}>{copy(description)}</FontScaleText>
         )}
       </View>
       {action ? (

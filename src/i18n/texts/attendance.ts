@@ -73,6 +73,8 @@ export const attendanceTexts = {
   Manual: 'Manual',
   'Manual cu GPS': 'Manual with GPS',
   'Cu aprobare șef': 'With supervisor approval',
+  'Setari pontaj actualizate': 'Attendance settings updated',
+  'Mod: {{mode}}': 'Mode: {{mode}}',
   'Pontaj blocat: oră incorectă': 'Attendance blocked: wrong time',
   'Verifică ora telefonului': 'Check the time on your phone',
   'programul publicat pentru această zi': 'the schedule published for this day',

@@ -145,8 +145,8 @@ export class CaptureHistory {
     }
   }
 
-  private add(grant: AttendancePrivacyPolicy): Promise<void> {
-    return this.configuration.change((config) => ({
+  private async add(grant: AttendancePrivacyPolicy): Promise<void> {
+    await this.configuration.change((config) => ({
       ...config,
       privacyPolicyHistory: retainAttendancePrivacyHistory(config.privacyPolicyHistory, grant),
     }));

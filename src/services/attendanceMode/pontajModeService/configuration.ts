@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import { copy } from '@/i18n/copy';
 import { toastService } from '@/services/feedback/toastService';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
@@ -46,6 +47,15 @@ function parseStored(text: string | null): PlainRecord | null {
 }
 
 const configOf = (stored: PlainRecord | null): PontajConfig => ({ ...defaultConfig(), ...sanitizeConfig(stored) });
+
+function announceMode(mode: PontajMode): void {
+  toastService.show({
+    type: 'info',
+    message: 'Setari pontaj actualizate',
+    description: copy('Mod: {{mode}}', { mode: copy(getModeDisplayName(mode)) }),
+    duration: 3000,
+  });
+}
 
 /** The attendance configuration of the worker who is served, in memory and on the phone. */
 export class WorkerConfiguration {
@@ -111,36 +121,41 @@ export class WorkerConfiguration {
     const accepted = sanitizeConfig(record);
     if (isEmptyChange(accepted)) return;
     this.markResolved();
+    const isStoredModeKnown = this.earlyChanges === null;
     const previousMode = this.config.mode;
-    this.mergeServer(accepted).catch(() => undefined);
+    const merged = this.mergeServer(accepted);
     const { mode } = this.config;
     if (mode !== previousMode) {
       attempt(() => this.seamlessTrackingRef?.setPontajMode(MODES[mode].seamless));
-      toastService.show({
-        type: 'info',
-        message: 'Setari pontaj actualizate',
-        description: `Mod: ${getModeDisplayName(mode)}`,
-        duration: 3000,
-      });
+      if (isStoredModeKnown) announceMode(mode);
     }
+    merged.then(
+      (before) => !isStoredModeKnown && before.mode !== mode && announceMode(mode),
+      () => undefined,
+    );
     this.notify();
   }
 
-  mergeServer(accepted: Partial<PontajConfig>): Promise<void> {
+  mergeServer(accepted: Partial<PontajConfig>): Promise<PontajConfig> {
     return this.change((config) => mergeServerConfig(config, accepted));
   }
 
-  /** Changes the configuration at once; the promise tells when it is stored. */
-  async change(change: Change): Promise<void> {
-    this.config = change(this.config);
+  /** Changes the configuration at once; the promise tells when it is stored, and what held before. */
+  async change(change: Change): Promise<PontajConfig> {
+    let before = this.config;
+    this.config = change(before);
     if (this.earlyChanges) {
       // Memory does not yet hold what the phone knows of this worker: only the change itself may be written.
       this.earlyChanges.push(change);
-      await keyValue.update(this.storageKey(), (text) => JSON.stringify(change(configOf(parseStored(text)))));
+      await keyValue.update(this.storageKey(), (text) => {
+        before = configOf(parseStored(text));
+        return JSON.stringify(change(before));
+      });
     } else {
       const text = JSON.stringify(this.config);
       await keyValue.update(this.storageKey(), () => text);
     }
+    return before;
   }
 
   isUnavailableFor(owner: PontajRuntimeOwner): boolean {

@@ -260,6 +260,26 @@ test('unusable values are passed over one by one, and the worker hears of anothe
   show.mockRestore();
 });
 
+test('a start tells of the mode only when it is another than the phone had stored', async () => {
+  const show = jest.spyOn(toastService, 'show');
+  await service.initialize(workers.ion);
+  await service.setConfig({ mode: 'manual' });
+  const startWith = async (mode: string) => {
+    service = new PontajModeService();
+    const starting = service.initialize(workers.ion);
+    while (!service.getConfig().runtimeOwner) await Promise.resolve();
+    // The home screen's own read can be faster than the phone's storage.
+    service.applyServerConfig({ mode });
+    await starting;
+  };
+  await startWith('manual');
+  expect(show).not.toHaveBeenCalled();
+  await service.setConfig({ mode: 'manual' });
+  await startWith('semi_auto');
+  expect(show.mock.calls).toMatchObject([[{ description: 'Mod: Semi-automat' }]]);
+  show.mockRestore();
+});
+
 test('every step of a fetch is on record under one operation', async () => {
   await service.initialize(workers.ion);
   answer({ error: 'busy' }, 500);
