@@ -1,6 +1,7 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import { emptyMaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
+import { emptyMaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -136,4 +137,13 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
   expect(record.mock.calls.map(([{ operationId }]) => operationId)).toEqual(
     Array(2).fill(frozen.submission!.operationId),
   );
+});
+
+test('a declaration that was being saved leaves the form also when its site is closed since', async () => {
+  const used = { ...emptyMaterialUseDraft(), materialId: 'm', materialName: 'Ciment', quantity: '2' };
+  await materialUseDraftService.save(BOGDAN, materialUseDraftService.frozen(used, 'hala', 1_750_000_000_000));
+  record.mockClear();
+  const { result } = renderHook(() => useUsageForm(propsOf({ preset: null })));
+  await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialUseDraft()));
+  expect(record.mock.calls).toMatchObject([[{ subject: { subjectId: 'hala' } }]]);
 });

@@ -4,7 +4,8 @@ import type { MaterialPick } from '@/services/materials/catalog';
 import { type MaterialUseDraft, saysWhatWasUsed } from '@/services/materials/drafts/usageDraft';
 import { type MaterialFormProps, useMaterialForm } from './useMaterialForm';
 
-const isReady = (draft: MaterialUseDraft, siteId: string | null) => siteId !== null && saysWhatWasUsed(draft);
+const isReady = (draft: MaterialUseDraft, siteId: string | null) =>
+  !!draft.submission || (siteId !== null && saysWhatWasUsed(draft));
 
 export type UsageForm = ReturnType<typeof useUsageForm>;
 
