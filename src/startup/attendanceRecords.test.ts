@@ -2,6 +2,7 @@ import '@/services/offlineSync/testing/backendAddress';
 import { clock } from '#platform/clock';
 import { convex } from '@/services/foundation/convex';
 import { createOfficialAttendanceMirror } from '@/services/hours/officialAttendance';
+import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
 import {
   createEngine,
   HOUR,
@@ -15,7 +16,7 @@ import { useAuthStore } from '@/store/authStore';
 import { connectAttendanceRecords } from './attendanceRecords';
 
 const { backend } = withSyncEngine();
-beforeAll(connectAttendanceRecords);
+beforeAll(() => replaceOfflineSyncPartners(connectAttendanceRecords()));
 
 async function signIn(): Promise<string> {
   const link = backend().controls.createSignInLink({ workerId: ION });

@@ -5,20 +5,17 @@ import {
 import { setCaptureReceiptOperation } from '@/database/offlineV2/store/reviewSettlement';
 import { officialAttendanceSessionHash, pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
 import { capturedReceiptOperation, checkedRestoreReceipts } from '@/services/offlineSync/attendanceReceiptChecks';
-import { replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 
-export const attendanceRecords = {
-  officialAttendanceMirror: { officialAttendanceSessionHash, pullOfficialAttendanceChanges },
-  attendanceReviewRecovery: {
-    readAttendanceReviewRecoveryPage,
-    commitAttendanceReviewRecoveryPage,
-    capturedReceiptOperation,
-    checkedRestoreReceipts,
-  },
-};
-
-/** Lets a synchronisation bring what the company holds as official, and what its people decided of doubtful visits. */
-export function connectAttendanceRecords(): void {
+/** What lets a synchronisation bring what the company holds as official, and what its people decided of doubtful visits. */
+export function connectAttendanceRecords() {
   setCaptureReceiptOperation(capturedReceiptOperation);
-  replaceOfflineSyncPartners(attendanceRecords);
+  return {
+    officialAttendanceMirror: { officialAttendanceSessionHash, pullOfficialAttendanceChanges },
+    attendanceReviewRecovery: {
+      readAttendanceReviewRecoveryPage,
+      commitAttendanceReviewRecoveryPage,
+      capturedReceiptOperation,
+      checkedRestoreReceipts,
+    },
+  };
 }

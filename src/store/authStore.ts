@@ -1,6 +1,6 @@
 import { createAuthStore } from './auth/createAuthStore';
 import { consentOwner, isCompleteOwner, isSameOwner } from './auth/owner';
-import type { SessionOwnerListener, SessionPartners } from './auth/partners';
+import type { SessionOwnerListener } from './auth/partners';
 import type { AuthState } from './auth/types';
 
 export { companyNameFromSession } from './auth/companyName';
@@ -21,15 +21,8 @@ const session = createAuthStore();
 /** Who is signed in on this phone. */
 export const { useAuthStore } = session;
 
-/** Lets a service take part in sign-in, consent and sign-out; to be called when the service is created. */
-export function registerSessionPartners(services: SessionPartners): void {
-  session.partners.register(services);
-}
-
-/** Some of them alone, as tests need them. */
-export function replaceSessionPartners(services: Partial<SessionPartners>): void {
-  session.partners.replace(services);
-}
+/** Lets services take part in sign-in, consent and sign-out. */
+export const { register: registerSessionPartners, replace: replaceSessionPartners } = session.partners;
 
 /**
  * Tells of every change of the worker, at the moment of the change: whoever keeps something of one worker in memory

@@ -1,3 +1,4 @@
+import { PartnerRegistry } from '@/utils/partners';
 /** Services that this store leans on at the moment of use. Handed over at the start of the application. */
 export interface OfflineDbPartners {
   /** Tells the worker, outside the application too, that data is held in memory only. */
@@ -37,26 +38,12 @@ export interface ActivitySegmentSyncResult {
   nextRetryAt?: number | null;
 }
 
-const partners: Partial<OfflineDbPartners> = {};
+const partners = new PartnerRegistry<OfflineDbPartners>();
 
-export function registerOfflineDbPartners(services: OfflineDbPartners): void {
-  Object.assign(partners, services);
-}
+export const {
+  register: registerOfflineDbPartners,
+  replace: replaceOfflineDbPartners,
+  find: findOfflineDbPartner,
+} = partners;
 
-/** Some of them alone, as tests need them. */
-export function replaceOfflineDbPartners(services: Partial<OfflineDbPartners>): void {
-  Object.assign(partners, services);
-}
-
-export function findOfflineDbPartner<Name extends keyof OfflineDbPartners>(
-  name: Name,
-): OfflineDbPartners[Name] | undefined {
-  return partners[name];
-}
-
-/** Throws while the service is not there. */
-export function activitySegmentService(): ActivitySegmentService {
-  const service = partners.activitySegmentService;
-  if (!service) throw new Error('activity_segment_service_unavailable');
-  return service;
-}
+export const activitySegmentService = () => partners.get('activitySegmentService');

@@ -1,4 +1,5 @@
 import type { PontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { PartnerRegistry } from '@/utils/partners';
 
 /** What the bridge leans on, handed over at the start of the application. */
 interface AttendanceCorePartners {
@@ -9,22 +10,8 @@ interface AttendanceCorePartners {
   finishMobileAgentRelease1Media(): Promise<void>;
 }
 
-const partners: Partial<AttendanceCorePartners> = {};
-
-export function registerAttendanceCorePartners(services: AttendanceCorePartners): void {
-  Object.assign(partners, services);
-}
-
-/** Some of them alone, as tests need them. */
-export function replaceAttendanceCorePartners(services: Partial<AttendanceCorePartners>): void {
-  Object.assign(partners, services);
-}
-
-/** Throws while the service is not there: to go on without it would answer for a worker that nobody asked about. */
-export function attendanceCorePartner<Name extends keyof AttendanceCorePartners>(
-  name: Name,
-): AttendanceCorePartners[Name] {
-  const partner = partners[name];
-  if (!partner) throw new Error(`attendance_core_partner_missing_${name}`);
-  return partner;
-}
+export const {
+  register: registerAttendanceCorePartners,
+  replace: replaceAttendanceCorePartners,
+  get: attendanceCorePartner,
+} = new PartnerRegistry<AttendanceCorePartners>();

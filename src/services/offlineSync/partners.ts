@@ -1,6 +1,7 @@
 import type { OfflineDatabase } from '@/database/asyncStorageDb';
 import type { CalibrationSampleSource, NativeActivityQueues } from '@/services/evidence/activity/types';
 import type { DiagnosticsSource } from '@/services/evidence/telemetry/types';
+import { PartnerRegistry } from '@/utils/partners';
 import type { OfficialAttendanceMirror } from './pull/officialAttendance';
 import type { AttendanceReviewRecovery } from './pull/reviewResolutions';
 
@@ -9,8 +10,8 @@ export interface OfflineSyncPartners {
   /** The key-value tables of earlier versions, with their own queue of changes. */
   offlineDb: OfflineDatabase;
   startupIntegrityScannerService: { runStartupScan(): Promise<unknown> };
-  /** Visits that a test invented, and that a killed process left behind. */
-  removeInventedVisits(): Promise<void>;
+  /** Of test scenarios, such as visits that one invented and a killed process left behind. */
+  undoLeftovers(): Promise<void>;
   sessionAuthorityResolver: { clearStaleNativeProjection(reason: string): Promise<unknown> };
   mobileConfigService: { getConfigValue(name: 'syncIntervalMs'): unknown };
   pontajModeService: {
@@ -31,26 +32,9 @@ export interface OfflineSyncPartners {
   diagnosticsUploadService: DiagnosticsSource;
 }
 
-const partners: Partial<OfflineSyncPartners> = {};
-
-export function registerOfflineSyncPartners(services: OfflineSyncPartners): void {
-  Object.assign(partners, services);
-}
-
-/** Some of them alone, as tests need them. */
-export function replaceOfflineSyncPartners(services: Partial<OfflineSyncPartners>): void {
-  Object.assign(partners, services);
-}
-
-export function findOfflineSyncPartner<Name extends keyof OfflineSyncPartners>(
-  name: Name,
-): OfflineSyncPartners[Name] | undefined {
-  return partners[name];
-}
-
-/** Throws while the service is not there, which fails the operation that cannot do without it. */
-export function offlineSyncPartner<Name extends keyof OfflineSyncPartners>(name: Name): OfflineSyncPartners[Name] {
-  const partner = partners[name];
-  if (!partner) throw new Error(`offline_sync_partner_missing_${name}`);
-  return partner;
-}
+export const {
+  register: registerOfflineSyncPartners,
+  replace: replaceOfflineSyncPartners,
+  find: findOfflineSyncPartner,
+  get: offlineSyncPartner,
+} = new PartnerRegistry<OfflineSyncPartners>();

@@ -45,7 +45,7 @@ async function initializeOnce(engine: OfflineSyncService): Promise<void> {
     const reports = watchNetwork(engine);
 
     // What the previous process left half done is put right before anything is sent.
-    await removeInventedVisits();
+    await undoLeftovers();
     await engine.cleanupStaleQueueItems();
     await engine.recoverStuckProcessingItems('initialize', true);
     await engine.replayInterruptedOfflineV2Operations('initialize');
@@ -89,10 +89,10 @@ async function runStartupIntegrityScan(reason: string): Promise<void> {
   }
 }
 
-async function removeInventedVisits(): Promise<void> {
-  const removal = findOfflineSyncPartner('removeInventedVisits')?.();
-  if (!removal) return;
-  await withBoundedTimeout(removal, INVENTED_VISITS_TIMEOUT_MS, 'invented_visits').catch((error) =>
+async function undoLeftovers(): Promise<void> {
+  const undoing = findOfflineSyncPartner('undoLeftovers')?.();
+  if (!undoing) return;
+  await withBoundedTimeout(undoing, INVENTED_VISITS_TIMEOUT_MS, 'invented_visits').catch((error) =>
     reportFailure(error, 'offline_sync_startup_invented_visits'),
   );
 }

@@ -11,11 +11,11 @@ import { undoLeftovers } from '@/services/qa/scenarios';
 import { attendanceRecoveryService, localRecoveryBackupService } from '@/services/recovery';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
-import { attendanceRecords, connectAttendanceRecords } from '../attendanceRecords';
+import { connectAttendanceRecords } from '../attendanceRecords';
 
 export function connectOfflineSync(): void {
   registerOfflineSyncPartners({
-    ...attendanceRecords,
+    ...connectAttendanceRecords(),
     activityCollectionService,
     activityRecognitionCoreModule,
     attendanceRecoveryService,
@@ -26,9 +26,8 @@ export function connectOfflineSync(): void {
     mobileConfigService,
     offlineDb,
     pontajModeService,
-    removeInventedVisits: undoLeftovers,
     sessionAuthorityResolver,
     startupIntegrityScannerService,
+    undoLeftovers,
   });
-  connectAttendanceRecords();
 }

@@ -111,11 +111,11 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
   }
 
   async function stopTracking(): Promise<void> {
-    await takeStep(() => partners.get('masterTrackingService')?.destroy());
+    await takeStep(() => partners.find('masterTrackingService')?.destroy());
   }
 
   async function tellActivityRecognition(accepted: boolean): Promise<void> {
-    await takeStep(() => partners.get('activityRecognitionService')?.onTrackingConsentChanged(accepted));
+    await takeStep(() => partners.find('activityRecognitionService')?.onTrackingConsentChanged(accepted));
   }
 
   /**

@@ -1,6 +1,7 @@
+import type { PartnerRegistry } from '@/utils/partners';
 import type { SessionCommits } from './commits';
 import type { ConsentRecords } from './consentRecords';
-import type { SessionPartnerRegistry } from './partners';
+import type { SessionPartners } from './partners';
 import type { AuthFields, AuthState } from './types';
 
 /** What the actions of one store share. */
@@ -11,5 +12,5 @@ export interface AuthContext {
   httpUrl: string;
   commits: SessionCommits;
   consent: ConsentRecords;
-  partners: SessionPartnerRegistry;
+  partners: PartnerRegistry<SessionPartners>;
 }

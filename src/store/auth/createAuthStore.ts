@@ -1,13 +1,14 @@
 import { create } from 'zustand';
 import { clock } from '#platform/clock';
 import { resolveConvexHttpUrl } from '@/config/convexRuntime';
+import { PartnerRegistry } from '@/utils/partners';
 import { SessionCommits } from './commits';
 import { createConsentActions } from './consentActions';
 import { ConsentRecords } from './consentRecords';
 import type { AuthContext } from './context';
 import { createExpiryCheck, setupAppStateSessionRefresh } from './expiry';
 import { createLogout } from './logout';
-import { SessionPartnerRegistry } from './partners';
+import type { SessionPartners } from './partners';
 import { createRefresh } from './refresh';
 import { createRestore } from './restore';
 import { createSignIn } from './signIn';
@@ -36,7 +37,7 @@ const INITIAL_FIELDS: AuthFields = {
 /** A session store that does nothing by itself until it is started. Fails when the build names no backend. */
 export function createAuthStore() {
   const httpUrl = resolveConvexHttpUrl().convexUrl;
-  const partners = new SessionPartnerRegistry();
+  const partners = new PartnerRegistry<SessionPartners>();
 
   const useAuthStore = create<AuthState>()((setState, getState) => {
     const consent = new ConsentRecords(getState);

@@ -36,7 +36,7 @@ export function createExpiryCheck(context: AuthContext, refreshSession: () => Pr
   }
 
   async function warn(daysLeft: number): Promise<void> {
-    const notifications = partners.get('workerNotifications');
+    const notifications = partners.find('workerNotifications');
     if (!notifications) return;
     try {
       const warning = `${toRomaniaDateKey(clock.now())}:${getState().sessionGeneration}`;

@@ -39,7 +39,7 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
   const { commits, consent, getState, setState, partners } = context;
 
   async function countUnsentWork(workerId: string | undefined): Promise<UnsentWork | null> {
-    const syncEngine = partners.get('offlineSyncService');
+    const syncEngine = partners.find('offlineSyncService');
     if (!syncEngine) return null;
     const summary = await askPartner(() => syncEngine.getCriticalUnsyncedSummary(workerId));
     const breakdown = summary && (await askPartner(() => syncEngine.getPreservedWorkerBreakdown(workerId)));
@@ -64,17 +64,17 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
   /** False as soon as one store finds something unsent of anybody, or cannot be read. */
   async function clearEverything(): Promise<boolean> {
     for (const name of ['offlineDb', 'offlineV2Store'] as const) {
-      const store = partners.get(name);
+      const store = partners.find(name);
       if (store && !(await askPartner(() => store.clearAllDataWhenSent()))) return false;
     }
-    await takeStep(() => partners.get('offlineSyncService')?.clearExpiredTokenQueue());
+    await takeStep(() => partners.find('offlineSyncService')?.clearExpiredTokenQueue());
     return true;
   }
 
   async function purgeOwn({ companyId, workerId }: CompleteSessionOwner): Promise<void> {
-    await takeStep(() => partners.get('offlineDb')?.purgeWorkers(companyId, [workerId]));
-    await takeStep(() => partners.get('offlineV2Store')?.purgeWorkers(companyId, [workerId]));
-    await takeStep(() => partners.get('offlineSyncService')?.clearExpiredTokenQueueForWorker(companyId, workerId));
+    await takeStep(() => partners.find('offlineDb')?.purgeWorkers(companyId, [workerId]));
+    await takeStep(() => partners.find('offlineV2Store')?.purgeWorkers(companyId, [workerId]));
+    await takeStep(() => partners.find('offlineSyncService')?.clearExpiredTokenQueueForWorker(companyId, workerId));
     console.warn(
       `[Auth] Scoped logout cleanup preserved foreign worker offline rows while removing local data for worker ${workerId}`,
     );
@@ -112,24 +112,24 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
   /** Answers who signed out. The next worker's sign-in waits until all of this is done. */
   async function signOut(): Promise<AuthFields> {
     // First: after a process that died half-way nobody is signed in, and nobody would stop the core any more.
-    await takeStep(() => partners.get('masterTrackingService')?.destroy());
+    await takeStep(() => partners.find('masterTrackingService')?.destroy());
     await takeStep(() => captureLegacyOwnerBeforeAuthChange());
     const leaving = getState();
-    await takeStep(() => partners.get('attendanceRecoveryService')?.clearForLogout());
+    await takeStep(() => partners.find('attendanceRecoveryService')?.clearForLogout());
     await leaveRefusalToServer(context);
     await wipeCredentials().catch(() => undefined);
     await consent.removeAll();
     await clearWorkerNotificationPrivacyState(context);
-    await takeStep(() => partners.get('mobileConfigService')?.clearCache());
-    await takeStep(() => partners.get('pontajModeService')?.destroy());
+    await takeStep(() => partners.find('mobileConfigService')?.clearCache());
+    await takeStep(() => partners.find('pontajModeService')?.destroy());
     // The counts are those of the worker whom the state names.
     const unsent = await countUnsentWork(leaving.workerId ?? undefined);
 
     commits.begin();
     setState({ ...SIGNED_OUT, needsReLogin: false });
 
-    await takeStep(() => partners.get('offlineSyncService')?.stopAutoSync());
-    await takeStep(() => partners.get('activityCollectionService')?.stopCollection());
+    await takeStep(() => partners.find('offlineSyncService')?.stopAutoSync());
+    await takeStep(() => partners.find('activityCollectionService')?.stopCollection());
     await keyValue.removeItem(LAST_LOCATION_KEY).catch(() => undefined);
     await settleLocalData(leaving, unsent).catch(() => undefined);
     return leaving;

@@ -1,12 +1,13 @@
 import { errorText } from '@/utils/errorText';
-import type { SessionPartnerRegistry, SessionPartners } from './partners';
+import type { PartnerRegistry } from '@/utils/partners';
+import type { SessionPartners } from './partners';
 import { captureAuthTransitionEvent } from './timeline';
 
 type SyncEngine = SessionPartners['offlineSyncService'];
 
 /** Sends what waited for this sign-in. Never turns the sign-in into a failure. */
-export async function replayParkedWork(partners: SessionPartnerRegistry): Promise<void> {
-  const syncEngine = partners.get('offlineSyncService');
+export async function replayParkedWork(partners: PartnerRegistry<SessionPartners>): Promise<void> {
+  const syncEngine = partners.find('offlineSyncService');
   if (!syncEngine) return;
   try {
     const isSynchronised = await replayExpiredQueue(syncEngine);

@@ -85,23 +85,6 @@ export interface SessionPartners {
 
 export type SessionOwnerListener = (now: CompleteSessionOwner | null, before: CompleteSessionOwner | null) => void;
 
-export class SessionPartnerRegistry {
-  private readonly partners: Partial<SessionPartners> = {};
-
-  register(partners: SessionPartners): void {
-    this.replace(partners);
-  }
-
-  /** Some of them alone, as tests need them. */
-  replace(partners: Partial<SessionPartners>): void {
-    Object.assign(this.partners, partners);
-  }
-
-  get<Name extends keyof SessionPartners>(name: Name): SessionPartners[Name] | undefined {
-    return this.partners[name];
-  }
-}
-
 /** A step of another service. Neither its failure nor its silence keeps the worker's session waiting. */
 export async function takeStep(step: () => Work): Promise<void> {
   await withTimeLimit((async () => step())(), STEP_LIMIT_MS, 'timeout').catch(() => undefined);

@@ -29,11 +29,11 @@ export const SIGNED_OUT = {
 
 /** The next person on the phone sees none of the worker's notifications. */
 export async function clearWorkerNotificationPrivacyState({ partners }: AuthContext): Promise<void> {
-  await takeStep(() => partners.get('notificationFeed')?.clearAll());
-  await takeStep(() => partners.get('notificationFeed')?.refresh());
+  await takeStep(() => partners.find('notificationFeed')?.clearAll());
+  await takeStep(() => partners.find('notificationFeed')?.refresh());
   await Promise.all([
-    takeStep(() => partners.get('workerNotifications')?.dismissWorkerFeedNotifications()),
-    takeStep(() => partners.get('workerNotifications')?.resetBadgeCount()),
+    takeStep(() => partners.find('workerNotifications')?.dismissWorkerFeedNotifications()),
+    takeStep(() => partners.find('workerNotifications')?.resetBadgeCount()),
   ]);
 }
 

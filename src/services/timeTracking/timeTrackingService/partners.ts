@@ -1,5 +1,6 @@
 import type { ActivityDegradedInput } from '@/services/foundation/reliability/activityDegradation';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { PartnerRegistry } from '@/utils/partners';
 
 /** What one run of activity collection measured of a shift. */
 export interface ActivitySummary {
@@ -150,23 +151,11 @@ export interface TimeTrackingPartners {
   activitySensing: ActivitySensing;
 }
 
-const partners: Partial<TimeTrackingPartners> = {};
+const partners = new PartnerRegistry<TimeTrackingPartners>();
 
-export function registerTimeTrackingPartners(services: TimeTrackingPartners): void {
-  Object.assign(partners, services);
-}
-
-/** Some of them alone, as tests need them. */
-export function replaceTimeTrackingPartners(services: Partial<TimeTrackingPartners>): void {
-  Object.assign(partners, services);
-}
+export const { register: registerTimeTrackingPartners, replace: replaceTimeTrackingPartners } = partners;
 
 /** Undefined on a phone that senses nothing. */
-export function findActivitySensing(): ActivitySensing | undefined {
-  return partners.activitySensing;
-}
+export const findActivitySensing = () => partners.find('activitySensing');
 
-export function syncEngine(): TimeTrackingPartners['offlineSyncService'] {
-  if (!partners.offlineSyncService) throw new Error('time_tracking_sync_engine_unavailable');
-  return partners.offlineSyncService;
-}
+export const syncEngine = () => partners.get('offlineSyncService');
