@@ -57,7 +57,14 @@ export function AlertText({ children, isError = false }: { children: string; isE
 }
 
 export const chatLayout = StyleSheet.create({
-  header: { flexDirection: 'row', alignItems: 'center', gap: 8, minHeight: 64, paddingHorizontal: 8 },
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 8,
+    minHeight: 64,
+    paddingHorizontal: 8,
+    paddingVertical: 6,
+  },
   messages: { flexGrow: 1, gap: 8, padding: 16 },
   composer: { gap: 6, paddingHorizontal: 12, paddingTop: 8 },
   composerRow: { flexDirection: 'row', alignItems: 'flex-end', gap: 8 },
