@@ -33,10 +33,17 @@ function siteOf({ subject: { subjectType, subjectId } }: FieldAction, code: stri
   return subjectId;
 }
 
-/** The task may have gone to somebody else while the phone was offline; the material is needed all the same. */
-function ownTaskId({ db, worker }: FieldContext, projectId: string, taskId: string | undefined): string | undefined {
+/** Refuses a task that is not the worker's own on this site. */
+function checkTask({ db, worker }: FieldContext, projectId: string, taskId: string | undefined, code: string): void {
   const task = db.get('tasks', taskId);
-  return task?.projectId === projectId && task.workerId === worker._id ? task._id : undefined;
+  if (taskId && (task?.projectId !== projectId || task.workerId !== worker._id)) {
+    throw refusal(code, 'The worker has no such task on the site');
+  }
+}
+
+function isInCatalog({ db, worker }: FieldContext, { materialId, unit }: { materialId: string; unit: string }) {
+  const material = db.get('materials', materialId);
+  return material?.companyId === worker.companyId && material.unit === unit;
 }
 
 export const materialWork: FieldFeature = {
@@ -48,10 +55,15 @@ export const materialWork: FieldFeature = {
       if (!quantityMilli || goods.materialName.trim().length < 2 || !goods.unit.trim()) {
         throw refusal(REQUEST_INVALID, 'A request needs a material, a quantity and a unit');
       }
+      const { materialId, unit } = goods;
+      if (materialId !== undefined && !isInCatalog(context, { materialId, unit })) {
+        throw refusal(REQUEST_INVALID, "The firm's catalogue has no such material in this unit");
+      }
+      checkTask(context, projectId, taskId, REQUEST_INVALID);
       return createRequest(context, {
         ...ownerOf(context.worker),
         projectId,
-        taskId: ownTaskId(context, projectId, taskId),
+        taskId,
         urgency,
         notes,
         createdAt: action.occurredAt,
@@ -63,16 +75,15 @@ export const materialWork: FieldFeature = {
       const { db, worker } = context;
       const { taskId, ...use } = checked(USE, action.payload, USE_INVALID);
       const projectId = siteOf(action, USE_INVALID);
-      const material = db.get('materials', use.materialId);
-      const isKnown = material?.companyId === worker.companyId && material.unit === use.unit;
-      if (!isKnown || !Number.isSafeInteger(use.quantityMilli) || use.quantityMilli <= 0) {
+      if (!isInCatalog(context, use) || !Number.isSafeInteger(use.quantityMilli) || use.quantityMilli <= 0) {
         throw refusal(USE_INVALID, "A declaration needs a quantity of a material from the firm's catalogue");
       }
+      checkTask(context, projectId, taskId, USE_INVALID);
       const { _id } = db.insert('materialUse', {
         ...use,
         ...ownerOf(worker),
         projectId,
-        taskId: ownTaskId(context, projectId, taskId),
+        taskId,
         occurredAt: action.occurredAt,
         state: 'pending_reconciliation',
       });

@@ -2,7 +2,7 @@ import { paginationOptsValidator } from 'convex/server';
 import { v } from 'convex/values';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
 import { mutation, type QueryContext, query, refusal } from '../define';
-import { receiveOnce } from '../rules/materials/deliveries';
+import { type CountedReceipt, receiveOnce } from '../rules/materials/deliveries';
 import { type MaterialRequest, mayReceive, receiveRequest, snapshotOf } from '../rules/materials/requests';
 import { milliOf } from '../rules/materials/stock';
 import { requireSession, signedInOrNull } from '../rules/sessions';
@@ -84,13 +84,14 @@ export const getRequestForSession = query({
 /** Whether a receipt was counted whose answer the phone has not heard. */
 export const getReceiptForSession = query({
   args: { ...OF_REQUEST, idempotencyKey: v.string() },
-  run: (context, { sessionToken, idempotencyKey }) => {
+  run: (context, { sessionToken, requestId, idempotencyKey }) => {
     const { worker } = requireSession(context, sessionToken);
     const given = context.db.first(
       'givenAnswers',
       (one) => one.functionName === RECEIPTS && one.key === idempotencyKey && one.workerId === worker._id,
     );
-    return { committed: given !== null, receiptStatus: given ? 'success' : 'not_found' };
+    const committed = (given?.value as CountedReceipt | undefined)?.of === requestId;
+    return { committed, receiptStatus: committed ? 'success' : 'not_found' };
   },
 });
 
@@ -109,7 +110,7 @@ export const confirmReceiptForSession = mutation({
       itemReceipts.map((one) => [one.itemId, milliOf(one.quantityReceived, 'receipt_quantity_invalid')]),
     );
     const call = { functionName: RECEIPTS, key, workerId: worker._id };
-    return receiveOnce(db, call, [requestId, ...totals], () => {
+    return receiveOnce(db, call, { of: requestId, quantities: [...totals] }, () => {
       const request = db.get('materialRequests', requestId);
       if (!request || !mayReceive(db, worker, request)) throw refusal('not_on_site', 'The worker has no such request');
       if (request.status !== 'delivered' || snapshotOf(request) !== snapshotSemanticFingerprint) {

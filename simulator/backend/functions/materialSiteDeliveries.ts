@@ -104,7 +104,7 @@ export const receiveMaterialTransferForSession = mutation({
     const { worker } = requireSession(context, sessionToken);
     const call = { functionName: 'receiveMaterialTransfer', key, workerId: worker._id };
     const lines = receipt.lines.map(({ lineId, quantityReceivedMilli: quantityMilli }) => ({ lineId, quantityMilli }));
-    receiveOnce(db, call, [transferId, lines], () => {
+    receiveOnce(db, call, { of: transferId, quantities: lines }, () => {
       const transfer = deliveryOnSite(db, worker, transferId, 'transfer');
       if (transfer.senderId === worker._id) throw refusal('receiver_is_sender', 'Its sender does not receive it');
       if (transfer.revision !== expectedTransferRevision) throw refusal('transfer_stale', 'The transfer has changed');
@@ -152,7 +152,7 @@ export const receivePurchaseOrderForSession = mutation({
       quantityMilli: milliOf(quantityReceived, 'receipt_quantity_invalid'),
     }));
     const call = { functionName: 'receivePurchaseOrder', key, workerId: worker._id };
-    const { answer, isReplay } = receiveOnce(db, call, [orderId, lines], () => {
+    const { answer, isReplay } = receiveOnce(db, call, { of: orderId, quantities: lines }, () => {
       const order = deliveryOnSite(db, worker, orderId, 'order');
       if (deliverySnapshotOf(order) !== snapshotSemanticFingerprint) {
         throw refusal('order_snapshot_stale', 'The order has changed');

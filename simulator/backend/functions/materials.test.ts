@@ -2,6 +2,7 @@ import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { connectToBackend, createBackendClient } from '@/services/foundation/convex';
 import { materialWork } from '../fieldWork/materials';
 import { type Backend, createBackend, DEMONSTRATION } from '../index';
+import { deliverySnapshotOf, sendDelivery } from '../rules/materials/deliveries';
 import { startSession } from '../rules/sessions';
 
 const { workers, sites } = DEMONSTRATION;
@@ -70,6 +71,16 @@ test('only the chief of the site decides a request, never his own, and none that
   await expect(approve(workers.vasile, newest())).rejects.toMatchObject(refused('already_decided'));
 });
 
+test.each([
+  ['a task of somebody else', { taskId: true }],
+  ['a material that the firm does not have', { materialId: 'material_of_another_firm' }],
+  ["a unit that is not the material's", { materialId: 'material_lime', unit: 'kg' }],
+])('a request for %s is refused', (_, fault) => {
+  const taskId = 'taskId' in fault ? backend.controls.listTasks({ workerId: workers.mihai })[0]!._id : undefined;
+  const request = { materialName: 'Var', quantity: 1, unit: 'sac', urgency: 'normal', ...fault, taskId };
+  expect(() => report(workers.ion, 'material_request', request)).toThrow('material_request_invalid');
+});
+
 test('a receipt is counted once for its key, and the stock grows by what is new in it', async () => {
   const requestId = askFor(workers.ion, 'Var hidratat', 20)._id;
   backend.controls.decideMaterialRequest({ requestId, status: 'delivered' });
@@ -92,6 +103,11 @@ test('a receipt is counted once for its key, and the stock grows by what is new 
   await expect(confirm('one', 16)).rejects.toMatchObject(refused('stale_receipt'));
   await expect(confirm('two', 20, first)).rejects.toMatchObject(refused('stale_receipt'));
   expect(stockOf('Var hidratat')).toBe(before + 15);
+  const isCommitted = async (ofRequest: string) => {
+    const question = as(workers.ion, { requestId: ofRequest, idempotencyKey: 'one' });
+    return (await client.query<{ committed: boolean }>('materialRequests:getReceiptForSession', question)).committed;
+  };
+  expect([await isCommitted(requestId), await isCommitted('another')]).toEqual([true, false]);
 
   await confirm('two', 20);
   expect(stockOf('Var hidratat')).toBe(before + 20);
@@ -122,6 +138,36 @@ test('what was declared as used leaves the stock once there is enough of it, and
   await receive(workers.ion, 3000);
   expect(stockOf('Var hidratat')).toBe(0.5);
   expect(await declared()).toMatchObject({ rows: [{ state: 'applied' }] });
+});
+
+test('a transfer is received with all its lines, an order only with those of which something came', async () => {
+  const goods = ['Cuie', 'Sfoară'].map((materialName) => ({ materialName, unit: 'buc', quantityMilli: 2000 }));
+  const [transfer, order] = (['transfer', 'order'] as const).map((kind) =>
+    backend.change((db) =>
+      sendDelivery(
+        { db, now: Date.now() },
+        { companyId: DEMONSTRATION.company, projectId: sites.aviatiei, kind, fromName: 'Depozit', lines: goods },
+      ),
+    ),
+  );
+  const ids = { intentId: 'lines', idempotencyKey: 'lines' };
+  const lineIds = (delivery: typeof transfer) => delivery!.lines.map(({ lineId }) => lineId);
+  const receiveTransfer = (lines: object[]) =>
+    client.mutation('materialSiteDeliveries:receiveMaterialTransferForSession', {
+      ...as(workers.ion, { ...ids, transferId: transfer!._id, expectedTransferRevision: 1, lines }),
+    });
+  const ofTransfer = lineIds(transfer).map((lineId, at) => ({ lineId, quantityReceivedMilli: at * 1000 }));
+  await expect(receiveTransfer(ofTransfer.slice(1))).rejects.toMatchObject(refused('receipt_lines_invalid'));
+  await receiveTransfer(ofTransfer);
+
+  const itemReceipts = lineIds(order).map((itemId, at) => ({ itemId, quantityReceived: at }));
+  const snapshotSemanticFingerprint = deliverySnapshotOf(order!);
+  const receiveOrder = (items: object[]) =>
+    client.mutation('materialSiteDeliveries:receivePurchaseOrderForSession', {
+      ...as(workers.ion, { ...ids, orderId: order!._id, snapshotSemanticFingerprint, itemReceipts: items }),
+    });
+  await expect(receiveOrder(itemReceipts)).rejects.toMatchObject(refused('receipt_lines_invalid'));
+  await receiveOrder(itemReceipts.slice(1));
 });
 
 test("an order that serves a request is counted at the gate alone, and takes no other order's photo", async () => {

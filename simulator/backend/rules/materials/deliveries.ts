@@ -68,6 +68,13 @@ export function sendDelivery({ db, now }: MutationContext, delivery: NewDelivery
   });
 }
 
+export interface CountedReceipt<T = unknown> {
+  /** The id of what was received. */
+  of: string;
+  content: string;
+  answer: T;
+}
+
 /**
  * Counts one receipt for a worker's key. Its repeat gets the first answer, whatever has changed since. A key that comes
  * back with other quantities is another receipt, and must not be told that it was counted.
@@ -75,15 +82,15 @@ export function sendDelivery({ db, now }: MutationContext, delivery: NewDelivery
 export function receiveOnce<T>(
   db: MutationContext['db'],
   call: { functionName: string; key: string; workerId: string },
-  quantities: unknown,
+  { of, quantities }: { of: string; quantities: unknown },
   run: () => T,
 ): { answer: T; isReplay: boolean } {
-  const content = fingerprintOf(quantities);
+  const content = fingerprintOf([of, quantities]);
   let isReplay = true;
   const given = answerOnce(db, call, () => {
     isReplay = false;
-    return { content, answer: run() };
-  }) as { content: string; answer: T };
+    return { of, content, answer: run() };
+  }) as CountedReceipt<T>;
   if (given.content !== content) throw refusal('stale_receipt', 'This receipt was counted with other quantities');
   return { answer: given.answer, isReplay };
 }
@@ -97,8 +104,11 @@ export function takeDelivery(
   const { db } = context;
   const amounts = new Map(receipt.lines.map(({ lineId, quantityMilli }) => [lineId, quantityMilli]));
   const isKnown = receipt.lines.every(({ lineId }) => delivery.lines.some((line) => line.lineId === lineId));
-  if (!isKnown || amounts.size !== receipt.lines.length || ![...amounts.values()].some((milli) => milli > 0)) {
-    throw refusal('receipt_lines_invalid', 'A receipt names lines of the delivery, each once, and some quantity');
+  const arrivedLines = [...amounts.values()].filter((milli) => milli > 0).length;
+  const isWhole = amounts.size === (delivery.kind === 'transfer' ? delivery.lines.length : arrivedLines);
+  if (!isKnown || !isWhole || amounts.size !== receipt.lines.length || arrivedLines === 0) {
+    const text = 'A receipt names each line of a transfer once, and of an order each of which something came';
+    throw refusal('receipt_lines_invalid', text);
   }
   const arrived = delivery.lines.map((goods) => ({ goods, milli: amounts.get(goods.lineId) ?? 0 }));
   db.insert('materialReceipts', receipt);
