@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { withNativeAttendance, work } from '@/services/offlineSync/nativeRoad/testing';
@@ -7,11 +8,6 @@ import * as siteRefresh from './headlessSiteRefresh';
 import { replaceAttendanceCorePartners } from './partners';
 import { onBoard } from './testing';
 
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('./testing').attendanceCorePort;
-  },
-}));
 jest.mock('./headlessSiteRefresh', () => ({ refreshSiteSnapshotHeadless: jest.fn() }));
 
 const current = withNativeAttendance();

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { PhoneWithCore, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
@@ -12,12 +13,6 @@ import {
   type ProjectWithLocation,
 } from './projectWorkSites';
 import { onBoard, sessionStoreStarted, signIn, signOut } from './testing';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('./testing').attendanceCorePort;
-  },
-}));
 
 const STAMP = 'attendance_last_headless_site_refresh_at';
 const HOUR = 3_600_000;

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { replaceAttendanceCorePartners } from './partners';
 import '@simulator/testing/buildSettings';
 import { HOUR, MORNING, type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
@@ -9,12 +10,6 @@ import {
   readAttendanceDisplayScope,
 } from './snapshotCoordinator';
 import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from './testing';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('./testing').attendanceCorePort;
-  },
-}));
 
 let modeService: ModeServiceInMemory;
 

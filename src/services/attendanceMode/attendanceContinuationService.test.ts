@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import '@simulator/testing/buildSettings';
 import {
@@ -29,12 +30,6 @@ import {
   resumeAttendanceSensing,
   syncAttendanceContinuationsBeforeEvidence,
 } from './attendanceContinuationService';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 let mockModeService: ModeServiceInMemory;
 jest.mock('./pontajModeService', () => ({

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import { until } from '@simulator/testing/until';
 import { offlineV2Store } from '@/database/offlineV2';
@@ -5,12 +6,6 @@ import { onBoard } from '@/services/attendanceCore/testing';
 import type { SyncResult } from '@/services/offlineSync/offlineSyncService';
 import { outboxRows, recordVisit } from '@/services/offlineSync/testing';
 import { ANDREI, HOUR, ION, withEvidence } from './testing';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const world = withEvidence();
 

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { pbkdf2Sync } from 'node:crypto';
 import { HOUR, MINUTE, SITE_A, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
@@ -11,12 +12,6 @@ import { useAuthStore } from '@/store/authStore';
 import { KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskService } from './kioskService';
 import { NFCService } from './nfcService';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const current = withNativeAttendance();
 const DAN = { id: 'dan', name: 'Dan', pin: '0471', nfcCardUid: '04AABBCC' };

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { replaceAttendanceCorePartners } from '../partners';
 import '@simulator/testing/buildSettings';
 import {
@@ -25,12 +26,6 @@ import {
   hasModelTrainingAuthorization,
   subscribeAttendanceSensingPrivacy,
 } from '.';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('../testing').attendanceCorePort;
-  },
-}));
 
 let modeService: ModeServiceInMemory;
 

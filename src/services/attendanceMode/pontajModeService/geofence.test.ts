@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
@@ -6,8 +7,6 @@ import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partner
 import { publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { type PontajConfig, type PontajGeofenceEvent, PontajModeService, registerPontajModePartners } from '.';
 import { ClockDriftGuard } from './clockDriftGuard';
-
-jest.mock('#platform/attendanceCore', () => ({ attendanceCore: { module: () => null } }));
 
 const { workerId } = WORKER;
 const siteA = { ...SITE_A, candidateId: SITE_A.id };

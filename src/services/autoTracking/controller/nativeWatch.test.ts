@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
@@ -6,12 +7,6 @@ import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRunt
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { type ActiveSession, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { NativeWatch } from './nativeWatch';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const CHECK_IN = 1_781_492_400_000;
 const health = { captureScope: null, outboxDepth: 0 };

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import {
   HOUR,
@@ -11,12 +12,6 @@ import {
 import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import { useAuthStore } from '@/store/authStore';
 import { SeamlessTimeTrackingService, seamlessTracking } from '.';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const ION = { ...WORKER, workerId: 'ion' };
 const START_ZONE = { ...SITE_B, id: 'zone', targetProjectId: SITE_A.id, role: 'boundary_start' as const };

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { phone as device } from '@simulator/testing/phone';
@@ -6,12 +7,6 @@ import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attend
 import { diagnosticsIncidentEngine } from '../incidents/engine';
 import { diagnosticsIncidentStore } from '../incidents/store';
 import { diagnosticsUploadService } from './diagnosticsUploadService';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const COLLEAGUE = { ...WORKER, workerId: 'ion' };
 

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import type { Fault } from '@simulator/backend/faults';
 import { clock } from '#platform/clock';
@@ -8,11 +9,6 @@ import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
 import { ANDREI, COMPANY, HOUR, ION, MINUTE, SITE, times, withEvidence } from '../testing';
 import type { ActivitySyncAck, NativeActivityPageEntry, StoredCalibrationSample } from './types';
 
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 jest.mock('@/services/attendanceCore/sensingPrivacy', () => ({
   ...jest.requireActual('@/services/attendanceCore/sensingPrivacy'),
   hasModelTrainingAuthorization: jest.fn(),

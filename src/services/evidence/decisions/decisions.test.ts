@@ -1,15 +1,10 @@
+import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import type { NativeQueueCursorArguments, NativeQueuePage } from '#platform/attendanceCore';
 import { onBoard } from '@/services/attendanceCore/testing';
 import { HOUR, ION, MINUTE, OWNER, SITE, times, withEvidence } from '../testing';
 import { classifyNativeDecisionEvidenceUpload } from './classify';
 import { trimDecisionGeometryResult } from './item';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const world = withEvidence();
 const BULK_INSERT = 'attendanceDecisionEvidence:bulkInsert';

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import type { Fault } from '@simulator/backend/faults';
 import { STORAGE_PATHS } from '@simulator/backend/storage';
@@ -10,11 +11,6 @@ import { recordVisit } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { ANDREI, COMPANY, HOUR, ION, MINUTE, withEvidence } from '../testing';
 
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 jest.setTimeout(60_000);
 
 const world = withEvidence();

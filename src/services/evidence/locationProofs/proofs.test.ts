@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import type { NativeQueueCursorArguments } from '#platform/attendanceCore';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -5,12 +6,6 @@ import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { onBoard, signOut } from '@/services/attendanceCore/testing';
 import { COMPANY, HOUR, ION, times, withEvidence } from '../testing';
 import { materializeIosNativeLocationProofSamples, materializeLegacyNativeLocationProofSamples } from './index';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const world = withEvidence();
 const materialize = () => world.engine.materializeNativeLocationProofSamples();

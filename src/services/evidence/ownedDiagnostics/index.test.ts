@@ -1,15 +1,10 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { workingPhone } from '@simulator/testing/attendanceCore';
 import type { NativeDiagnosticsExport } from '#platform/attendanceCore';
 import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import { captureDiagnosticsAuth } from '../ownerScope';
 import { readOwnedNativeDiagnostics } from './index';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 type Spoil = (exported: NativeDiagnosticsExport) => unknown;
 

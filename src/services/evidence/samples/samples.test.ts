@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import { ConvexError } from 'convex/values';
 import { keyValue } from '#platform/keyValue';
@@ -6,12 +7,6 @@ import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { ANDREI, COMPANY, HOUR, ION, withEvidence } from '../testing';
 import { assertSampleBatchReceiptCoversAllRows, type SampleChannel } from './answers';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 type Sample = Record<string, unknown>;
 

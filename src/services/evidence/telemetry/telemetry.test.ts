@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import type { Fault } from '@simulator/backend/faults';
 import { clock } from '#platform/clock';
@@ -5,12 +6,6 @@ import { criticalOperationTelemetryService as journal } from '@/services/foundat
 import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
 import { ANDREI, HOUR, ION, MINUTE, OWNER, times, withEvidence } from '../testing';
 import type { ReportedRuntimeHealth } from './types';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const world = withEvidence();
 const refusal = (code: string): Fault => ({ do: 'fail', data: { code, recoverable: false } });

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
@@ -5,12 +6,6 @@ import { ModeServiceInMemory, onBoard, sessionStoreStarted, signIn, signOut } fr
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { startAttendanceDutyReminders } from '.';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 let mockModeService: ModeServiceInMemory;
 jest.mock('@/services/attendanceMode/pontajModeService', () => ({

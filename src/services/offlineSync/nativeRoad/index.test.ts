@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { FAR_AWAY, HOUR, MINUTE, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import type { NativeOutboxAck } from '#platform/attendanceCore';
@@ -8,12 +9,6 @@ import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAut
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { MaterializationOptions } from '.';
 import { CAME, createEngine, DAN, goTo, visitsInLedger, withNativeAttendance, work } from './testing';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const current = withNativeAttendance();
 const unresolved = () => current.phone.module.listUnresolvedAttendanceOutbox(100, null);

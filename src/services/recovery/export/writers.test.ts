@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { HOUR, MORNING, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
@@ -16,8 +17,6 @@ import { exportedRows } from '../testing/onPhone';
 import { findRefusedPacks } from '../testing/refusedPacks';
 
 // The writers that need the native core are driven by the stories of disorder, which end with the same check.
-jest.mock('#platform/attendanceCore', () => ({ attendanceCore: { module: () => null } }));
-
 afterAll(() => offlineV2SqliteClient.destroy());
 
 test('what the writers of the outbox store can be restored, and a photo stays behind without changing its operation’s hash', async () => {

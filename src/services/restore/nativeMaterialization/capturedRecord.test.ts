@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { identityHintOf } from '@simulator/backend/rules/recovery/identityHints';
 import type { Reader } from '@simulator/backend/store';
 import type { OutboxRow } from '@simulator/phone/attendanceCore/outbox';
@@ -14,12 +15,6 @@ import type { RestoreScope } from '@/services/recovery/formats';
 import type { RestoreRecord } from '../types';
 import { materializeCapturedNativeTx } from './capturedRecord';
 import { capturedNativeReceiptIdentity, checkedNativeReceiptIdentityHints } from './receiptIdentity';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const VISITS = `SELECT project_id, check_in_ts, check_out_ts, hours_worked, operational_state, interrupted_at
   FROM time_entries_v2 ORDER BY check_in_ts`;

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { FAR_AWAY, HOUR, MINUTE, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
@@ -19,12 +20,6 @@ import { type SessionAuthorityOptions, type SessionAuthorityResolution, sessionA
 import { nativeProjectionNeedsIdentityBackfill, shouldPreserveNativeProjection } from './mirrors';
 import { shouldBlockServerBootstrap } from './serverBootstrap';
 import { mapServerEntryToActiveSession } from './sessions';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const current = withNativeAttendance();
 beforeEach(() => {

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { HOUR, MINUTE, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
@@ -14,12 +15,6 @@ import { CAME, DAN, withNativeAttendance, work } from '@/services/offlineSync/na
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { sessionAuthorityResolver } from '../sessionAuthorityResolver';
 import { StartupIntegrityScannerService, type StartupIntegrityScanResult } from '.';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const current = withNativeAttendance();
 const setTimer = clock.setTimeout;

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
@@ -16,8 +17,6 @@ import { TimeTrackingService } from '.';
 import { replaceTimeTrackingPartners } from './partners';
 import { Sensors } from './testing';
 import type { CheckInOptions } from './types';
-
-jest.mock('#platform/attendanceCore', () => ({ attendanceCore: { module: () => null } }));
 
 const { companyId, workerId } = WORKER;
 /** 23:30 in Bucharest. */

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { HOUR, MINUTE, MORNING, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
@@ -6,8 +7,6 @@ import { publishedPolicy, sessionStoreStarted, signIn } from '@/services/attenda
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { TimeTrackingService } from '.';
 import { isValidLocationCoordinate } from './location';
-
-jest.mock('#platform/attendanceCore', () => ({ attendanceCore: { module: () => null } }));
 
 const KEY = '@time_tracking_last_location';
 const HERE = { latitude: 44.43, longitude: 26.1 };

@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { attendanceCoreModule } from '@/services/attendanceCore';
@@ -9,12 +10,6 @@ import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryS
 import { TimeTrackingService } from '.';
 import { replaceTimeTrackingPartners } from './partners';
 import { Sensors } from './testing';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const setTimer = clock.setTimeout;
 const current = withNativeAttendance();

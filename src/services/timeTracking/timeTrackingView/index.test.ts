@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { HOUR, MINUTE, MORNING, SITE_A, SITE_B } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
@@ -11,12 +12,6 @@ import { replaceTimeTrackingPartners } from '../timeTrackingService/partners';
 import { Sensors } from '../timeTrackingService/testing';
 import { TimeTrackingView } from './index';
 import { whatScreensSay } from './testing';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const setTimer = clock.setTimeout;
 const current = withNativeAttendance();

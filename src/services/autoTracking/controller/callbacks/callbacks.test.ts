@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import '@simulator/testing/buildSettings';
 import { SITE_A, SITE_B, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -11,12 +12,6 @@ import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBoot
 import type { Evaluation } from '../evaluation';
 import { readTrackingOwner } from '../owner';
 import { type CallbackHost, createSeamlessCallbacks, type SeamlessCallbackContext } from '.';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const persisted = { success: true, accepted: true, persisted: true };
 const refused = (error: string) => ({ success: false, accepted: false, persisted: false, error });
