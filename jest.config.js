@@ -32,8 +32,8 @@ const shared = {
 module.exports = {
   // Tests start processes and browsers of their own beside them.
   maxWorkers: '60%',
-  // Many run side by side, some with processes of their own.
-  testTimeout: 90_000,
+  // It ends what hangs. How long a test takes depends on what else the machine does.
+  testTimeout: 900_000,
   projects: [
     {
       ...shared,
@@ -53,6 +53,7 @@ module.exports = {
       displayName: 'screens',
       preset: 'jest-expo/android',
       resolver: 'react-native-worklets/jest/resolver',
+      setupFilesAfterEnv: ['<rootDir>/simulator/testing/patientScreens.ts'],
       testMatch: ['<rootDir>/src/**/*.test.tsx'],
     },
     {

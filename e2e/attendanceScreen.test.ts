@@ -1,22 +1,19 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas';
+import { until as eventually } from '@simulator/testing/until';
 import { type BrowserPhone, DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { mihai, ion, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
-const DAY_LIMIT_MS = 300_000;
 
 function attendanceTab(phone: BrowserPhone) {
   const part = (id: string) => phone.page.getByTestId(id);
   const button = (name: string | RegExp) => phone.page.getByRole('button', { name, exact: true });
   const text = (words: string | RegExp) => phone.page.getByText(words).first();
 
-  async function until(isSo: () => Promise<boolean> | boolean, what: string): Promise<void> {
-    const limit = Date.now() + 40_000;
-    while (!(await isSo())) {
-      if (Date.now() > limit) throw new Error(`Waited in vain for ${what}`);
-      await phone.page.waitForTimeout(100);
-    }
-  }
+  const until = (isSo: () => Promise<boolean> | boolean, what: string) =>
+    eventually(async () => {
+      if (!(await isSo())) throw new Error(`Waited in vain for ${what}`);
+    });
 
   /** Of the map's left edge, beside zone and pills: the share that is lighter than the ground. */
   async function drawnShare(): Promise<number> {
@@ -52,102 +49,90 @@ describe('by hand, on a small phone', () => {
   const visits = () => phone.office.listEntries({ workerId: mihai }).filter(({ checkIn }) => checkIn >= beginning);
   const packs = () => phone.control.mapPacks.list();
 
-  test(
-    'the map of the site is fetched on Wi-Fi only, and is still drawn offline after a restart',
-    async () => {
-      await phone.page.setViewportSize({ width: 360, height: 640 });
-      phone.office.publishShift({
-        workerId: mihai,
-        projectId: aviatiei,
-        weekdays: [0, 1, 2, 3, 4, 5, 6],
-        startTime: '07:00',
-        endTime: '07:05',
-      });
-      // The hours reach half an hour beyond the shift.
-      endOfHours = phone.office.nextShift({ workerId: mihai })! + 35 * MINUTE;
-      phone.control.network.set({ type: 'cellular', isExpensive: true });
-      phone.standOn(aviatiei);
-      await phone.beginShift(mihai);
-      beginning = phone.control.time.now() - MINUTE;
-      await open();
-      await text('Ești la Bloc de locuințe Aviației').waitFor();
-      await streets();
-      expect(packs()).toEqual([]);
+  test('the map of the site is fetched on Wi-Fi only, and is still drawn offline after a restart', async () => {
+    await phone.page.setViewportSize({ width: 360, height: 640 });
+    phone.office.publishShift({
+      workerId: mihai,
+      projectId: aviatiei,
+      weekdays: [0, 1, 2, 3, 4, 5, 6],
+      startTime: '07:00',
+      endTime: '07:05',
+    });
+    // The hours reach half an hour beyond the shift.
+    endOfHours = phone.office.nextShift({ workerId: mihai })! + 35 * MINUTE;
+    phone.control.network.set({ type: 'cellular', isExpensive: true });
+    phone.standOn(aviatiei);
+    await phone.beginShift(mihai);
+    beginning = phone.control.time.now() - MINUTE;
+    await open();
+    await text('Ești la Bloc de locuințe Aviației').waitFor();
+    await streets();
+    expect(packs()).toEqual([]);
 
-      phone.control.network.set({ type: 'wifi', isExpensive: false });
-      await until(() => {
-        if (packs().length === 0)
-          for (const state of ['background', 'active'] as const) phone.control.application.setState(state);
-        return packs().filter(({ isComplete }) => isComplete).length === 3;
-      }, 'three whole packs');
+    phone.control.network.set({ type: 'wifi', isExpensive: false });
+    await until(() => {
+      if (packs().length === 0)
+        for (const state of ['background', 'active'] as const) phone.control.application.setState(state);
+      return packs().filter(({ isComplete }) => isComplete).length === 3;
+    }, 'three whole packs');
 
-      phone.control.network.disconnect();
-      await phone.kill();
-      await phone.open();
-      await open();
-      await streets();
-    },
-    DAY_LIMIT_MS,
-  );
+    phone.control.network.disconnect();
+    await phone.kill();
+    await phone.open();
+    await open();
+    await streets();
+  });
 
   test('far from every pack the map is bare, and the worker is told that he is at no site', async () => {
     phone.control.position.place({ latitude: 46.77, longitude: 23.6 });
-    await text('Te pontăm când ajungi la lucru').waitFor();
+    await text('Nu ești la un loc de muncă').waitFor();
     await until(async () => (await drawnShare()) === 0, 'a bare map');
     await part('check-in-btn').click();
     await text('Eroare localizare').waitFor();
     await button('OK').click();
   });
 
-  test(
-    'a double tap, no network and a kill in between make one closed entry',
-    async () => {
-      phone.standOn(aviatiei);
-      await text('Ești la Bloc de locuințe Aviației').waitFor();
-      await part('check-in-btn').evaluate((start: HTMLElement) => {
-        start.click();
-        start.click();
-      });
-      await text('Check-in reușit!').waitFor();
-      await phone.kill();
-      await phone.pass(15 * MINUTE);
-      await phone.open();
-      await open();
-      await holdStop();
-      await phone.page.getByRole('dialog').getByRole('button', { name: 'Confirmă' }).click();
-      await text(/ · 1\d min la Bloc de locuințe Aviației/).waitFor();
-      expect(visits()).toEqual([]);
+  test('a double tap, no network and a kill in between make one closed entry', async () => {
+    phone.standOn(aviatiei);
+    await text('Ești la Bloc de locuințe Aviației').waitFor();
+    await part('check-in-btn').evaluate((start: HTMLElement) => {
+      start.click();
+      start.click();
+    });
+    await text('Check-in reușit!').waitFor();
+    await phone.kill();
+    await phone.pass(15 * MINUTE);
+    await phone.open();
+    await open();
+    await holdStop();
+    await phone.page.getByRole('dialog').getByRole('button', { name: 'Confirmă' }).click();
+    await text(/ · 1\d min la Bloc de locuințe Aviației/).waitFor();
+    expect(visits()).toEqual([]);
 
-      phone.control.network.connect();
-      await phone.passUntil(() => expect(visits()[0]?.checkOut).toBeDefined(), 10_000);
-      expect(visits()).toMatchObject([{ projectId: aviatiei, hoursWorked: expect.closeTo(0.28, 1) }]);
-    },
-    DAY_LIMIT_MS,
-  );
+    phone.control.network.connect();
+    await phone.passUntil(() => expect(visits()[0]?.checkOut).toBeDefined(), 10_000);
+    expect(visits()).toMatchObject([{ projectId: aviatiei, hoursWorked: expect.closeTo(0.28, 1) }]);
+  });
 
-  test(
-    'when the published hours end the position goes, and a check-in without it waits for a review',
-    async () => {
-      await phone.pass(endOfHours - 2 * MINUTE - phone.control.time.now());
-      await part('site-map').waitFor();
-      await phone.pass(2 * MINUTE);
-      await text('Localizare automată în pauză').waitFor();
-      expect(await part('site-map').count()).toBe(0);
+  test('when the published hours end the position goes, and a check-in without it waits for a review', async () => {
+    await phone.pass(endOfHours - 2 * MINUTE - phone.control.time.now());
+    await part('site-map').waitFor();
+    await phone.pass(2 * MINUTE);
+    await text('Localizare automată în pauză').waitFor();
+    expect(await part('site-map').count()).toBe(0);
 
-      await button('Pontează manual').click();
-      await button('Selectează Bloc de locuințe Aviației').click();
-      await text('Pontaj salvat pentru verificare').waitFor();
-      await button('OK').click();
-      await part('checked-in-status').waitFor();
-      await phone.passUntil(() => expect(visits()).toHaveLength(2), 10_000);
-      const receipts = phone.simulator.backend.change((db) => db.all('attendanceReceipts'));
-      const marked = receipts.filter(({ operation }) => operation.payload.requiresReview === true);
-      expect(marked).toMatchObject([
-        { serverEntryId: visits()[0]!._id, operation: { payload: { fallback_reason_code: 'manual_no_gps' } } },
-      ]);
-    },
-    DAY_LIMIT_MS,
-  );
+    await button('Pontează manual').click();
+    await button('Selectează Bloc de locuințe Aviației').click();
+    await text('Pontaj salvat pentru verificare').waitFor();
+    await button('OK').click();
+    await part('checked-in-status').waitFor();
+    await phone.passUntil(() => expect(visits()).toHaveLength(2), 10_000);
+    const receipts = phone.simulator.backend.change((db) => db.all('attendanceReceipts'));
+    const marked = receipts.filter(({ operation }) => operation.payload.requiresReview === true);
+    expect(marked).toMatchObject([
+      { serverEntryId: visits()[0]!._id, operation: { payload: { fallback_reason_code: 'manual_no_gps' } } },
+    ]);
+  });
 
   test('the next worker on the phone sees nothing of it', async () => {
     for (const { _id } of phone.office.listShifts({ workerId: elena })) {
@@ -171,30 +156,26 @@ describe('automatically', () => {
   const { part, button, text, until, open, streets } = attendanceTab(phone);
   const coreCalls: string[] = [];
 
-  test(
-    'what blocks it is named, and its button leads to the cure',
-    async () => {
-      phone.page.on('websocket', (socket) =>
-        socket.on('framesent', ({ payload }) => {
-          const operation = /"service":"attendanceCore","operation":"(\w+)"/.exec(String(payload))?.[1];
-          if (operation) coreCalls.push(operation);
-        }),
-      );
-      phone.leave();
-      await phone.beginShift(ion);
-      await open();
-      await text('Te pontăm când ajungi la lucru').waitFor();
+  test('what blocks it is named, and its button leads to the cure', async () => {
+    phone.page.on('websocket', (socket) =>
+      socket.on('framesent', ({ payload }) => {
+        const operation = /"service":"attendanceCore","operation":"(\w+)"/.exec(String(payload))?.[1];
+        if (operation) coreCalls.push(operation);
+      }),
+    );
+    phone.leave();
+    await phone.beginShift(ion);
+    await open();
+    await text('Te pontăm când ajungi la lucru').waitFor();
 
-      phone.control.permissions.setLocationServices(false);
-      await text('Locația telefonului e oprită.').waitFor();
-      await part('checked-out-status').getByRole('button', { name: 'Verifică permisiuni' }).click();
-      await phone.page.waitForURL('**/permissions-setup');
-      phone.control.permissions.setLocationServices(true);
-      await phone.page.goBack();
-      await text('Te pontăm când ajungi la lucru').waitFor();
-    },
-    DAY_LIMIT_MS,
-  );
+    phone.control.permissions.setLocationServices(false);
+    await text('Locația telefonului e oprită.').waitFor();
+    await part('checked-out-status').getByRole('button', { name: 'Verifică permisiuni' }).click();
+    await phone.page.waitForURL('**/permissions-setup');
+    phone.control.permissions.setLocationServices(true);
+    await phone.page.goBack();
+    await text('Te pontăm când ajungi la lucru').waitFor();
+  });
 
   test('the arrival counts down to the start of the shift', async () => {
     phone.standOn(aviatiei);
@@ -205,36 +186,32 @@ describe('automatically', () => {
     await text('Ești pontat la Bloc de locuințe Aviației').waitFor();
   });
 
-  test(
-    'a minute of the running timer leaves the map and its sources alone',
-    async () => {
-      await text('Tura a început').waitFor({ state: 'hidden' });
-      await streets();
-      const canvas = await part('site-map').locator('canvas').elementHandle();
-      // A source's data goes to the renderer's worker.
-      const handedOver = await phone.page.evaluateHandle(() => {
-        const sources: string[] = [];
-        const { postMessage } = Worker.prototype;
-        Worker.prototype.postMessage = function (this: Worker, message, ...rest) {
-          if (message?.data?.type === 'geojson' && message.data.data) sources.push(message.data.source);
-          Reflect.apply(postMessage, this, [message, ...rest]);
-        };
-        return sources;
-      });
-      for (let second = 0; second < 60; second += 10) {
-        const readings = coreCalls.filter((call) => call === 'getSiteCacheGeometries').length;
-        await phone.pass(10_000);
-        await until(() => coreCalls.filter((call) => call === 'getSiteCacheGeometries').length > readings, 'a reading');
-      }
-      expect(await handedOver.jsonValue()).toEqual([]);
-      expect(await canvas!.evaluate((drawn) => drawn.isConnected)).toBe(true);
+  test('a minute of the running timer leaves the map and its sources alone', async () => {
+    await text('Tura a început').waitFor({ state: 'hidden' });
+    await streets();
+    const canvas = await part('site-map').locator('canvas').elementHandle();
+    // A source's data goes to the renderer's worker.
+    const handedOver = await phone.page.evaluateHandle(() => {
+      const sources: string[] = [];
+      const { postMessage } = Worker.prototype;
+      Worker.prototype.postMessage = function (this: Worker, message, ...rest) {
+        if (message?.data?.type === 'geojson' && message.data.data) sources.push(message.data.source);
+        Reflect.apply(postMessage, this, [message, ...rest]);
+      };
+      return sources;
+    });
+    for (let second = 0; second < 60; second += 10) {
+      const readings = coreCalls.filter((call) => call === 'getSiteCacheGeometries').length;
+      await phone.pass(10_000);
+      await until(() => coreCalls.filter((call) => call === 'getSiteCacheGeometries').length > readings, 'a reading');
+    }
+    expect(await handedOver.jsonValue()).toEqual([]);
+    expect(await canvas!.evaluate((drawn) => drawn.isConnected)).toBe(true);
 
-      phone.control.position.place({ latitude: 44.4873, longitude: 26.1006 });
-      await until(async () => (await handedOver.jsonValue()).length > 0, 'the moved dot');
-      expect((await handedOver.jsonValue()).sort()).toEqual(['worker-accuracy', 'worker-dot']);
-    },
-    DAY_LIMIT_MS,
-  );
+    phone.control.position.place({ latitude: 44.4873, longitude: 26.1006 });
+    await until(async () => (await handedOver.jsonValue()).length > 0, 'the moved dot');
+    expect((await handedOver.jsonValue()).sort()).toEqual(['worker-accuracy', 'worker-dot']);
+  });
 
   test('behind the list of sites it asks the core nothing', async () => {
     await phone.openLink(`kestrane://projects?projectId=${aviatiei}`);
@@ -254,15 +231,11 @@ describe('automatically', () => {
     expect(coreCalls).not.toContain('getSiteCacheGeometries');
   });
 
-  test(
-    'the departure counts down too',
-    async () => {
-      await open();
-      phone.leave();
-      await text(/Se închide în \d+s dacă rămâi afară/).waitFor();
-      await phone.pass(5 * MINUTE);
-      await text('Te pontăm când ajungi la lucru').waitFor();
-    },
-    DAY_LIMIT_MS,
-  );
+  test('the departure counts down too', async () => {
+    await open();
+    phone.leave();
+    await text(/Se închide în \d+s dacă rămâi afară/).waitFor();
+    await phone.pass(5 * MINUTE);
+    await text('Te pontăm când ajungi la lucru').waitFor();
+  });
 });

@@ -120,5 +120,5 @@ describe('without a network', () => {
     expect(Math.abs(visit!.checkIn - beginning)).toBeLessThan(MINUTE);
     expect(Math.abs(visit!.checkOut! - leftAt)).toBeLessThan(MINUTE);
     expect(visit!.hoursWorked).toBeCloseTo((leftAt - beginning) / HOUR, 1);
-  }, 600_000);
+  });
 });

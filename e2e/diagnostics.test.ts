@@ -68,4 +68,4 @@ test('a phone that can write no file records attendance; the office learns when 
   await panel.getByRole('button', { name: 'The office' }).click();
   const card = panel.getByRole('region', { name: "The phone's health" });
   await card.getByText('tracking engine blocked: permission background missing').waitFor();
-}, 600_000);
+});

@@ -114,4 +114,4 @@ test('its holder logs, inspects and reports a machine offline, gives it back, an
   await press('L-am pierdut');
   await press('Da, e pierdut');
   await until(() => expect(atOffice().custodyState).toBe('lost'));
-}, 180_000);
+});

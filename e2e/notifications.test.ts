@@ -1,3 +1,4 @@
+import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion, andrei } = DEMONSTRATION.workers;
@@ -7,10 +8,7 @@ const { button } = phone;
 const heading = (name: string) => phone.page.getByRole('heading', { name, exact: true });
 const tray = () => phone.control.notifications.state().shown;
 
-async function inTray(...titles: string[]): Promise<void> {
-  const isThere = () => JSON.stringify(tray().map(({ content }) => content.title)) === JSON.stringify(titles);
-  while (!isThere()) await phone.page.waitForTimeout(50);
-}
+const inTray = (...titles: string[]) => until(() => expect(tray().map(({ content }) => content.title)).toEqual(titles));
 
 async function signIn(workerId: string): Promise<void> {
   await phone.signIn(workerId);

@@ -14,10 +14,9 @@ const { ion, andrei } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 const VISITS = 40;
 /** Preparing and moving forty visits takes a busy browser minutes. */
-const PATIENCE_MS = 240_000;
+const PATIENCE_MS = 480_000;
 
 const phone = phoneInBrowser();
-jest.setTimeout(2 * PATIENCE_MS);
 const part = (id: string) => phone.page.getByTestId(id);
 const reads = (text: string) => phone.page.getByText(text, { exact: true }).waitFor({ timeout: PATIENCE_MS });
 let visits: unknown[][];

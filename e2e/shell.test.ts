@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { until as eventually } from '@simulator/testing/until';
 import { createTrailFolder } from '@/platform/node/trailFolder';
 import { readStoredRun, type StartupTraceEntry } from '@/services/foundation/startupCrashLogger/storedRuns';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
@@ -16,9 +17,7 @@ function lastRun(): StartupTraceEntry[] {
 
 const stages = () => lastRun().map(({ stage }) => stage);
 
-async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
-  while (!(await isSo())) await new Promise((look) => setTimeout(look, 50));
-}
+const until = (isSo: () => boolean | Promise<boolean>) => eventually(async () => expect(await isSo()).toBe(true));
 
 async function agentStorageAtStart() {
   const outcome = () => lastRun().find(({ stage }) => stage.startsWith('mobile_agent_encrypted_storage'));

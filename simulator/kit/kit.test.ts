@@ -3,8 +3,6 @@ import { launchBrowser } from '../../e2e/browser';
 import { until } from '../testing/until';
 import { createKitServer, type KitServer } from './server';
 
-jest.setTimeout(60_000);
-
 let kit: KitServer;
 let browser: Browser;
 

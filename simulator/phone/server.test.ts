@@ -6,7 +6,6 @@ import { openPhoneLink } from '@/platform/simulated/socketLink';
 import { createPhoneServer, type PhoneServer } from './server';
 
 /** Processes start slowly on a busy machine. */
-jest.setTimeout(60_000);
 
 let server: PhoneServer;
 beforeEach(async () => {

@@ -1,11 +1,7 @@
 import { fork } from 'node:child_process';
 import { basename } from 'node:path';
-import { jest } from '@jest/globals';
 import { fromPlainError, type PlainError } from '@/platform/simulated/protocol';
 import { bundleForNode } from '../headless/bundle';
-
-/** Processes start slowly on a busy machine. */
-const TEST_LIMIT_MS = 60_000;
 
 /**
  * Runs a part of the application in a process of its own, on a phone's storage folder, and kills it
@@ -36,7 +32,6 @@ export function phoneProcesses<Scenario extends object>(modulePath: string) {
   type Args<N extends Name> = Scenario[N] extends (...args: infer A) => unknown ? A : never;
   type Answer<N extends Name> = Scenario[N] extends (...args: never[]) => infer R ? Awaited<R> : never;
 
-  jest.setTimeout(TEST_LIMIT_MS);
   const source = `
     import * as scenario from ${JSON.stringify(modulePath)};
     import { playScenario } from './simulator/testing/scenario';

@@ -50,7 +50,7 @@ test('every screen says the same, before and after the ledger knows, after a res
         since: activeSession?.checkInTime ?? null,
         todayHours,
       }));
-    await waitFor(() => expect(seen()).toEqual([expected, expected, expected]), { timeout: 10_000 });
+    await waitFor(() => expect(seen()).toEqual([expected, expected, expected]));
   };
   const tell = (news: () => Promise<unknown>) =>
     act(async () => {

@@ -71,7 +71,7 @@ async function open(visible = true) {
     },
     { initialProps: { visible } },
   );
-  if (visible) await waitFor(() => expect(screen.result.current.isLoading).toBe(false), { timeout: 10_000 });
+  if (visible) await waitFor(() => expect(screen.result.current.isLoading).toBe(false));
   return { ...screen, timesDrawn: () => drawn };
 }
 

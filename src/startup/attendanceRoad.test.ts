@@ -120,7 +120,7 @@ test('a worker whose application is closed is checked in and out on the server w
   const mistakes = [visit!.checkIn - arrivedAt, visit!.checkOut! - leftAt].map(Math.abs);
   expect(Math.max(...mistakes)).toBeLessThan(MINUTE / 2);
   expect({ visit, others }).toMatchObject({ visit: { hoursWorked: (await lastVisit()).hoursWorked }, others: [] });
-}, 120_000);
+});
 
 test('a day without a network, on a phone that keeps killing the application, arrives whole', async () => {
   phone.network.disconnect();
@@ -150,7 +150,7 @@ test('a day without a network, on a phone that keeps killing the application, ar
       ])
       .flat(),
   );
-}, 600_000);
+});
 
 test.each([
   ['the native core', 'AttendanceCoreSyncTask', {}],
@@ -217,4 +217,4 @@ test('the proofs of two days without a network arrive once each, although every 
   expect([times.length, new Set(times).size, inCore()]).toEqual([proofs, proofs, 0]);
   expect(new Set(controls.readEvidence({ workerId }).chunks.map(({ dayKey }) => dayKey)).size).toBe(2);
   expect(visitsOnServer()).toHaveLength(2);
-}, 600_000);
+});

@@ -20,8 +20,6 @@ let server: PhoneServer;
 let phone: PhoneControl;
 let backend: Backend;
 
-jest.setTimeout(120_000);
-
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'agent-road-'));
   server = await createPhoneServer({

@@ -12,8 +12,6 @@ const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.reso
 const backend = withBackend();
 const AT_ONCE = 4;
 
-jest.setTimeout(180_000);
-
 let prepared: string;
 let owners: Record<string, string>;
 

@@ -22,7 +22,7 @@ test('the picker shows the answer to the newest name only, and remembers a pick 
   const type = (text: string) => fireEvent.changeText(screen.getByLabelText('Ce material?'), text);
   const ask = async (text: string) => {
     type(text);
-    await waitFor(() => expect(answers.has(text)).toBe(true), { timeout: 20_000 });
+    await waitFor(() => expect(answers.has(text)).toBe(true));
   };
   render(<Form owner="ion" />);
 
@@ -41,7 +41,7 @@ test('the picker shows the answer to the newest name only, and remembers a pick 
   expect(screen.getByText('Din catalogul firmei.')).toBeOnTheScreen();
   type('');
   expect(picked).toEqual({ name: '', materialId: null, unit: 'sac' });
-  await screen.findByLabelText('Alege Ciment', {}, { timeout: 20_000 });
+  await screen.findByLabelText('Alege Ciment', {});
   screen.rerender(<Form owner="andrei" />);
   expect(screen.queryByLabelText('Alege Ciment')).toBeNull();
   await act(async () => undefined);

@@ -44,7 +44,7 @@ test('killed at any statement of a page, the phone has none of it, and all of it
   for (; await isKilledAfter(writes); writes += 1) expect(await traces()).toEqual([]);
   expect(writes).toBeGreaterThanOrEqual(10);
   expect(await traces()).toHaveLength(7);
-}, 180_000);
+});
 
 test('saved work outlives kills, forty days and a new sign-in, is stored once, and is not readable in the file', async () => {
   const folder = newTemporaryPhoneFolder();

@@ -1,5 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router, useLocalSearchParams } from 'expo-router';
 import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
@@ -21,8 +21,6 @@ jest.mock('./conversationRules', () => {
   const actual = jest.requireActual('./conversationRules');
   return { ...actual, beginsDay: jest.fn(actual.beginsDay) };
 });
-configure({ asyncUtilTimeout: 10_000 });
-jest.setTimeout(60_000);
 
 const OF_OFFICE = { direction: 'outbound', authorKind: 'supervisor', status: 'seen', intent: 'message', createdAt: 1 };
 const DRAFT_KEY = '@conversation_draft_v1';

@@ -1,12 +1,10 @@
 import { phone } from '@simulator/testing/phone';
-import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { DocumenteTerenScreen } from './DocumenteTerenScreen';
 
 jest.mock('expo-router', () => ({ router: {}, useLocalSearchParams: () => ({}) }));
-configure({ asyncUtilTimeout: 10_000 });
-jest.setTimeout(60_000);
 
 const NOT_LOADED = /^Documentele nu au putut fi încărcate/;
 const FORM = {

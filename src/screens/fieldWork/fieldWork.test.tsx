@@ -27,7 +27,6 @@ jest.mock('@/services/fieldWork/assignedProjects', () => ({
   ...jest.requireActual('@/services/fieldWork/assignedProjects'),
   resolveAssignedWorkerProjects: () => ({ kind: 'ready', projects: [{ id: 'casa', name: 'Casa' }] }),
 }));
-jest.setTimeout(60_000);
 
 const agent = jest.mocked(bridge);
 const recorded = () => agent.recordMobileAgentRelease1FieldAction.mock.calls.map(([input]) => input);

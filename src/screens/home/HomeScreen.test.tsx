@@ -104,11 +104,11 @@ test('the seconds of a second visit store nothing and draw no card again; its mi
   mockDrawn.mockClear();
   ticked.mockClear();
   now += 10_000;
-  await waitFor(() => expect(ticked).toHaveBeenCalled(), { timeout: 10_000 });
+  await waitFor(() => expect(ticked).toHaveBeenCalled());
   expect(mockDrawn).not.toHaveBeenCalled();
 
   now += 50_000;
-  await screen.findByLabelText(/^Ritmul tău. Săptămâna asta: 6h 1m/, {}, { timeout: 10_000 });
+  await screen.findByLabelText(/^Ritmul tău. Săptămâna asta: 6h 1m/, {});
   screen.getByLabelText('ÎN TURĂ · BLOC A. Ore azi: 6h 1m');
   expect(mockDrawn).not.toHaveBeenCalledWith('salary-card');
   expect(stored.mock.calls.filter(([key]) => key.startsWith('@home_dashboard'))).toEqual([]);

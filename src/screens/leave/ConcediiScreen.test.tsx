@@ -1,5 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { backKey } from '#platform/backKey';
 import { press, showSignedIn } from '@/components/testing';
@@ -10,7 +10,6 @@ import { emptyLeaveDraft, leaveDraftService } from '@/services/submissions/leave
 import { ConcediiScreen } from './ConcediiScreen';
 
 jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: jest.fn() }, Redirect: 'Redirect' }));
-configure({ asyncUtilTimeout: 10_000 });
 
 const PERIOD = { type: 'CO', startDate: Date.UTC(2027, 2, 1, 12), endDate: Date.UTC(2027, 2, 20, 12) };
 const DAYS = { startDate: '2027-03-10', endDate: '2027-03-12' };

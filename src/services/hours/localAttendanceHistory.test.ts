@@ -151,4 +151,4 @@ test('ten thousand visits open as fast as a hundred', async () => {
   await opening('ana');
   const [few, many] = [await opening('ion'), await opening('ana')];
   expect(many).toBeLessThan(few * 2 + 20);
-}, 120_000);
+});

@@ -12,7 +12,6 @@ import { attendanceRecoveryService as service } from './attendanceRecoveryServic
 import { deriveRecoveryStatus } from './status';
 import { copyEverything, exportedRows, recordVisits, runRecovery, signIn, withRecovery } from './testing';
 
-jest.setTimeout(60_000);
 const world = withRecovery();
 
 beforeEach(() => {

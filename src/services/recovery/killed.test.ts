@@ -32,4 +32,4 @@ test('a phone that dies between every native call and its commit still ends with
   expect(records.map(({ sequence }) => sequence)).toEqual(records.map((_, index) => index + 1));
   // The rows of 110 visits once each, the barrier, and the six changes of the visit that came during the rebase.
   expect(records).toHaveLength(110 * 4 + 1 + 6);
-}, 180_000);
+});

@@ -32,4 +32,4 @@ test('a visit that the application ended stays so, whatever the core noticed of 
   expect(await attendanceRestoreForeground.run(receipt, 'restore', options)).toMatchObject({ stage: 'complete' });
   const visits = Object.values(await exportedRows()).filter((row) => 'hours_worked' in row);
   expect(visits.map(({ hours_worked }) => hours_worked)).toEqual([4, 4, 4]);
-}, 120_000);
+});

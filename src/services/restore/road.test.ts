@@ -28,4 +28,4 @@ test('visits whose operations were sent a month ago, and of which no trace is le
   const end = await attendanceRestoreForeground.run(receipt, 'restore', options);
   expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 32, operations: 2 } });
   expect(visitsIn(await exportedRows())).toEqual(visitsIn(before));
-}, 120_000);
+});

@@ -58,7 +58,6 @@ async function queue(taskId: string, payload: PlainRecord) {
   return received()!.reasonCode;
 }
 
-jest.setTimeout(60_000);
 beforeEach(async () => {
   phone.network.connect();
   await useAuthStore.getState().loginWithToken(office().createSignInLink({ workerId: ion }));

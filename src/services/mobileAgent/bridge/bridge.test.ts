@@ -35,7 +35,6 @@ async function signIn(workerId: string): Promise<void> {
   await wake();
 }
 
-jest.setTimeout(60_000);
 beforeAll(() => {
   phone.permissions.set('notifications', 'granted');
   phone.application.setState('background');

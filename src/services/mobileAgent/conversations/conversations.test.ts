@@ -40,7 +40,6 @@ const submission = (threadId: string) => ({
   subject: null,
 });
 
-jest.setTimeout(60_000);
 beforeAll(() => phone.application.setState('background'));
 beforeEach(() => phone.network.connect());
 afterEach(() => jest.restoreAllMocks());

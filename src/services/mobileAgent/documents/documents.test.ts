@@ -71,7 +71,6 @@ async function readAndSign(intent: WorkerDocumentSignIntent) {
   return bridge.getWorkerSignedDocument({ signIntentId: intent.signIntentId, contentProtocolVersion: 1 });
 }
 
-jest.setTimeout(90_000);
 beforeEach(async () => {
   phone.network.connect();
   phone.storage.setFreeBytes(4096 * MIB);

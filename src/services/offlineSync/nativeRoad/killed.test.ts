@@ -22,4 +22,4 @@ test('a process killed between the core and the ledger leaves a working day that
   const operations = 'checkin_create,checkout_update';
   const whole = { errors: [], waiting: [], visits: [{ ...visit, operations }] };
   expect(await Promise.all(STEPS.map(killAndStartAgain))).toEqual(STEPS.map(() => whole));
-}, 120_000);
+});

@@ -340,4 +340,4 @@ test('whatever is lost, repeated or late, in whatever order, every hour arrives 
   const byTime = (a: Visit, b: Visit) => a.checkIn - b.checkIn;
   expect((await outboxRows()).filter(({ state }) => state !== 'done')).toEqual([]);
   expect(visitsOnServer(recorded).sort(byTime)).toEqual(recorded.sort(byTime));
-}, 60_000);
+});

@@ -59,4 +59,4 @@ test('killed between any of its steps, the sending is completed by the next star
   await Promise.all(Array.from({ length: 5 }, killOneAfterTheOther));
   // Claiming, linking and settling each of two rows are transactions of their own.
   expect(undisturbedFrom).toBeGreaterThan(6 * STEP);
-}, 180_000);
+});

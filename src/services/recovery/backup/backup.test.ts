@@ -15,8 +15,6 @@ import { buildPayload, exportOfflineV2Snapshot } from './capture';
 import { decryptEnvelope } from './cipher';
 import { CAPTURED_KEYS, type LocalBackupPayload } from './payload';
 
-jest.setTimeout(60_000);
-
 const PASSPHRASE = 'o parolă lungă';
 const PASSPHRASE_KEY = 'offline_v2_auto_backup_passphrase_v1';
 const [POINTER, SECOND_POINTER] = ['@time_tracking_active_session', '@active_work_session'];
