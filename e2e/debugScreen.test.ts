@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { until } from '@simulator/testing/until';
 import { storageOf } from '@/platform/node/storageOf';
 import type { DiagnosticBundle } from '@/services/diagnostics/bundle/collect';
-import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+import { AWAY, DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
@@ -17,6 +17,16 @@ const heldToken = () => storageOf(join(phone.folder, 'phone')).secureStore.getIt
 
 /** What Ion leaves on the phone, and nobody after him may be given. */
 const ofIon: string[] = [ion];
+
+/** Where Ion and Elena were, if the text tells it to a hundred metres. The seconds of a time look like degrees. */
+function placesIn(shared: string) {
+  const numbers = (shared.match(/(?<!\d:|[\d.])\d+\.\d{3,}/g) ?? []).map(Number);
+  const isTold = (degrees: number) => numbers.some((number) => Math.abs(number - degrees) < 0.001);
+  const { location } = phone.office.listProjects().find(({ _id }) => _id === aviatiei)!;
+  return [AWAY, { latitude: location.lat, longitude: location.lng }].filter(
+    ({ latitude, longitude }) => isTold(latitude) && isTold(longitude),
+  );
+}
 
 /** Opens the screen by its link, exports, and answers the shared text. */
 async function exportFromDebugScreen(): Promise<string> {
@@ -94,8 +104,7 @@ test('a manager sees her visit, and sends on what explains it and nothing of the
   ];
   expect(times.length).toBeGreaterThan(3);
   expect(times.filter((time) => time < handedAt)).toEqual([]);
-  // Bucharest lies at 44° and 26°.
-  expect(shared.match(/.{0,60}(?<![\d.])(?:44|26|25)\.\d{3,}/g)).toBeNull();
+  expect(placesIn(shared)).toEqual([]);
 });
 
 test('after a kill the trail of screens and links is still there, without the token of a link', async () => {

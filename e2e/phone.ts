@@ -15,13 +15,20 @@ type Entry = ReturnType<Simulator['backend']['controls']['listEntries']>[number]
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 
+/**
+ * A Tuesday, two hours before the first shift: a test must not depend on the day on which it runs. What the application
+ * does on others, such as a month's last evening, is seen with ORVANTA_TEST_TIME=2026-12-31T21:55Z.
+ */
+const STARTS_AT = Date.parse(process.env.ORVANTA_TEST_TIME ?? '2026-06-16T02:30Z');
+
+/** A few kilometres from every site. */
+export const AWAY = { latitude: 44.3612, longitude: 26.0234 };
+
 const SCREEN = { width: 390, height: 844 };
-const PATIENCE_MS = 60_000;
+/** It ends what hangs: on a busy machine everything takes ten times as long. */
+const PATIENCE_MS = 180_000;
 const LOOK_AGAIN_MS = 50;
 const ROUND_MS = 15_000;
-
-// A browser on a busy machine takes its time.
-jest.setTimeout(300_000);
 
 /**
  * A phone of its own for the test file, with the application in a browser and a backend behind it:
@@ -53,7 +60,7 @@ export class BrowserPhone {
   readonly folder = newTemporaryPhoneFolder();
 
   async switchOn(): Promise<void> {
-    const starting = startSimulator({ folder: this.folder });
+    const starting = startSimulator({ folder: this.folder, startsAt: STARTS_AT });
     [this.simulator, this.browser] = await Promise.all([starting, launchBrowser()]);
     this.page = await this.browser.newPage({ viewport: SCREEN });
     this.page.setDefaultTimeout(PATIENCE_MS);
@@ -180,9 +187,8 @@ export class BrowserPhone {
     this.control.position.place({ latitude: site.location.lat, longitude: site.location.lng });
   }
 
-  /** Puts the worker a few kilometres away from every site. */
   leave(): void {
-    this.control.position.place({ latitude: 44.36, longitude: 26.02 });
+    this.control.position.place(AWAY);
   }
 
   /** Lets time pass, with everything that comes due on the way. */

@@ -21,6 +21,8 @@ export interface SimulatorOptions {
   port?: number;
   /** Forgets what the folder held before. */
   isFresh?: boolean;
+  /** The instant at which a new phone is switched on; the present one when left out. */
+  startsAt?: number;
 }
 
 export interface Simulator {
@@ -47,7 +49,12 @@ const PHONE_READINGS: Record<string, (phoneFolder: string) => Promise<unknown>> 
 export const signInLink = (token: string) => `kestrane://login?token=${token}`;
 
 /** Serves the application, its phone, the development backend and the panel at one address of this machine. */
-export async function startSimulator({ folder, port = 0, isFresh = false }: SimulatorOptions): Promise<Simulator> {
+export async function startSimulator({
+  folder,
+  port = 0,
+  isFresh = false,
+  startsAt,
+}: SimulatorOptions): Promise<Simulator> {
   const server = createServer();
   await new Promise<void>((listening, fail) => {
     server.once('error', fail);
@@ -58,7 +65,7 @@ export async function startSimulator({ folder, port = 0, isFresh = false }: Simu
 
   if (isFresh) rmSync(folder, { recursive: true, force: true });
   const phoneFolder = join(folder, 'phone');
-  const phoneServer = await createPhoneServer({ folder: phoneFolder, server });
+  const phoneServer = await createPhoneServer({ folder: phoneFolder, server, startsAt });
   const phone = phoneServer.phone.control;
   phone.device.set({
     environment: {

@@ -34,6 +34,8 @@ import { SimulatedTime } from './time';
 export interface PhoneOptions {
   /** The phone's storage: everything that it keeps over a restart. */
   folder: string;
+  /** The instant at which a new phone is switched on; the present one when absent. */
+  startsAt?: number;
   /** Starts the application for background work while it is closed. Without it such work fails then. */
   startApplication?(): Promise<void>;
 }
@@ -46,10 +48,10 @@ export type Phone = ReturnType<typeof createPhone>;
 export type PhoneControl = Phone['control'];
 
 /** What Android and its services do for the application. All of it outlives the application's process. */
-export function createPhone({ folder: givenFolder, startApplication }: PhoneOptions) {
+export function createPhone({ folder: givenFolder, startsAt, startApplication }: PhoneOptions) {
   const folder = resolve(givenFolder);
   const keep: Keep = (name, initial) => new Kept(join(folder, 'phone', `${name}.json`), initial);
-  const time = new SimulatedTime(keep);
+  const time = new SimulatedTime(keep, startsAt);
   const host = new ApplicationHost();
   const application = createApplication(keep, time, host, startApplication);
   const permissions = createPermissions(keep);

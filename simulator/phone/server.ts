@@ -9,7 +9,7 @@ import { startHeadless } from '../headless';
 import { createPhone, type Phone, type PhoneOptions } from './index';
 import { servePanel } from './panelLink';
 
-export interface PhoneServerOptions extends Pick<PhoneOptions, 'folder'> {
+export interface PhoneServerOptions extends Pick<PhoneOptions, 'folder' | 'startsAt'> {
   /** What runs when the phone has work for the application while it is closed; the application itself when absent. */
   headlessApplication?: string;
   /** Serves the phone on a server that exists, at its paths below "/phone"; else a server of its own is opened. */
@@ -55,7 +55,7 @@ function ended(socket: WebSocket): Promise<void> {
 /** Starts a simulated phone that a browser, a headless application and a panel can reach, all on this machine. */
 export async function createPhoneServer(options: PhoneServerOptions): Promise<PhoneServer> {
   const { server = createServer(), pageOrigins = [] } = options;
-  const phone = createPhone({ folder: options.folder, startApplication: () => startWithoutScreen() });
+  const phone = createPhone({ ...options, startApplication: () => startWithoutScreen() });
   phone.switchOn();
   const sockets = new WebSocketServer({ noServer: true });
   const oneAfterTheOther = createChain();

@@ -16,8 +16,10 @@ export class SimulatedTime {
   readonly setInterval = this.timers.setInterval;
   readonly clearInterval = this.timers.clearInterval;
 
-  constructor(keep: Keep) {
-    this.kept = keep('time', { aheadMs: 0, wallErrorMs: 0, bootCount: 1, bootedAt: Date.now() });
+  constructor(keep: Keep, startsAt?: number) {
+    const now = Date.now();
+    const bootedAt = startsAt ?? now;
+    this.kept = keep('time', { aheadMs: bootedAt - now, wallErrorMs: 0, bootCount: 1, bootedAt });
     // Written at once: the next process on this storage counts on from the same switching on.
     this.kept.change({});
     this.elapsed = countFrom(Math.max(0, this.now() - this.kept.value.bootedAt));

@@ -4,17 +4,20 @@ import type { PhoneState } from './protocol';
 
 const timers = createLongTimers();
 let time: Pick<PhoneState['time'], 'aheadMs' | 'wallErrorMs'> = { aheadMs: 0, wallErrorMs: 0 };
+let skippedMs = 0;
 
 /** When the simulated time moves ahead, it is as if that time had passed: due timers fire. */
 export function followPhoneTime(next: PhoneState['time']): void {
   const passed = next.aheadMs - time.aheadMs;
   time = next;
-  if (passed > 0) timers.skip(passed);
+  if (passed <= 0) return;
+  skippedMs += passed;
+  timers.skip(passed);
 }
 
 export const simulatedClock: Clock = {
   now: () => Date.now() + time.aheadMs + time.wallErrorMs,
-  monotonic: () => performance.now() + time.aheadMs,
+  monotonic: () => performance.now() + skippedMs,
   setTimeout: timers.setTimeout,
   clearTimeout: timers.clearTimeout,
   setInterval: timers.setInterval,
