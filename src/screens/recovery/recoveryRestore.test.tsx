@@ -120,3 +120,14 @@ test('a finished restore stays so although the server no longer answers', async 
   expect(screen.queryByTestId('restore-refresh')).toBeNull();
   expect(screen.queryByTestId('restore-cancel')).toBeNull();
 });
+
+test('a restore that ended at an earlier opening is not offered to be gone on with', async () => {
+  const moved = asked('approved');
+  const activation = { historicalInterruptions: 1 } as never;
+  inspect.mockResolvedValue({ ...moved, draft: { ...moved.draft!, transfer: {} as never }, activation });
+  await show();
+  await screen.findByText('Pontaj recuperat');
+  screen.getByText(/^Turele vechi fără ieșire confirmată/);
+  expect(screen.queryByTestId('restore-continue')).toBeNull();
+  expect(screen.queryByTestId('restore-refresh')).toBeNull();
+});

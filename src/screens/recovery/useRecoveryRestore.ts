@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
+import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { demand, type RestoreCandidate, type RestoreReceipt } from '@/services/recovery/formats';
 import type { RestoreCandidatesPage } from '@/services/recovery/restoreClient';
 import { attendanceRestoreService } from '@/services/restore/client';
@@ -61,28 +62,29 @@ export function useRecoveryRestore(active: boolean) {
   const [content, setContent] = useState<Content | null>(null);
   const [shown, setShown] = useState(NOTHING_SHOWN);
   const [isLoading, setLoading] = useState(true);
-  const newestRequest = useRef(0);
+  const beginRequest = useNewestTurn();
   const isInFlight = useRef(false);
   const isForeground = useRef(false);
 
-  const ask = useCallback(async (task: Task) => {
-    if (isInFlight.current || !isForeground.current) return;
-    isInFlight.current = true;
-    newestRequest.current += 1;
-    const request = newestRequest.current;
-    const isCurrent = () => request === newestRequest.current;
-    setLoading(true);
-    setShown(NOTHING_SHOWN);
-    try {
-      const answer = await task(isCurrent);
-      if (isCurrent()) setContent(answer);
-    } catch (error) {
-      if (isCurrent()) setShown({ ...NOTHING_SHOWN, failure: restoreRequestFailure(error) });
-    }
-    if (!isCurrent()) return;
-    isInFlight.current = false;
-    setLoading(false);
-  }, []);
+  const ask = useCallback(
+    async (task: Task) => {
+      if (isInFlight.current || !isForeground.current) return;
+      isInFlight.current = true;
+      const isCurrent = beginRequest();
+      setLoading(true);
+      setShown(NOTHING_SHOWN);
+      try {
+        const answer = await task(isCurrent);
+        if (isCurrent()) setContent(answer);
+      } catch (error) {
+        if (isCurrent()) setShown({ ...NOTHING_SHOWN, failure: restoreRequestFailure(error) });
+      }
+      if (!isCurrent()) return;
+      isInFlight.current = false;
+      setLoading(false);
+    },
+    [beginRequest],
+  );
 
   useEffect(() => {
     if (!active) return;
@@ -95,18 +97,21 @@ export function useRecoveryRestore(active: boolean) {
     return () => {
       unsubscribe();
       // A request under way answers nobody any more, and stops at its next step.
-      newestRequest.current += 1;
+      beginRequest();
       isInFlight.current = false;
     };
-  }, [active, ask]);
+  }, [active, ask, beginRequest]);
 
   const snapshot = content?.snapshot;
   const receipt = snapshot?.receipt;
-  const { failure, event } = shown;
+  const { failure } = shown;
+  const activation = snapshot?.activation;
+  const event = shown.event ?? (activation ? { stage: 'complete' as const, receipt: activation } : null);
   const change = (part: Partial<typeof NOTHING_SHOWN>) => setShown((before) => ({ ...before, ...part }));
 
   return {
     ...shown,
+    event,
     content,
     isDisabled: isLoading || !(content || failure),
     request:

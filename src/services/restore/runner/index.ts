@@ -14,10 +14,12 @@ import { readActivatedRestore, restoreActivationTarget } from '../activation';
 import { attendanceRestoreService } from '../client';
 import { attendanceRestoreImportService } from '../importing';
 import { openLiveLedger } from '../liveLedger';
+import type { RestoreActivationReceipt } from '../types';
 import { cancelRestore, leaveOtherCompany } from './cancel';
 import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
+  holdScope,
   isOfOtherCompany,
   isOfSameOwner,
   type RestoreForegroundDependencies,
@@ -35,6 +37,8 @@ export interface RestoreSnapshot {
   capturePaused: boolean;
   /** It was begun for another company, which nobody here can answer for any more. */
   isOfOtherCompany?: boolean;
+  /** The restore is complete: this phone's ledger is what the old phone's was. */
+  activation?: RestoreActivationReceipt;
 }
 
 /** The only driver of a restore: it works while the worker watches, and never in the background. */
@@ -63,7 +67,9 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
       const isOurs =
         !hold || (isOfSameOwner(hold, authority) && draft && (!receipt || receipt.restoreId === hold.restoreId));
       demand(isOurs, HOLD_CHANGED);
-      return { draft, receipt, capturePaused: hold !== null };
+      if (hold || !draft?.transfer) return { draft, receipt, capturePaused: hold !== null };
+      const activated = await step(dependencies.activated(holdScope(authority, draft.transfer), draft.transfer));
+      return { draft, receipt, capturePaused: false, ...(activated && { activation: activated.receipt }) };
     },
 
     run: (receipt: RestoreReceipt, mode: RestoreMode, options: RestoreRunOptions) =>

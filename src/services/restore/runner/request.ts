@@ -57,6 +57,10 @@ export const isSameRequest = (a: RestoreReceipt, b: RestoreReceipt) => agreeIn(a
 export const isOfSameOwner = (hold: RestoreHoldScope, authority: RestoreAuthority) => agreeIn(hold, authority, OWNER);
 export const isOfOtherCompany = (hold: RestoreHoldScope, { companyId }: RestoreAuthority) =>
   hold.companyId !== companyId;
+export const holdScope = (
+  { companyId, workerId, installKeyId }: RestoreAuthority,
+  { restoreId, candidateHash }: Pick<RestoreHoldScope, 'restoreId' | 'candidateHash'>,
+): RestoreHoldScope => ({ companyId, workerId, installKeyId, restoreId, candidateHash });
 export const isSameHold = (a: RestoreHoldScope, b: RestoreHoldScope) =>
   agreeIn(a, b, [...OWNER, 'restoreId', 'candidateHash']);
 

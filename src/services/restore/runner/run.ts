@@ -12,6 +12,7 @@ import type { RestoreActivationReceipt } from '../types';
 import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
+  holdScope,
   isSameHold,
   isSameRequest,
   type RestoreForegroundDependencies,
@@ -57,10 +58,7 @@ export async function runRestore(
     return stage;
   }
 
-  function holdScope(candidateHash: string): RestoreHoldScope {
-    const { companyId, workerId, installKeyId } = authority;
-    return { companyId, workerId, installKeyId, restoreId: receipt.restoreId, candidateHash };
-  }
+  const scopeOf = (candidateHash: string) => holdScope(authority, { restoreId: receipt.restoreId, candidateHash });
 
   /** Nothing is activated before the moment of the transfer: a clock that is an hour behind would hold both phones up. */
   async function requireSoundClock(): Promise<void> {
@@ -109,7 +107,7 @@ export async function runRestore(
   }
 
   async function activate(expected: RestoreTransfer) {
-    const scope = holdScope(expected.candidateHash);
+    const scope = scopeOf(expected.candidateHash);
     await requireHolds(scope);
     publish({ stage: 'activating' });
     const activation = await importer.activate(receipt, async () => {
@@ -128,7 +126,7 @@ export async function runRestore(
   }
 
   if (draft.transfer) {
-    const scope = holdScope(draft.transfer.candidateHash);
+    const scope = scopeOf(draft.transfer.candidateHash);
     const earlier = await step(dependencies.activated(scope, draft.transfer));
     if (earlier) {
       await transfer(scope, earlier.transfer);
@@ -152,7 +150,7 @@ export async function runRestore(
     const prepared = receipt.transfer ? undefined : progress.transferPreparation;
     if (prepared && mode === 'prepare') return publish({ stage: 'ready', candidateHash: prepared.candidateHash });
     if (prepared) {
-      const scope = holdScope(prepared.candidateHash);
+      const scope = scopeOf(prepared.candidateHash);
       await requireSoundClock();
       await acquireHolds(scope);
       await requireHolds(scope);

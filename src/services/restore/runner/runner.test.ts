@@ -120,6 +120,8 @@ test('a request that was cancelled while attendance was held gives it back, and 
     'complete',
     new Set(['preparing', 'transferring', 'checking', 'activating', 'complete']),
   ]);
-  expect((await run((await attendanceRestoreForeground.inspect()).receipt!, 'restore')).end).toEqual(end);
+  const later = await attendanceRestoreForeground.inspect();
+  expect({ stage: 'complete', receipt: later.activation }).toEqual(end);
+  expect((await run(later.receipt!, 'restore')).end).toEqual(end);
   await expect(attendanceRestoreForeground.cancel(another, isForeground)).rejects.toThrow('transfer_pending');
 });
