@@ -16,13 +16,15 @@ export interface MapStatusFacts
   isRecovering: boolean;
   gps: PontajGpsPresentation;
   isSourceTrusted: boolean;
+  /** Else the worker has to press a button, and must not wait. */
+  startsAlone: boolean;
   /** The native core sees a site in range, and has not begun to count yet. */
   inRange: { name: string | null } | null;
   zone: { name?: string } | null;
   nearestName: string | null;
 }
 
-const verifying = (title: string, sublabel: string): SiteMapStatus => ({ kind: 'verifying', title, sublabel });
+const verifying = (title: string, sublabel: string | null): SiteMapStatus => ({ kind: 'verifying', title, sublabel });
 
 export function resolveCountdownSeconds(time: {
   remainingMs?: number | null;
@@ -82,7 +84,7 @@ interface StatusClock {
 
 /** The first that applies is what the worker needs to know most. */
 export function resolveMapStatus(facts: MapStatusFacts, time: StatusClock): SiteMapStatus {
-  const { pendingCheckIn, pendingCheckOut, inRange, zone, nearestName } = facts;
+  const { pendingCheckIn, pendingCheckOut, inRange, zone, nearestName, startsAlone } = facts;
   if (pendingCheckOut) return buildPendingCheckoutStatus(pendingCheckOut, time);
   if (facts.isCheckedIn) return buildActiveSessionStatus(facts);
   if (pendingCheckIn) return buildPendingCheckInStatus(pendingCheckIn, time);
@@ -95,8 +97,10 @@ export function resolveMapStatus(facts: MapStatusFacts, time: StatusClock): Site
     return verifying(title, copy('Verificăm semnalul pentru pontaj'));
   }
   if (zone) {
-    return verifying(copy('Ești la {{site}}', { site: zone.name || copy('lucru') }), copy('Pontajul pornește singur'));
+    const title = copy('Ești la {{site}}', { site: zone.name || copy('lucru') });
+    return verifying(title, startsAlone ? copy('Pontajul pornește singur') : null);
   }
   const sublabel = nearestName ? copy('Cel mai aproape: {{site}}', { site: nearestName }) : null;
-  return { kind: 'outside', title: copy('Te pontăm când ajungi la lucru'), sublabel };
+  const title = copy(startsAlone ? 'Te pontăm când ajungi la lucru' : 'Nu ești la un loc de muncă');
+  return { kind: 'outside', title, sublabel };
 }

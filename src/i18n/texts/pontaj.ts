@@ -35,6 +35,7 @@ export const pontajTexts = {
   'Pontajul pornește singur': 'Attendance starts automatically',
   'Cel mai aproape: {{site}}': 'Nearest: {{site}}',
   'Te pontăm când ajungi la lucru': 'We check you in when you arrive at work',
+  'Nu ești la un loc de muncă': 'You are not at a worksite',
   'Pregătim harta de pontaj': 'Preparing the attendance map',
   'Activează locația': 'Turn on location',
   'Ca să vezi zona ta pe hartă și să te pontăm corect': 'To see your area on the map and check you in correctly',

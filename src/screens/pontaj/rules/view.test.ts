@@ -60,7 +60,10 @@ test.each<[Partial<ViewFacts>, string]>([
   [{ fix: away }, 'O clipă…: Identificăm locul de muncă pentru pontaj'],
   [{ health: { ...health, sitesInRangeCount: 1 } }, 'Ești la Casa: Verificăm semnalul pentru pontaj'],
   [{}, 'Ești la Casa: Pontajul pornește singur'],
-  [{ fix: away, projection: {} }, 'Te pontăm când ajungi la lucru: Cel mai aproape: Casa'],
+  [{ fix: away, projection: { trackingEnabled: true } }, 'Te pontăm când ajungi la lucru: Cel mai aproape: Casa'],
+  [{ mode: 'manual' }, 'Ești la Casa: null'],
+  [{ mode: 'manual', fix: away }, 'Nu ești la un loc de muncă: Cel mai aproape: Casa'],
+  [{ fix: away, projection: {} }, 'Nu ești la un loc de muncă: Cel mai aproape: Casa'],
 ])('the line over the map for %j', (change, line) => {
   const { title, sublabel } = resolveMapStatus(view(change).status, { now: NOW, sinceReadMs: 2000 });
   expect(`${title}: ${sublabel}`).toBe(line);

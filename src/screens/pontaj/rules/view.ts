@@ -67,12 +67,13 @@ export function derivePontajView(facts: ViewFacts) {
     isRecovering,
     gps,
     isSourceTrusted,
+    startsAlone: automatic.isAutoMode && automatic.isTrackingEnabled,
     inRange: isInRange ? { name: resolveMapNativeCandidateName(nativeNames) ?? zone?.name ?? null } : null,
     zone,
     nearestName: resolveNearestProjectByDistance(fix, candidates)?.site.name ?? null,
   };
 
-  const isAutoIdle = automatic.isAutoMode && automatic.isTrackingEnabled && !isCheckedIn;
+  const isAutoIdle = status.startsAlone && !isCheckedIn;
   const isResting = pause !== null && !isCheckedIn;
   return {
     automatic,
