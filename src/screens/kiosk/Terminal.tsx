@@ -57,8 +57,8 @@ function Header({ presentCount, hasNfc }: { presentCount: number; hasNfc: boolea
   const today = formatRomaniaDay(toRomaniaDateKey(useMinuteClock()));
   const tone = hasNfc ? TONES.green : TONES.neutral;
   return (
-    <View style={layout.row}>
-      <View style={layout.grow}>
+    <View style={[layout.row, styles.header]}>
+      <View style={styles.titles}>
         <CopyText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
           Pontaj
         </CopyText>
@@ -83,7 +83,10 @@ function ModeTabs({ current, onChoose }: { current: KioskAuthMethod; onChoose: (
           onPress={() => onChoose(mode)}
           style={[layout.target, styles.tab, mode === current && styles.currentTab]}
         >
-          <CopyText style={[type.strong, type.centred, kioskStyles.large, mode === current && styles.currentLabel]}>
+          <CopyText
+            maxFontSizeMultiplier={TITLE_SCALE}
+            style={[type.strong, type.centred, kioskStyles.large, mode === current && styles.currentLabel]}
+          >
             {label}
           </CopyText>
         </Pressable>
@@ -94,6 +97,8 @@ function ModeTabs({ current, onChoose }: { current: KioskAuthMethod; onChoose: (
 
 const styles = StyleSheet.create({
   content: { gap: 12, padding: IS_WIDE ? 24 : 16 },
+  header: { flexWrap: 'wrap' },
+  titles: { flexGrow: 1, flexShrink: 1 },
   date: { textTransform: 'capitalize' },
   panels: { flexDirection: IS_WIDE ? 'row' : 'column', alignItems: IS_WIDE ? 'flex-start' : 'stretch', gap: 12 },
   authentication: IS_WIDE ? { flex: 2 } : { padding: 14, gap: 6 },
