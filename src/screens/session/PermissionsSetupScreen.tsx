@@ -51,6 +51,7 @@ function PermissionsSetupScreenContent() {
   const flow = usePermissionFlow(phone);
   const unfinished = useUnfinishedAttendance();
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
+  const isOthersUnfinished = unfinished.criticalAttendanceScopeMismatch && unfinished.isUnfinished;
 
   const handleContinue = async () => {
     const evidence = await unfinished.readNow();
@@ -81,7 +82,7 @@ function PermissionsSetupScreenContent() {
     return copy('{{done}} din {{total}} gata', { done, total: groups.length });
   };
   const missingNote = () => {
-    if (unfinished.criticalAttendanceScopeMismatch) return copy(OTHER_ACCOUNT);
+    if (isOthersUnfinished) return copy(OTHER_ACCOUNT);
     const missing = describeMissingCritical(permissions).join(', ');
     return missing
       ? copy(
@@ -147,14 +148,14 @@ function PermissionsSetupScreenContent() {
         </FontScaleText>
       </View>
       <AuroraRule />
-      {unfinished.criticalAttendanceEvidence && (
+      {unfinished.criticalAttendanceEvidence && unfinished.isUnfinished && (
         <Banner
           text={copy(
             'Pontajul tău nefinalizat rămâne disponibil pentru ieșire sau verificare. Activează permisiunile pentru Orvanta.',
           )}
         />
       )}
-      {unfinished.criticalAttendanceScopeMismatch && <Banner text={copy(OTHER_ACCOUNT)} />}
+      {isOthersUnfinished && <Banner text={copy(OTHER_ACCOUNT)} />}
 
       <View style={styles.heading}>
         <FontScaleText accessibilityRole="header" style={type.heading}>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import {
   type CriticalAttendanceEvidenceResult,
+  isAttendanceUnfinished,
   resolveCriticalAttendanceEvidence,
 } from '@/services/evidence/criticalAttendanceEvidence';
 import { useAuthStore } from '@/store/authStore';
@@ -32,6 +33,7 @@ export function useUnfinishedAttendance() {
 
   return {
     ...unfinished,
+    isUnfinished: isAttendanceUnfinished(unfinished),
     /** Read anew; what was last known when that fails. */
     readNow: (): Promise<CriticalAttendanceEvidenceResult> =>
       resolveCriticalAttendanceEvidence(workerId, companyId).catch(() => unfinished),

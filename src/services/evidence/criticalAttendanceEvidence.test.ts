@@ -1,6 +1,6 @@
 import '@simulator/testing/buildSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore';
-import { resolveCriticalAttendanceEvidence } from './criticalAttendanceEvidence';
+import { isAttendanceUnfinished, resolveCriticalAttendanceEvidence } from './criticalAttendanceEvidence';
 
 const projection = jest.spyOn(attendanceCoreModule, 'getUiProjection');
 const ofAna = { workerId: 'ana', companyId: 'casa' };
@@ -24,4 +24,13 @@ test.each<[string, unknown, 'own' | 'foreign' | 'none']>([
     criticalAttendanceEvidence: whose === 'own',
     criticalAttendanceScopeMismatch: whose === 'foreign',
   });
+});
+
+test.each([
+  ['whole', { recentTransition: ofAna, nativeMaterializationState: 'done' }, false],
+  ['in part', { recentTransition: ofAna, nativeMaterializationState: 'stalled' }, true],
+  ['whole, beside a new one', { activeSession: ofAna, nativeMaterializationState: 'done' }, true],
+])('a visit that the ledger holds %s', async (_what, found, isUnfinished) => {
+  projection.mockResolvedValue(found as never);
+  expect(isAttendanceUnfinished(await resolveCriticalAttendanceEvidence('ana', 'casa'))).toBe(isUnfinished);
 });

@@ -44,3 +44,7 @@ export async function resolveCriticalAttendanceEvidence(
     nativeMaterializationState: state,
   };
 }
+
+/** The core goes on naming the last visit once the ledger holds all of it: that one waits for nobody. */
+export const isAttendanceUnfinished = (found: CriticalAttendanceEvidenceResult): boolean =>
+  found.activeSession || found.nativeMaterializationState !== 'done';
