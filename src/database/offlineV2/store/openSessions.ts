@@ -47,7 +47,8 @@ export interface EntryLinkageResolution {
   candidates: ResolvedAttendanceEntry[];
 }
 
-const OPEN = `e.check_out_ts IS NULL AND (e.operational_state IS NULL OR e.operational_state = 'active')`;
+/** Of a time entry `e` that its worker has not left yet. */
+export const OPEN_ENTRY = `e.check_out_ts IS NULL AND (e.operational_state IS NULL OR e.operational_state = 'active')`;
 
 const TOLD_SESSION_STATUSES: unknown[] = ['active_local', 'closed_local', 'needs_review'];
 
@@ -78,7 +79,7 @@ export async function getOpenEntryForWorker(
   const worker = trimmedText(workerId);
   if (!worker) return null;
   const company = context.requireCompanyId(companyId, 'offline_v2_open_entry_lookup');
-  const condition = `e.company_id = ? AND e.worker_id = ? AND ${OPEN} ORDER BY e.check_in_ts DESC LIMIT 1`;
+  const condition = `e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} ORDER BY e.check_in_ts DESC LIMIT 1`;
   const [row] = await readEntries(await context.getDb(), condition, [company, worker]);
   return row ? toSession(row) : null;
 }
@@ -94,7 +95,7 @@ export async function listOpenCanonicalSessions(
   const worker = trimmedText(workerId);
   const rows = await readEntries(
     await context.getDb(),
-    `e.company_id = ? ${worker ? 'AND e.worker_id = ?' : ''} AND ${OPEN} ORDER BY e.check_in_ts DESC LIMIT ?`,
+    `e.company_id = ? ${worker ? 'AND e.worker_id = ?' : ''} AND ${OPEN_ENTRY} ORDER BY e.check_in_ts DESC LIMIT ?`,
     [company, ...(worker ? [worker] : []), wholeWithin(limit || 20, 1, 100, 20)],
   );
   return rows.map(toResolvedEntry).filter((entry) => entry !== null);

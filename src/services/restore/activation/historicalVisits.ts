@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { type ArchivedCheckInIdentity, commitSessionInterruptionTx } from '@/database/offlineV2/store';
+import { OPEN_ENTRY } from '@/database/offlineV2/store/openSessions';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { findRow } from '@/database/sql';
 import { restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';
@@ -18,10 +19,10 @@ import { findCapturedOperation, storedEvidence } from '../receipts/capturedRecei
 import { createRestoreRecordReader } from '../records/recordReader';
 import type { ActivationBinding } from './activationRecord';
 
-const ACTIVE = "check_out_ts IS NULL AND (operational_state IS NULL OR operational_state = 'active')";
-
 export async function countActiveVisits(ledger: SqliteConnection): Promise<number> {
-  const row = await ledger.first<{ found: number }>(`SELECT count(*) AS found FROM time_entries_v2 WHERE ${ACTIVE}`);
+  const row = await ledger.first<{ found: number }>(
+    `SELECT count(*) AS found FROM time_entries_v2 e WHERE ${OPEN_ENTRY}`,
+  );
   return row?.found ?? 0;
 }
 
@@ -40,7 +41,9 @@ interface Interruption {
  * there as interrupted, for a person to settle its hours.
  */
 export async function interruptActiveVisits(work: Interruption, beforeEach: () => Promise<void>): Promise<number> {
-  const visits = await work.target.all<StoredRow>(`SELECT * FROM time_entries_v2 WHERE ${ACTIVE} ORDER BY entry_id`);
+  const visits = await work.target.all<StoredRow>(
+    `SELECT * FROM time_entries_v2 e WHERE ${OPEN_ENTRY} ORDER BY entry_id`,
+  );
   for (const visit of visits) {
     await beforeEach();
     await interrupt(work, visit);

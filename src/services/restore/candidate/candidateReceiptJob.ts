@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, isPositive, type RestoreScope } from '@/services/recovery/formats';
-import { sumOf } from '../staging/gates';
+import { countOf, sumOf } from '../staging/gates';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type { CandidateReady, CandidateReceiptProgress, ReceiptOutcome, RestoreStageContext } from '../types';
 
@@ -81,9 +81,8 @@ export function createCandidateReceiptJobs(
         WHERE restore_id = ? AND boundary_generation = ? LIMIT ${MOST_COUNTED_ROWS}) GROUP BY outcome`,
       [scope.restoreId, job.boundary_generation],
     );
-    const countOf = (name: ReceiptOutcome) => groups.find(({ outcome }) => outcome === name)?.found ?? 0;
     demand(
-      OUTCOMES.every((outcome) => countOf(outcome) === job[outcome]),
+      OUTCOMES.every((outcome) => countOf(groups, outcome) === job[outcome]),
       RECEIPT_STATE,
     );
   }

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, type RestoreScope } from '@/services/recovery/formats';
-import { LINK_OUTCOMES, type LinkJob, RESTORE_LINK_VALIDATION_VERSION, sumOf } from '../staging/gates';
+import { countOf, LINK_OUTCOMES, type LinkJob, RESTORE_LINK_VALIDATION_VERSION, sumOf } from '../staging/gates';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type { LinkOutcome, RestoreLinkProgress, RestoreStageContext } from '../types';
 import { LINK_STATE_INVALID as INVALID } from './linkedRecords';
@@ -66,10 +66,9 @@ export function createLinkJobs(
       await updateRow(db, JOBS, key, { ...again });
       return again;
     }
-    const countOf = (outcome: LinkOutcome) =>
-      counted.find((row) => row.outcome === outcome && row.validation_version === version)?.found ?? 0;
+    const judged = counted.filter((row) => row.validation_version === version);
     demand(
-      LINK_OUTCOMES.every((outcome) => countOf(outcome) === job[outcome]),
+      LINK_OUTCOMES.every((outcome) => countOf(judged, outcome) === job[outcome]),
       INVALID,
     );
     const hasStale = counted.some((row) => row.validation_version === FIRST_VERSION);

@@ -3,7 +3,7 @@ import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, isPositive, type RestoreScope, utf8Bytes } from '@/services/recovery/formats';
 import { createRestoreRecordReader, findRecordRef, type RestoreRecordReader } from '../records/recordReader';
-import { RESTORE_LINK_VALIDATION_VERSION, sumOf } from '../staging/gates';
+import { countOf, RESTORE_LINK_VALIDATION_VERSION, sumOf } from '../staging/gates';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type {
   NativeIdentityLookup,
@@ -88,9 +88,8 @@ export async function discoverRestoreNativeIdentities(
         WHERE restore_id = ? LIMIT ${MOST_COUNTED_ROWS}) GROUP BY outcome`,
       [scope.restoreId],
     );
-    const counted = (outcome: Outcome) => groups.find((group) => group.outcome === outcome)?.found ?? 0;
     demand(
-      OUTCOMES.every((outcome) => counted(outcome) === job[outcome]),
+      OUTCOMES.every((outcome) => countOf(groups, outcome) === job[outcome]),
       STATE,
     );
     demand((await countNativeRecords(db, scope)) === expected && job.processed === expected, STATE);

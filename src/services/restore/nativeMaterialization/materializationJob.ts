@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, type RestoreScope } from '@/services/recovery/formats';
-import { sumOf } from '../staging/gates';
+import { countOf, sumOf } from '../staging/gates';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type { NativeMaterializationProgress, TransferStageContext } from '../types';
 import { countNativeRecords, JOB_CHARGE, RECORDS_PER_STEP } from './nativeRecords';
@@ -120,15 +120,17 @@ export function createMaterializationJobs(
           GROUP BY outcome`,
         [scope.restoreId],
       );
-      const countOf = (name: MaterializationOutcome) => groups.find(({ outcome }) => outcome === name)?.found ?? 0;
-      const pending = countOf('queued');
-      const materialized = countOf('materialized');
+      const pending = countOf(groups, 'queued');
+      const materialized = countOf(groups, 'materialized');
       const provisional = sumOf(groups.map((group) => group.provisional));
       const isSoundProvisional =
         importInteger(provisional) &&
         provisional <= materialized &&
         groups.every((group) => group.outcome === 'materialized' || group.provisional === 0);
-      demand(isSoundProvisional && sumOf(OUTCOMES.map(countOf)) === planned, MATERIALIZATION_STATE);
+      demand(
+        isSoundProvisional && sumOf(OUTCOMES.map((outcome) => countOf(groups, outcome))) === planned,
+        MATERIALIZATION_STATE,
+      );
       demand(phase !== 'materialized' || pending === 0, MATERIALIZATION_STATE);
       await requireLinkedFacts(materialized);
       context.current();
@@ -138,9 +140,9 @@ export function createMaterializationJobs(
         pending,
         processed: planned - pending,
         materialized,
-        review: countOf('review'),
-        represented: countOf('represented'),
-        tombstones: countOf('tombstones'),
+        review: countOf(groups, 'review'),
+        represented: countOf(groups, 'represented'),
+        tombstones: countOf(groups, 'tombstones'),
         provisional,
         revision,
       };

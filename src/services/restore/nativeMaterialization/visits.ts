@@ -1,4 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { OPEN_ENTRY } from '@/database/offlineV2/store/openSessions';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import type { NativeReceiptIdentity } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
@@ -53,8 +54,7 @@ export function findOperation(
 
 export async function hasActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<boolean> {
   const open = await db.first(
-    `SELECT 1 FROM time_entries_v2 WHERE company_id = ? AND worker_id = ? AND check_out_ts IS NULL
-      AND (operational_state IS NULL OR operational_state = 'active') LIMIT 1`,
+    `SELECT 1 FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY} LIMIT 1`,
     [companyId, workerId],
   );
   return open !== null;

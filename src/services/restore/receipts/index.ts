@@ -140,6 +140,7 @@ export async function reconcileRestoreReceipts(
     await charge(ROW_CHARGE * selected.length);
     current();
     const next = { ...after };
+    let hasSettledReview = false;
     for (const [index, { row, pack_id, record_offset }] of selected.entries()) {
       const { outcome, evidence } = verdicts[index]!;
       const id = { ...key, outbox_id: row.outbox_id as string };
@@ -153,11 +154,12 @@ export async function reconcileRestoreReceipts(
         checked_at: now,
       };
       const earlier = await findRow<{ outcome: ReceiptOutcome }>(db, RECEIPTS, id);
-      if (earlier?.outcome === 'review' && outcome !== 'review') await judgeLinksAgain();
+      hasSettledReview ||= earlier?.outcome === 'review' && outcome !== 'review';
       if (earlier) await updateRow(db, RECEIPTS, id, receipt);
       else await insertRow(db, RECEIPTS, { ...id, ...receipt });
       next[outcome] += 1;
     }
+    if (hasSettledReview) await judgeLinksAgain();
     if (next.phase === 'checked') await cursors.requireTotals(next);
     await cursors.save(next);
     current();

@@ -178,4 +178,8 @@ export function isRowCounts(value: unknown): value is CandidateRowCounts {
   return Array.isArray(value) && value.length === 4 && value.every(importInteger);
 }
 
+/** Out of rows that are counted by their outcome. */
+export const countOf = <Outcome>(groups: readonly { outcome: Outcome; found: number }[], wanted: Outcome) =>
+  groups.find(({ outcome }) => outcome === wanted)?.found ?? 0;
+
 export const sumOf = (counts: readonly number[]) => counts.reduce((sum, count) => sum + count, 0);
