@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { clock } from '#platform/clock';
-import { deriveSyncTruthState, type SyncTruthState } from '@/services/foundation/reliability/syncTruth';
+import type { SyncTruthState } from '@/services/foundation/reliability/syncTruth';
+import { deriveSyncTruth } from '@/services/timeTracking/syncTruth';
 import type {
   ActiveSession,
   AuthoritySnapshot,
@@ -64,18 +65,10 @@ export function useTimeTracking({ visible = true }: { visible?: boolean } = {}):
   const [hasLocal, hasServer] = [activeSession !== null, Boolean(presence)];
   const syncTruth = useMemo(
     () =>
-      deriveSyncTruthState({
+      deriveSyncTruth(authority, {
         hasLocalActiveSession: hasLocal,
         hasServerActiveEntry: hasServer,
         syncStatus: { isOnline, isSyncing, pendingCount, failedCount, lastError },
-        authoritySource: authority.source,
-        authorityConflicts: authority.conflicts,
-        authorityDegradedState: authority.degradedState,
-        authorityServerConflictRelation: authority.serverConflictRelation,
-        authorityServerConflictProjectName: authority.serverConflictProjectName ?? null,
-        bootstrappedFromServer: authority.bootstrappedFromServer,
-        staleNativeProjection: authority.staleNativeProjection,
-        nativeMaterializationState: authority.nativeMaterializationState,
       }),
     [hasLocal, hasServer, isOnline, isSyncing, pendingCount, failedCount, lastError, authority],
   );

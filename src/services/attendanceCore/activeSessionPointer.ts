@@ -37,13 +37,20 @@ export interface ParsedActiveSession {
   pointerKind: ActiveSessionPointerKind | null;
 }
 
-const OPTIONAL_TEXTS = [
+/** Earlier builds filed some rows under the core's own name. It is nobody's id. */
+export const PLACEHOLDER_WORKER_ID = 'native_attendance_core';
+
+export const RUNTIME_CONTEXT_FIELDS = [
   'runtimeCandidateKey',
   'runtimeSiteName',
   'candidateId',
   'candidateRole',
   'automationLifecycleKind',
   'boundaryPhase',
+] as const satisfies readonly (keyof AttendanceRuntimeContext)[];
+
+const OPTIONAL_TEXTS = [
+  ...RUNTIME_CONTEXT_FIELDS,
   'localEntryId',
   'offlineV2SessionId',
   'offlineV2EntryId',

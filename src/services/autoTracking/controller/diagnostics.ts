@@ -3,8 +3,9 @@ import {
   type ActivityDegradedState,
   deriveActivityDegradedState,
 } from '@/services/foundation/reliability/activityDegradation';
-import { deriveSyncTruthState, type SyncTruthState } from '@/services/foundation/reliability/syncTruth';
+import type { SyncTruthState } from '@/services/foundation/reliability/syncTruth';
 import type { SyncStatus } from '@/services/offlineSync/offlineSyncService';
+import { deriveSyncTruth } from '@/services/timeTracking/syncTruth';
 import { findActivitySensing } from '@/services/timeTracking/timeTrackingService/partners';
 import type { AuthoritySnapshot } from '@/services/timeTracking/timeTrackingService/types';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
@@ -24,25 +25,11 @@ export interface DiagnosticFacts {
   todayEntry: ServerTimeEntry | null | undefined;
 }
 
-export function deriveSyncTruth({
-  authority,
-  syncStatus,
-  hasLocalSession,
-  todayEntry,
-}: DiagnosticFacts): SyncTruthState {
-  const { nativeMaterializationState: materialization } = authority;
-  return deriveSyncTruthState({
+export function syncTruthOf({ authority, syncStatus, hasLocalSession, todayEntry }: DiagnosticFacts): SyncTruthState {
+  return deriveSyncTruth(authority, {
     hasLocalActiveSession: hasLocalSession,
     hasServerActiveEntry: Boolean(todayEntry) && !todayEntry?.checkOut,
     syncStatus,
-    authoritySource: authority.source,
-    authorityConflicts: authority.conflicts,
-    authorityDegradedState: authority.degradedState,
-    authorityServerConflictRelation: authority.serverConflictRelation,
-    authorityServerConflictProjectName: authority.serverConflictProjectName ?? null,
-    bootstrappedFromServer: authority.bootstrappedFromServer,
-    staleNativeProjection: authority.staleNativeProjection,
-    nativeMaterializationState: materialization,
   });
 }
 

@@ -11,7 +11,7 @@ import {
   buildTrackingDiagnosticSnapshotV2,
   type TrackingDiagnosticSnapshotV2,
 } from '../trackingDiagnosticSnapshotService';
-import { deriveSyncTruth, describeDiagnostics, describePublished, type SeamlessDiagnosticState } from './diagnostics';
+import { describeDiagnostics, describePublished, type SeamlessDiagnosticState, syncTruthOf } from './diagnostics';
 import { NativeWatch } from './nativeWatch';
 import { createPublication } from './publication';
 import type { SeamlessScopeState } from './types';
@@ -132,7 +132,7 @@ export class TrackingStatus {
       hasLocalSession: isCheckedIn,
       todayEntry: this.todayEntry,
     };
-    const syncTruth = deriveSyncTruth(facts);
+    const syncTruth = syncTruthOf(facts);
     const raw = describeDiagnostics(facts, syncTruth);
     const signature = buildStableSnapshotSignature(raw);
     if (this.summary?.signature !== signature) {

@@ -3,9 +3,9 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
 import type { OpenCanonicalSession } from '@/database/offlineV2';
+import { PLACEHOLDER_WORKER_ID } from '@/services/attendanceCore/activeSessionPointer';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
-import { PLACEHOLDER_WORKER_ID } from './sessions';
 
 export interface OwnerScope {
   companyId: string | null;

@@ -3,7 +3,7 @@ import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { EntryLinkageResolution, OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { type ActiveSession, RUNTIME_CONTEXT_FIELDS } from '@/services/attendanceCore/activeSessionPointer';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
@@ -13,7 +13,7 @@ import { trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { getAuthScopeForWorker, type OwnerScope } from './ledger';
 import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
-import { contextOf, RUNTIME_CONTEXT_FIELDS } from './sessions';
+import { contextOf } from './sessions';
 
 /** What the ledger says of a session that somebody holds. */
 export interface MirrorValidationResult {

@@ -5,6 +5,7 @@ import {
   type ActiveSession,
   activeSessionPointer,
   buildStoredActiveSessionPayload,
+  PLACEHOLDER_WORKER_ID,
 } from '@/services/attendanceCore/activeSessionPointer';
 import { isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
@@ -20,7 +21,7 @@ import {
   submitNativeAdoption,
 } from './nativeCommands';
 import { readEndedVisit } from './nativeEvidence';
-import { mapNativeProjectionToActiveSession, PLACEHOLDER_WORKER_ID, sessionsMatch } from './sessions';
+import { mapNativeProjectionToActiveSession, sessionsMatch } from './sessions';
 
 const LINKS = ['localEntryId', 'offlineV2SessionId', 'offlineV2EntryId'] as const satisfies (keyof ActiveSession)[];
 const ADOPT_AGAIN_AFTER_MS = 120_000;

@@ -2,10 +2,10 @@ import { keyValue } from '#platform/keyValue';
 import {
   ACTIVE_SESSION_STORAGE_KEY,
   type ActiveSession,
+  PLACEHOLDER_WORKER_ID,
   parseStoredActiveSession,
   readStoredPointer,
 } from '@/services/attendanceCore/activeSessionPointer';
-import { PLACEHOLDER_WORKER_ID } from './sessions';
 
 export interface StoredPointer {
   session: ActiveSession;

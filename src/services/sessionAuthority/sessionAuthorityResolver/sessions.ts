@@ -1,22 +1,10 @@
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import type { AttendanceRuntimeContext, OpenCanonicalSession } from '@/database/offlineV2';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { type ActiveSession, RUNTIME_CONTEXT_FIELDS } from '@/services/attendanceCore/activeSessionPointer';
 import { dropUndefined, finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
-
-/** Earlier builds filed some rows under the core's own name. It is nobody's id. */
-export const PLACEHOLDER_WORKER_ID = 'native_attendance_core';
-
-export const RUNTIME_CONTEXT_FIELDS = [
-  'runtimeCandidateKey',
-  'runtimeSiteName',
-  'candidateId',
-  'candidateRole',
-  'automationLifecycleKind',
-  'boundaryPhase',
-] as const satisfies readonly (keyof AttendanceRuntimeContext)[];
 
 /** The server's open time entry of a worker. */
 export interface ServerOpenEntry {

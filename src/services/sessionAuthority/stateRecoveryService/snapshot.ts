@@ -1,21 +1,17 @@
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import {
+  type ActiveSession,
+  PLACEHOLDER_WORKER_ID,
+  RUNTIME_CONTEXT_FIELDS,
+} from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-
-/** Under which the native core records before it knows whose phone it is on. */
-const SYNTHETIC_WORKER = 'native_attendance_core';
 
 const OPTIONAL_TEXTS = [
   'projectName',
   'localEntryId',
   'offlineV2SessionId',
   'offlineV2EntryId',
-  'runtimeCandidateKey',
-  'runtimeSiteName',
-  'candidateId',
-  'candidateRole',
-  'automationLifecycleKind',
-  'boundaryPhase',
+  ...RUNTIME_CONTEXT_FIELDS,
 ] as const;
 
 const STATUSES = ['active', 'completed', 'recovered'] as const;
@@ -69,7 +65,7 @@ function toNumber(value: unknown): number | null {
 
 export function isRealWorker(workerId: unknown, currentWorker: string | null): boolean {
   const worker = trimmedOrNull(workerId);
-  return worker !== null && worker !== SYNTHETIC_WORKER && (currentWorker === null || worker === currentWorker);
+  return worker !== null && worker !== PLACEHOLDER_WORKER_ID && (currentWorker === null || worker === currentWorker);
 }
 
 /** Null for anything that is no whole snapshot of this worker. */

@@ -1,5 +1,6 @@
 import '@/services/offlineSync/testing/backendAddress';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -98,9 +99,10 @@ test('a check-out that no queue takes is kept, and sent after the next synchroni
   Object.assign(engine, { queueChange });
   engine.status.isOnline = true;
   await service.initialize();
-  await new Promise((done) => setTimeout(done, 100));
-  await engine.pushChanges();
-  expect(visitsSince(began)).toEqual([Date.parse(answer.entry!.checkOut!)]);
+  await until(async () => {
+    await engine.pushChanges();
+    expect(visitsSince(began)).toEqual([Date.parse(answer.entry!.checkOut!)]);
+  });
   expect((await keyValue.getAllKeys()).filter((key) => key.startsWith('@checkout_needs_review_'))).toEqual([]);
 });
 

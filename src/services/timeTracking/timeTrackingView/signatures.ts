@@ -1,3 +1,4 @@
+import { RUNTIME_CONTEXT_FIELDS } from '@/services/attendanceCore/activeSessionPointer';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import type { ActiveSession, AuthoritySnapshot } from '../timeTrackingService/types';
 
@@ -5,12 +6,7 @@ const SHOWN_OF_SESSION = [
   'workerId',
   'projectId',
   'projectName',
-  'runtimeCandidateKey',
-  'runtimeSiteName',
-  'candidateId',
-  'candidateRole',
-  'automationLifecycleKind',
-  'boundaryPhase',
+  ...RUNTIME_CONTEXT_FIELDS,
   'checkInTime',
   'checkInLocation',
   'date',
