@@ -1,6 +1,6 @@
 import { chainOf } from '../rules/recovery/packs';
 import { pointsOf } from '../rules/recovery/points';
-import { authorityGenerationOf } from '../rules/recovery/restores';
+import { authorityGenerationOf, isOpen } from '../rules/recovery/restores';
 import type { ControlParts } from './parts';
 
 /** What the worker reads to the office from the screen. */
@@ -43,11 +43,12 @@ export function recoveryControls({ store }: ControlParts) {
           })),
       ).value,
 
-    /** Once only: an approval is undone by nobody but the worker. */
+    /** What was approved can be rejected until attendance has moved: the phone that asked may be lost too. */
     decideRestore: ({ restoreId, outcome }: { restoreId: string; outcome: 'approved' | 'rejected' }) =>
       store.transact((db) => {
         const restore = db.get('recoveryRestores', restoreId);
-        if (restore?.status !== 'requested') throw new Error('This request no longer waits for a decision');
+        const isUndecided = restore && isOpen(restore) && restore.status !== outcome;
+        if (!isUndecided) throw new Error('This request no longer waits for a decision');
         const decision = { outcome, authorityGeneration: authorityGenerationOf(db, restore.workerId) };
         db.patch('recoveryRestores', restoreId, { status: outcome, decision, revision: restore.revision + 1 });
       }),

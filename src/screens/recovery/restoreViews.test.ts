@@ -27,7 +27,8 @@ test.each<State>([
   ['rejected', draft, receipt('rejected'), false, ['canBrowse']],
   ['transfer_pending', moving, receipt('approved'), true, ['canContinue']],
   ['transfer_pending', draft, receipt('approved', { transfer: {} }), true, ['canContinue']],
-  ['transfer_pending', moving, receipt('cancelled'), false, []],
+  ['release_pending', moving, receipt('rejected'), true, ['canFinishCancel']],
+  ['rejected', moving, receipt('rejected'), false, ['canBrowse']],
   ['transfer_pending', moving, null, true, []],
 ])('%s offers what can be done next', (kind, saved, answered, capturePaused, can) => {
   const view = deriveRestoreRequestView({ draft: saved, receipt: answered, capturePaused });

@@ -77,10 +77,10 @@ interface RequestState {
 
 function requestKind({ draft, receipt, capturePaused, isOfOtherCompany }: RequestState): RequestKind {
   if (isOfOtherCompany) return 'other_company';
-  if (draft?.transfer || receipt?.transfer) return 'transfer_pending';
   if (receipt?.status === 'cancelled' || receipt?.status === 'rejected') {
     return capturePaused ? 'release_pending' : receipt.status;
   }
+  if (draft?.transfer || receipt?.transfer) return 'transfer_pending';
   if (draft?.cancellation) {
     const isOutdated = receipt && draft.cancellation.expectedRevision !== receipt.revision;
     return isOutdated ? 'cancellation_changed' : 'cancellation_pending';

@@ -36,9 +36,9 @@ export function RecoveryCard({ workerId, act }: CardProps) {
           detail: `The copy of ${moment(copyVerifiedAt)}`,
           state: status,
           isGood: status === 'approved' || status === 'transferred',
-          buttons: status === 'requested' && (
+          buttons: (status === 'requested' || status === 'approved') && (
             <>
-              {decision(restoreId, 'approved', 'Approve')}
+              {status === 'requested' && decision(restoreId, 'approved', 'Approve')}
               {decision(restoreId, 'rejected', 'Reject')}
             </>
           ),

@@ -44,9 +44,10 @@ export function createAttendanceRestoreClient(dependencies: RestoreClientDepende
       demand(isRestoreCandidate(candidate), 'recovery_restore_source_invalid');
       const { draft, status, send, saveAndSend } = await beginCall(dependencies);
       if (draft) {
-        demand(!draft.transfer, TRANSFER_PENDING);
         const receipt = await status(draft);
+        // A closed request moves nothing any more, even when this phone had already asked for it.
         if (!receipt || !isTerminalReceipt(receipt)) {
+          demand(!draft.transfer, TRANSFER_PENDING);
           demand(!draft.cancellation, CANCEL_PENDING);
           demand(isSameSource(draft.candidate, candidate), 'recovery_restore_active');
           return send(draft);
@@ -95,8 +96,8 @@ export function createAttendanceRestoreClient(dependencies: RestoreClientDepende
       const { authority, draft, saveAndSend } = await beginCall(dependencies);
       demand(draft, NOT_STARTED);
       const { restoreId, revision, transfer } = checkedReceipt(receipt, authority, draft);
-      demand(!draft.transfer && !transfer, TRANSFER_PENDING);
       if (isTerminalReceipt(receipt)) return receipt;
+      demand(!draft.transfer && !transfer, TRANSFER_PENDING);
       const stored = draft.cancellation;
       const isRepeat = stored?.restoreId === restoreId && stored.expectedRevision === revision;
       const cancellation = isRepeat ? stored : { operationId: randomId(), restoreId, expectedRevision: revision };

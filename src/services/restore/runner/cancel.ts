@@ -21,7 +21,8 @@ export async function cancelRestore(
   const work = watchedWork(authority, isForeground);
   const { step } = work;
   const { draft, receipt } = await readShownRequest(dependencies, work, authority, shown);
-  demand(!draft.transfer && !receipt.transfer, 'recovery_restore_transfer_pending');
+  const mayHaveMoved = !isTerminalReceipt(receipt) && (draft.transfer || receipt.transfer);
+  demand(!mayHaveMoved, 'recovery_restore_transfer_pending');
 
   const hold = await step(local.read());
   demand(!hold || (isOfSameOwner(hold, authority) && hold.restoreId === receipt.restoreId), HOLD_CHANGED);

@@ -102,6 +102,21 @@ test('room that suffices for the checks but not for the ledger stops the restore
   expect(await attendanceRestoreForeground.inspect()).toMatchObject({ receipt, capturePaused: false });
 });
 
+test('a move that the office stopped in the last moment gives the phone back, and another copy can be asked for', async () => {
+  const receipt = await world.approvedRestore();
+  const { restoreId } = receipt;
+  const onProgress = ({ stage }: RestoreForegroundStage) => {
+    if (stage === 'transferring') world.backend().controls.decideRestore({ restoreId, outcome: 'rejected' });
+  };
+  const stopped = attendanceRestoreForeground.run(receipt, 'restore', { isForeground, onProgress });
+  await expect(stopped).rejects.toThrow('recovery_restore_revision');
+  expect(await attendanceRestoreForeground.inspect()).toMatchObject({ draft: { transfer: {} }, capturePaused: true });
+  expect((await attendanceRestoreForeground.cancel(receipt, isForeground)).status).toBe('rejected');
+  expect(await readHold()).toBeNull();
+  const [newest] = (await attendanceRestoreService.list(null)).candidates;
+  expect((await attendanceRestoreService.request(newest!)).status).toBe('requested');
+});
+
 test('a request that was cancelled while attendance was held gives it back, and another copy can be restored', async () => {
   const receipt = await world.approvedRestore();
   const transfer = jest.spyOn(attendanceRestoreService, 'transfer').mockRejectedValue(new Error('offline'));
