@@ -15,14 +15,8 @@ import {
 import { useAuthStore } from '@/store/authStore';
 import { connectAttendanceRecords } from './attendanceRecords';
 
-const { backend } = withSyncEngine();
+const { backend, signIn } = withSyncEngine();
 beforeAll(() => replaceOfflineSyncPartners(connectAttendanceRecords()));
-
-async function signIn(): Promise<string> {
-  const link = backend().controls.createSignInLink({ workerId: ION });
-  expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
-  return useAuthStore.getState().sessionToken!;
-}
 
 /** What a screen shows of the official entries. */
 async function shownEntries(sessionToken: string) {

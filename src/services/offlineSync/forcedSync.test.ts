@@ -5,12 +5,11 @@ import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
-import { useAuthStore } from '@/store/authStore';
 import { OfflineSyncService, replaceOfflineSyncPartners } from './offlineSyncService';
 import type { SyncResult } from './syncResult';
 import { ANDREI, COMPANY, HOUR, ION, outboxRows, recordVisit, SITE, withSyncEngine } from './testing';
 
-const { backend } = withSyncEngine();
+const { signIn } = withSyncEngine();
 const SENT: SyncResult = { success: true, pushed: 1, pulled: 0, activitySynced: 0, errors: [] };
 const { setTimeout: setTimer } = clock;
 let engine: OfflineSyncService;
@@ -22,7 +21,7 @@ beforeEach(async () => {
   engine = new OfflineSyncService();
   await offlineDb.clearAllData();
   await keyValue.multiRemove(['@time_tracking_active_session', '@sync_queue_dead_letter_v1']);
-  await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId: ION }));
+  await signIn();
 });
 
 async function giveUpVisit(): Promise<void> {

@@ -9,7 +9,7 @@ import { replaceSessionPartners, useAuthStore } from '@/store/authStore';
 import { offlineSyncService, replaceOfflineSyncPartners } from './offlineSyncService';
 import { ANDREI, HOUR, ION, outboxRows, recordVisit, withSyncEngine } from './testing';
 
-const { backend } = withSyncEngine();
+const { backend, signIn } = withSyncEngine();
 const session = useAuthStore.getState;
 
 replaceOfflineSyncPartners({ offlineDb });
@@ -26,11 +26,6 @@ beforeEach(async () => {
   await signIn(ION);
 });
 const { clearAllDataWhenSent: clearWhenSent } = offlineV2Store;
-
-async function signIn(workerId: string): Promise<void> {
-  const link = backend().controls.createSignInLink({ workerId });
-  expect(await session().loginWithToken(link)).toMatchObject({ success: true });
-}
 
 const hoursAgo = (hours: number) => clock.now() - hours * HOUR;
 

@@ -4,14 +4,13 @@ import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
-import { useAuthStore } from '@/store/authStore';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '../testing';
 
 /** A phone without the attendance ledger, where this queue carries the attendance itself. */
 process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
 
-const { backend, time } = withSyncEngine();
+const { backend, time, signIn } = withSyncEngine();
 const STUCK_MS = 301_000;
 const CHECK_IN = 'timeEntries:checkIn';
 const CHECK_OUT = 'timeEntries:checkOut';
@@ -28,11 +27,6 @@ beforeEach(async () => {
   time.passed += 24 * HOUR;
   await signIn(ION);
 });
-
-async function signIn(workerId: string): Promise<void> {
-  const link = backend().controls.createSignInLink({ workerId });
-  expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
-}
 
 /** What a pass does with this queue, some minutes after the last one. */
 async function pass() {

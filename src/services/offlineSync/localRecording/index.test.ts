@@ -4,12 +4,11 @@ import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
-import { useAuthStore } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { HOUR, ION, SITE, withSyncEngine } from '../testing';
 
-const { backend, time } = withSyncEngine();
+const { backend, time, signIn } = withSyncEngine();
 const commitCheckOut = offlineV2Store.commitCheckOut;
 let engine: OfflineSyncService;
 
@@ -18,7 +17,7 @@ replaceOfflineSyncPartners({ offlineDb });
 beforeEach(async () => {
   engine = new OfflineSyncService();
   Object.assign(offlineV2Store, { commitCheckOut });
-  await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId: ION }));
+  await signIn();
 });
 
 async function entries() {

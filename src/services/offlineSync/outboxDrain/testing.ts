@@ -1,5 +1,4 @@
 import { clock } from '#platform/clock';
-import { useAuthStore } from '@/store/authStore';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { createEngine, HOUR, ION, outboxRows, recordVisit, type Visit, withSyncEngine } from '../testing';
 
@@ -17,12 +16,7 @@ export function replace<Name extends keyof OfflineSyncService>(
 
 /** Visits on the phone's real ledger, and a real deployment to send them to. */
 export function withDrain() {
-  const { backend, time } = withSyncEngine();
-
-  async function signIn(workerId: string): Promise<void> {
-    const link = backend().controls.createSignInLink({ workerId });
-    expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
-  }
+  const { backend, time, signIn } = withSyncEngine();
 
   /** What the server holds of the visits that were recorded here. */
   function visitsOnServer(recorded: Visit[]): Visit[] {

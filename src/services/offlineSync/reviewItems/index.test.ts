@@ -3,11 +3,10 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
-import { useAuthStore } from '@/store/authStore';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, outboxRows, recordVisit, SITE, withSyncEngine } from '../testing';
 
-const { backend, time } = withSyncEngine();
+const { time, signIn } = withSyncEngine();
 const POINTER = '@time_tracking_active_session';
 let engine: OfflineSyncService;
 
@@ -17,7 +16,7 @@ beforeEach(async () => {
   engine = new OfflineSyncService();
   await offlineDb.clearAllData();
   await keyValue.multiRemove([POINTER, '@sync_queue_dead_letter_v1']);
-  await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId: ION }));
+  await signIn();
 });
 
 /** One more visit that was given up for this reason. Answers the time of its check-in. */

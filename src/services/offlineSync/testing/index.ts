@@ -8,8 +8,10 @@ import { webSocket } from '#platform/webSocket';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { convex, createBackendClient } from '@/services/foundation/convex';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { useAuthStore } from '@/store/authStore';
 import { OfflineSyncService } from '../offlineSyncService';
 import { BACKEND_PORT } from './backendAddress';
+import { ION } from './visits';
 
 export * from './visits';
 
@@ -56,7 +58,16 @@ export function withSyncEngine() {
   });
   afterEach(() => jest.restoreAllMocks());
 
-  return { backend: () => backend, time };
+  return {
+    backend: () => backend,
+    time,
+    /** Answers the session's token. */
+    async signIn(workerId: string = ION): Promise<string> {
+      const link = backend.controls.createSignInLink({ workerId });
+      expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
+      return useAuthStore.getState().sessionToken!;
+    },
+  };
 }
 
 /** An engine of its own, whose neighbouring groups only note what they are told. */

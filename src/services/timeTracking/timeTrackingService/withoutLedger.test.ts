@@ -9,7 +9,6 @@ import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '@/services/offlineSync/testing';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
-import { useAuthStore } from '@/store/authStore';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { TimeTrackingService } from '.';
 import { replaceTimeTrackingPartners } from './partners';
@@ -18,7 +17,7 @@ import { replaceTimeTrackingPartners } from './partners';
 process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
 
 const MINUTE = HOUR / 60;
-const { backend, time } = withSyncEngine();
+const { backend, time, signIn } = withSyncEngine();
 replaceOfflineSyncPartners({ offlineDb });
 
 let engine: OfflineSyncService;
@@ -41,8 +40,7 @@ beforeEach(async () => {
   startProcess();
   // Each test has a morning of its own: at night its hour of work would end on another day.
   time.passed += getRomaniaDayStart(toRomaniaDateKey(clock.now())) + 32 * HOUR - clock.now();
-  const link = backend().controls.createSignInLink({ workerId: ION });
-  expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
+  await signIn();
 });
 afterEach(() => stateRecoveryService.discardRecovery());
 
