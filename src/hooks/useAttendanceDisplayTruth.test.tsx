@@ -1,3 +1,4 @@
+import '@simulator/testing/coreOnBoard';
 import { HOUR, MINUTE, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { attendanceCoreModule } from '@/services/attendanceCore';
@@ -7,12 +8,6 @@ import { CAME, withNativeAttendance } from '@/services/offlineSync/nativeRoad/te
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAttendanceDisplayTruth } from './useAttendanceDisplayTruth';
 import { useLocalAttendanceHistory } from './useLocalAttendanceHistory';
-
-jest.mock('#platform/attendanceCore', () => ({
-  get attendanceCore() {
-    return jest.requireActual('@/services/attendanceCore/testing').attendanceCorePort;
-  },
-}));
 
 const current = withNativeAttendance();
 const answers: Record<string, unknown> = {};
