@@ -168,6 +168,15 @@ export class MobileAgentV1EncryptedDatabaseOpener {
     }
   }
 
+  /** For a database whose content can be fetched again: the next opening begins an empty one. */
+  async discard(): Promise<void> {
+    const { sqlite, fileSystem } = this.requireDependencies();
+    const { primaryPath } = this.pathsIn(sqlite, 'Database directory is unavailable');
+    // A journal that outlived its file could be rolled back into the next one.
+    await fileSystem.remove(toFileUri(`${primaryPath}-journal`));
+    await deleteFileSet(fileSystem, primaryPath);
+  }
+
   /** The key to attach a file of this profile with, wherever it was moved: empty for a plaintext one. */
   async keyForFile(path: string): Promise<string> {
     const { fileSystem, secureStore } = this.requireDependencies();

@@ -1,4 +1,6 @@
 import '@/services/recovery/testing/deployment';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
@@ -17,6 +19,9 @@ const VISITS = [
   { by: 'core', hoursAgo: 2 },
 ] as const;
 
+/** The ledger is about to be filled. */
+const FILLING = { matching: 'DELETE FROM schema_meta WHERE key = ? AND value = ?' };
+
 /** In the order of a restore; each process goes on where the one before died. */
 const DEATHS: Partial<StorageFault>[] = [
   { matching: 'INTO restore_packs_v1', after: 2 },
@@ -24,11 +29,17 @@ const DEATHS: Partial<StorageFault>[] = [
   // The move is about to be written down, and asked for.
   { matching: 'INSERT OR REPLACE INTO schema_meta' },
   { matching: 'INTO restore_candidate_receipts_v1' },
-  // The ledger is about to be filled.
-  { matching: 'DELETE FROM schema_meta WHERE key = ? AND value = ?' },
+  FILLING,
   // It is filled, and still held.
   { matching: 'DELETE FROM schema_meta WHERE key = ?', after: 1 },
 ];
+
+/** Attendance has moved by then: without its staging file, no phone could record. */
+function spoilStaging(folder: string): void {
+  const name = readdirSync(folder, { recursive: true }).find((one) => String(one).endsWith('staging_v1.db'));
+  const path = join(folder, String(name));
+  writeFileSync(path, readFileSync(path).fill(7, 8192, 16_384));
+}
 
 test('a restore that dies at every turn moves attendance once, and brings every hour to the office once', async () => {
   const { listEntries, decideRestore, listRestoreRequests } = world.backend().controls;
@@ -39,6 +50,7 @@ test('a restore that dies at every turn moves attendance once, and brings every 
   decideRestore({ restoreId: await newPhone.run(folder, 'request', session), outcome: 'approved' });
 
   for (const death of DEATHS) {
+    if (death === FILLING) spoilStaging(folder);
     const fault = { store: 'databases', operation: 'write', effect: 'die', ...death } as const;
     const end = await newPhone.run(folder, 'restore', session, [fault]).catch((error: Error) => error.message);
     expect([death, end]).toEqual([death, expect.stringContaining('SIGKILL')]);

@@ -3,6 +3,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import {
   type EncryptedDatabaseProfile,
   MobileAgentV1EncryptedDatabaseOpener,
+  MobileAgentV1EncryptionError,
 } from '@/database/encryptedDatabaseOpener';
 import { demand } from '@/services/recovery/formats';
 import { RESTORE_ATTENDANCE_RESERVE } from './limits';
@@ -18,7 +19,7 @@ export const RESTORE_STAGING_ENCRYPTION_PROFILE: EncryptedDatabaseProfile = {
 const FIRST_ROOM = 1_048_576;
 
 interface RestoreStagingClientOptions {
-  opener?: Pick<MobileAgentV1EncryptedDatabaseOpener, 'open'>;
+  opener?: Pick<MobileAgentV1EncryptedDatabaseOpener, 'open' | 'discard'>;
   availableBytes?(): Promise<number> | number;
 }
 
@@ -34,6 +35,15 @@ export function createRestoreStagingClient(options: RestoreStagingClientOptions 
     const free = await availableBytes();
     const suffices = Number.isFinite(free) && free >= RESTORE_ATTENDANCE_RESERVE + FIRST_ROOM;
     demand(suffices, 'recovery_restore_storage_reserve');
+    return openFile().catch(async (error) => {
+      if (!isUnreadable(error)) throw error;
+      // Once attendance has moved, no phone records until the restore ends. The server still has all of the copy.
+      await opener.discard();
+      return openFile();
+    });
+  }
+
+  async function openFile(): Promise<SqliteConnection> {
     const { db, confirmSuccessfulInitialization } = await opener.open({ migratePlaintext: true });
     try {
       await initializeRestoreStaging(db);
@@ -55,5 +65,8 @@ export function createRestoreStagingClient(options: RestoreStagingClientOptions 
     },
   };
 }
+
+const isUnreadable = (error: unknown) =>
+  error instanceof MobileAgentV1EncryptionError && ['database_unreadable', 'key_unavailable'].includes(error.code);
 
 export const restoreStagingClient = createRestoreStagingClient();
