@@ -8,6 +8,12 @@ import { owesRollback, rollBack } from './rollback';
  * the queue could land inside another caller's transaction and vanish with its rollback.
  */
 const inTurn = createChain();
+let writes = 0;
+
+/** Moves on with every write of this process, kept or not: what was read since the last move still holds. */
+export function countDatabaseWrites(): number {
+  return writes;
+}
 
 /**
  * Runs the body between BEGIN IMMEDIATE and COMMIT. The body awaits its own statements on this connection and nothing
@@ -29,7 +35,21 @@ export function runAtomicTransaction<T>(
     } catch (error) {
       await rollBack(connection).catch(() => undefined);
       throw new Error(`Atomic transaction failed [${label}]: ${errorText(error)}`);
+    } finally {
+      writes += 1;
     }
+  });
+}
+
+/** For reads that decide something: outside the queue they would see the rows of a transaction that may still fail. */
+export function runQueuedRead<T>(
+  connection: SqliteConnection,
+  work: (connection: SqliteConnection) => Promise<T>,
+): Promise<T> {
+  refuseToWaitForOneself('queued work');
+  return inTurn(async function queuedDatabaseWork() {
+    if (owesRollback(connection)) await rollBack(connection);
+    return await work(connection);
   });
 }
 
@@ -38,15 +58,14 @@ export function runQueuedWrite<T>(
   connection: SqliteConnection,
   work: (connection: SqliteConnection) => Promise<T>,
 ): Promise<T> {
-  refuseToWaitForOneself('queued write');
-  return inTurn(async function queuedDatabaseWork() {
-    if (owesRollback(connection)) await rollBack(connection);
-    return await work(connection);
+  return runQueuedRead(connection, async () => {
+    try {
+      return await work(connection);
+    } finally {
+      writes += 1;
+    }
   });
 }
-
-/** For reads that decide something: outside the queue they would see the rows of a transaction that may still fail. */
-export const runQueuedRead = runQueuedWrite;
 
 /**
  * A body that waits for another turn of the queue waits for ever, and every local database with it. Development engines

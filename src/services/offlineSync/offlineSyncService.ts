@@ -50,7 +50,7 @@ import { prepareOfflineV2ReceiptItem } from './outboxDrain/preparation';
 import { refreshSessionTokenForReceiptRetry, sendAttendanceReceiptOperations } from './outboxDrain/receiptSend';
 import { pushOfflineV2Item, pushOfflineV2ItemViaReceipt } from './outboxDrain/singlePush';
 import { sync } from './pass';
-import { updatePendingCounts } from './pendingCounts';
+import { type Recounts, updatePendingCounts } from './pendingCounts';
 import { pullData } from './pull';
 import * as bootstrap from './pull/bootstrap';
 import { pullOfficialAttendanceChanges } from './pull/officialAttendance';
@@ -145,7 +145,7 @@ export class OfflineSyncService {
   readonly lastCheckInTimeByActor = new Map<string, number>();
   readonly lastCheckOutTimeByEntry = new Map<string, number>();
   /** A recount that ends after a later one tells nothing new. */
-  readonly recounts = { started: 0, shown: 0 };
+  readonly recounts: Recounts = { started: 0, shown: 0, settled: null };
   onSessionErrorCallback: (() => void) | null = null;
   pendingSessionErrorNotification = false;
   onComplianceAlertsCallback: ((alerts: ComplianceAlert[]) => void) | null = null;

@@ -56,6 +56,27 @@ test("the worker's own work is counted apart from that of others", async () => {
   });
 });
 
+test('who comes by every few seconds has it counted anew only when something can have changed', async () => {
+  const read = jest.spyOn(engine.offlineV2Store!, 'getOutboxCountsForWorker');
+  const comeBy = async () => {
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    return [engine.getStatus().pendingCount, read.mock.calls.length];
+  };
+  expect([await comeBy(), await comeBy()]).toEqual([
+    [0, 1],
+    [0, 1],
+  ]);
+  await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
+  expect([await comeBy(), await comeBy()]).toEqual([
+    [1, 2],
+    [1, 2],
+  ]);
+  jest.spyOn(clock, 'monotonic').mockReturnValue(clock.monotonic() + 60_000);
+  expect(await comeBy()).toEqual([1, 3]);
+  await offlineDb.queueSyncOperation('create', 'daily_logs', 'log', { company_id: COMPANY, worker_id: ION });
+  expect(await comeBy()).toEqual([2, 4]);
+});
+
 test('a native core that does not answer may hold attendance', async () => {
   Object.assign(engine, { getNativeAttendanceOutboxRows: () => Promise.reject(new Error('silent')) });
   await engine.updatePendingCounts();

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { OutboxCounts, OutboxHealth } from '@/database/offlineV2';
 import { finiteOrNull } from '@/utils/plainData';
 import {
@@ -17,6 +18,15 @@ import { offlineSyncPartner } from './partners';
 import type { OfflineCapacityBudget, SyncStatus } from './status';
 
 const MAX_NATIVE_ROWS = 200;
+/** What waits also grows older, and the core may have written by itself. */
+const LONGEST_WITHOUT_RECOUNT_MS = 60_000;
+
+export interface Recounts {
+  started: number;
+  shown: number;
+  /** Of the last one that found all waiting work in the ledger, where every write is noticed. */
+  settled: { circumstances: string; at: number } | null;
+}
 
 export function getEmptyOfflineV2OutboxCounts(): OutboxCounts {
   return { pending: 0, retrying: 0, blockedAuth: 0, processing: 0, deadLetter: 0 };
@@ -38,6 +48,20 @@ export async function recount(engine: OfflineSyncService): Promise<void> {
   engine.notifyListeners();
 }
 
+function circumstancesOf(engine: OfflineSyncService): string {
+  const { isOnline } = engine.status;
+  const owner = [engine.getAuthenticatedCompanyId(), engine.getAuthenticatedWorkerId()];
+  return JSON.stringify([countDatabaseWrites(), ...owner, isOnline]);
+}
+
+/** For callers who come every few seconds: nothing has happened since the last recount that would change it. */
+export async function areCountsCurrent(engine: OfflineSyncService): Promise<boolean> {
+  const { settled } = engine.recounts;
+  if (!settled || clock.monotonic() - settled.at >= LONGEST_WITHOUT_RECOUNT_MS) return false;
+  const queue = await offlineSyncPartner('offlineDb').getSyncQueueDebug();
+  return queue.length === 0 && settled.circumstances === circumstancesOf(engine);
+}
+
 /**
  * Counts anew what waits on this phone, wherever it waits. Never rejects: when the ledger cannot be read the status keeps
  * what it knew, for a part of the numbers would pass for all.
@@ -47,6 +71,7 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
   recounts.started += 1;
   const number = recounts.started;
   try {
+    const circumstances = circumstancesOf(engine);
     const now = clock.now();
     const owner = { companyId: engine.getAuthenticatedCompanyId(), workerId: engine.getAuthenticatedWorkerId() };
     const legacy = await countLegacy(engine, owner.workerId);
@@ -63,6 +88,9 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
       legacy.critical + expired.replayableCritical + ledger.active + native.depth + (pointer?.critical ? 1 : 0);
     if (number < recounts.shown) return;
     recounts.shown = number;
+    const beyondLedger = legacy.depth + legacy.foreign + expired.replayableTotal + native.depth;
+    const isSettled = beyondLedger === 0 && !pointer?.critical;
+    recounts.settled = isSettled ? { circumstances, at: clock.monotonic() } : null;
     Object.assign(engine.status, {
       pendingCount: legacy.pending + ledger.active + native.depth,
       failedCount: legacy.failed,

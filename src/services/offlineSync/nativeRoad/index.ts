@@ -4,6 +4,7 @@ import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/service
 import { errorText } from '@/utils/errorText';
 import { recordsOf, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
+import { areCountsCurrent } from '../pendingCounts';
 import { logRuntimeEvent } from '../reporting';
 import { isForeign, materializeRow, openLedger, workerOf } from './rowSettlement';
 import type { MaterializationOptions, NativeMaterializationResult } from './types';
@@ -21,8 +22,11 @@ export async function materializeAttendanceCoreOutboxToLocal(
   options: Partial<MaterializationOptions> = {},
 ): Promise<Result> {
   const result = await engine.pushAttendanceCoreOutbox(limit, options);
+  const hasFoundNothing = result.rowResults.length === 0 && result.errors.length === 0;
   if (!result.deferred) {
     try {
+      // The screens' watch over the core comes by every few seconds.
+      if (hasFoundNothing && (await areCountsCurrent(engine))) return result;
       await engine.updatePendingCounts();
       engine.notifyListeners();
     } catch {

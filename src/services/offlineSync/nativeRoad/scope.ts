@@ -64,10 +64,11 @@ export async function getBlockingStartupConvergenceRun(
   const store = engine.offlineV2Store;
   if (!worker || !companyId || !store) return null;
 
-  const blocking = await store.getBlockingAuthorityConvergenceRun(companyId, worker).catch(() => null);
-  if (isStartupConvergenceRunBlockingNativeMaterialization(blocking)) return blocking;
-  const active = await store.getActiveAuthorityConvergenceRun(companyId, worker).catch(() => null);
-  return isStartupConvergenceRunBlockingNativeMaterialization(active) ? active : null;
+  const run = await store
+    .getBlockingAuthorityConvergenceRun(companyId, worker)
+    .catch(() => store.getActiveAuthorityConvergenceRun(companyId, worker))
+    .catch(() => null);
+  return isStartupConvergenceRunBlockingNativeMaterialization(run) ? run : null;
 }
 
 function isStartupConvergenceRunBlockingNativeMaterialization(run: AuthorityConvergenceRunRow | null): boolean {

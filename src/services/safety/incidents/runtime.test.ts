@@ -74,6 +74,16 @@ test('a fall is stored while the next cycle reads the visit, and while that read
   expect(sendReport).toHaveBeenCalledTimes(2);
 });
 
+test('the cycles of a quiet hour leave the outbox alone, until something is written', async () => {
+  const claim = jest.spyOn(outbox, 'claimNextDue');
+  for (let cycle = 0; cycle < 3; cycle += 1) await runtime.reconcile(ION);
+  expect(claim).not.toHaveBeenCalled();
+  const ids = { outboxId: 'another-way:outbox', operationId: 'another-way:op', idempotencyKey: 'another-way:key' };
+  await outbox.enqueueReport({ ...fall('by-another-way'), ...ids, companyId: 'firm' });
+  await runtime.reconcile(ION);
+  await expectRows({ state: 'accepted' });
+});
+
 test('nothing is stored for another worker, after a stop or under another session', async () => {
   const { report } = watched!;
   await expect(report({ ...fall('a'), workerId: 'mihai' })).rejects.toThrow('safety_incident_context_mismatch');

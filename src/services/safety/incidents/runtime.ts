@@ -1,6 +1,7 @@
 import { clock, type TimerHandle } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { redactSecretsInString } from '@/config/redaction';
+import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { SafetyIncidentOutboxRepository, SafetyIncidentOutboxRow } from '@/database/offlineV2';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
@@ -62,6 +63,8 @@ export class SafetyIncidentRuntime {
   private releasedAuthKey: string | null = null;
   private pass: { key: string; done: Promise<void> } | null = null;
   private wake: { at: number; timer: TimerHandle } | null = null;
+  /** Whose rows the wake timer is set for, as of which write. */
+  private settled: { key: string; writes: number } | null = null;
 
   constructor(private readonly dependencies: SafetyRuntimeDependencies) {}
 
@@ -74,6 +77,7 @@ export class SafetyIncidentRuntime {
   clearAuthenticatedContext(): void {
     this.context = null;
     this.releasedAuthKey = null;
+    this.settled = null;
     this.cancelWakeTimer();
     this.stopMonitoring();
   }
@@ -86,7 +90,7 @@ export class SafetyIncidentRuntime {
     const context = { ...given };
     const { companyId, workerId } = context;
     this.context = context;
-    this.startDrain(context);
+    if (!this.isSettled(context)) this.startDrain(context);
     if (!context.allowForegroundDetection) return detector.stopMonitoring();
 
     const visit = await getOpenSession(companyId, workerId);
@@ -171,6 +175,10 @@ export class SafetyIncidentRuntime {
     return this.context !== null && contextKey(this.context) === contextKey(context);
   }
 
+  private isSettled(context: Context): boolean {
+    return this.settled?.key === contextKey(context) && this.settled.writes === countDatabaseWrites();
+  }
+
   private cancelWakeTimer(): void {
     clock.clearTimeout(this.wake?.timer);
     this.wake = null;
@@ -178,11 +186,14 @@ export class SafetyIncidentRuntime {
 
   private async scheduleNextWake(context: Context): Promise<void> {
     if (!this.isCurrent(context)) return;
+    const settled = { key: contextKey(context), writes: countDatabaseWrites() };
     const at = await this.dependencies
       .getOutbox()
       .then((outbox) => outbox.getNextWakeAt(context.companyId, context.workerId))
       .catch(() => clock.now() + WAKE_WHEN_UNREADABLE_MS);
-    if (!this.isCurrent(context) || (at !== null && this.wake && this.wake.at <= at)) return;
+    if (!this.isCurrent(context)) return;
+    this.settled = settled;
+    if (at !== null && this.wake && this.wake.at <= at) return;
     this.cancelWakeTimer();
     if (at === null) return;
     const wakeUp = () => {
