@@ -66,13 +66,14 @@ export function SessionExpiredModal({
       )}
       <View style={styles.buttons}>
         <Button
+          isHalf
           variant="secondary"
           label={copy('Mai târziu')}
           isDisabled={!isDismissable}
           onPress={onDismiss}
           style={styles.button}
         />
-        <Button label={copy('Autentificare')} onPress={signInAgain} style={[styles.button, styles.emphasised]} />
+        <Button isHalf label={copy('Autentificare')} onPress={signInAgain} style={[styles.button, styles.emphasised]} />
       </View>
     </DialogFrame>
   );
@@ -106,7 +107,7 @@ const styles = StyleSheet.create({
     marginTop: 10,
   },
   warning: { color: TONES.amber.base },
-  buttons: { flexDirection: 'row', gap: 10, marginTop: 24 },
-  button: { flex: 1, paddingHorizontal: 12 },
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: 10, marginTop: 24 },
+  button: { paddingHorizontal: 12 },
   emphasised: { backgroundColor: INK_SURFACES.text, borderColor: INK_SURFACES.text },
 });

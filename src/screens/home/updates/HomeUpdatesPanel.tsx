@@ -111,9 +111,9 @@ function Doors({ open }: HomeUpdates) {
           key={route}
           accessibilityLabel={spoken}
           label={label}
+          isHalf
           onPress={() => open(route)}
           size="sm"
-          style={styles.door}
           variant="secondary"
         >
           <Icon name={icon} size={18} color={INK_SURFACES.text} />
@@ -125,5 +125,4 @@ function Doors({ open }: HomeUpdates) {
 
 const styles = StyleSheet.create({
   doors: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
-  door: { flexGrow: 1, minWidth: 120 },
 });
