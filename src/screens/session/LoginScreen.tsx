@@ -28,6 +28,8 @@ export function LoginScreen() {
   const [error, setError] = useState<string | null>(null);
   // Not the one who signs in here: he is led on.
   const [signedIn] = useState(() => signedInUser(useAuthStore.getState()));
+  // Whoever is sent here from his work would not know why.
+  const hasExpired = useAuthStore((session) => session.needsReLogin);
   // Already set when a second press comes before the screen is drawn again.
   const isSubmitting = useRef(false);
 
@@ -81,6 +83,11 @@ export function LoginScreen() {
             <FontScaleText style={[type.muted, type.centred]}>{copy('Pontajul tău, simplu și corect.')}</FontScaleText>
           </View>
 
+          {hasExpired && (
+            <FontScaleText accessibilityRole="alert" style={[type.warning, type.centred]}>
+              {copy('Sesiunea a expirat. Autentifică-te din nou.')}
+            </FontScaleText>
+          )}
           <View accessible style={[layout.card, layout.row, styles.workerWay]} testID="login-worker-way">
             <Icon name="key-outline" size={28} color={GN_ACCENTS.lime} />
             <View style={layout.grow}>
@@ -124,7 +131,7 @@ export function LoginScreen() {
             autoCorrect={false}
             autoComplete="current-password"
             placeholder="••••••••"
-            endIcon="eye-off-outline"
+            endIcon="lock-closed-outline"
             onSubmitEditing={handleLogin}
           />
           {error !== null && (
