@@ -3,7 +3,7 @@ import { attendanceCorePartner } from '../partners';
 import { type AttendanceCaptureRequest, getAttendanceCaptureEligibility } from './eligibility';
 import { getAttendancePrivacyNow } from './privacyClock';
 
-const SAME_DAY_PAUSE_MS = 300_000;
+const REPEAT_PAUSE_MS = 300_000;
 const SAME_WORKER_PAUSE_MS = 20_000;
 const MAX_KEYS = 32;
 
@@ -12,9 +12,15 @@ class FetchTimes {
 
   constructor(private readonly pauseMs: number) {}
 
-  isRecent(key: string, now: number): boolean {
+  /** Null when it was never fetched, or under a clock that was ahead. */
+  ageOf(key: string, now: number): number | null {
     const age = now - (this.times.get(key) ?? Number.NaN);
-    return age >= 0 && age < this.pauseMs;
+    return age >= 0 ? age : null;
+  }
+
+  isRecent(key: string, now: number): boolean {
+    const age = this.ageOf(key, now);
+    return age !== null && age < this.pauseMs;
   }
 
   record(key: string, now: number): void {
@@ -26,8 +32,34 @@ class FetchTimes {
   }
 }
 
-const fetchedDays = new FetchTimes(SAME_DAY_PAUSE_MS);
+const fetchedDays = new FetchTimes(REPEAT_PAUSE_MS);
 const fetchedWorkers = new FetchTimes(SAME_WORKER_PAUSE_MS);
+/** However many days stay uncovered, one of them is asked for again at a time. */
+const repeatedWorkers = new FetchTimes(REPEAT_PAUSE_MS);
+
+interface UncoveredDay {
+  worker: string;
+  day: string;
+  age: number | null;
+}
+
+/** A day that was not asked for yet, else the one whose answer is the oldest. */
+function findUncoveredDay(requests: readonly AttendanceCaptureRequest[], now: number): UncoveredDay | null {
+  const today = toRomaniaDateKey(now);
+  let oldest: UncoveredDay | null = null;
+  for (const request of requests) {
+    if (!Number.isFinite(request.at) || request.at <= 0) continue;
+    const { allowed, companyId, workerId } = getAttendanceCaptureEligibility(request);
+    if (allowed || !companyId || !workerId) continue;
+    const day = toRomaniaDateKey(request.at);
+    const worker = `${companyId}:${workerId}`;
+    if (!day || day >= today || fetchedDays.isRecent(`${worker}:${day}`, now)) continue;
+    const age = fetchedDays.ageOf(`${worker}:${day}`, now);
+    if (age === null) return { worker, day, age };
+    if (age > (oldest?.age ?? 0)) oldest = { worker, day, age };
+  }
+  return oldest;
+}
 
 /**
  * Learns from the server what was allowed on an earlier day, when evidence of that day is not covered yet: one day at
@@ -36,20 +68,16 @@ const fetchedWorkers = new FetchTimes(SAME_WORKER_PAUSE_MS);
 export async function ensureAttendanceCaptureHistory(requests: readonly AttendanceCaptureRequest[]): Promise<void> {
   try {
     const now = getAttendancePrivacyNow();
-    const today = toRomaniaDateKey(now);
-    for (const request of requests) {
-      if (!Number.isFinite(request.at) || request.at <= 0) continue;
-      const { allowed, companyId, workerId } = getAttendanceCaptureEligibility(request);
-      if (allowed || !companyId || !workerId) continue;
-      const day = toRomaniaDateKey(request.at);
-      const worker = `${companyId}:${workerId}`;
-      if (!day || day >= today || fetchedDays.isRecent(`${worker}:${day}`, now)) continue;
-      if (fetchedWorkers.isRecent(worker, now)) return;
-      fetchedDays.record(`${worker}:${day}`, now);
-      fetchedWorkers.record(worker, now);
-      await attendanceCorePartner('pontajModeService').ensureCapturePrivacyDay(day);
-      return;
+    const uncovered = findUncoveredDay(requests, now);
+    if (!uncovered || fetchedWorkers.isRecent(uncovered.worker, now)) return;
+    const { worker, day, age } = uncovered;
+    if (age !== null) {
+      if (repeatedWorkers.isRecent(worker, now)) return;
+      repeatedWorkers.record(worker, now);
     }
+    fetchedDays.record(`${worker}:${day}`, now);
+    fetchedWorkers.record(worker, now);
+    await attendanceCorePartner('pontajModeService').ensureCapturePrivacyDay(day);
   } catch {
     // The evidence waits on the phone: a later pass asks again.
   }

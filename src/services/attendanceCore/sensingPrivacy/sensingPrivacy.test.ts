@@ -319,6 +319,23 @@ it('asks the server what was allowed on an earlier day, seldom', async () => {
   expect(modeService.ensureCapturePrivacyDay.mock.calls).toEqual([['2026-06-14'], ['2026-06-13'], ['2026-06-14']]);
 });
 
+it('asks no more often for many days that stay uncovered than for one', async () => {
+  const phone = new PhoneWithCore();
+  onBoard.phone = phone;
+  phone.learnServerTime();
+  phone.now = at(24 * 60);
+  const days = Array.from({ length: 20 }, (_, day) => ({ at: phone.now - (day + 1) * 24 * HOUR }));
+  const callsOf = async (ms: number) => {
+    modeService.ensureCapturePrivacyDay.mockClear();
+    for (const end = phone.now + ms; phone.now < end; phone.now += 20_000) await ensureAttendanceCaptureHistory(days);
+    return modeService.ensureCapturePrivacyDay.mock.calls.flat();
+  };
+  expect(new Set(await callsOf(5 * MINUTE)).size).toBe(15);
+  await callsOf(2 * MINUTE);
+  const again = await callsOf(HOUR);
+  expect([again.length, new Set(again).size]).toEqual([12, 12]);
+});
+
 it('lets nobody train models on workers', () => {
   expect(hasModelTrainingAuthorization()).toBe(false);
 });
