@@ -21,7 +21,7 @@ import {
   type RestoredCandidate,
   sealCandidate,
 } from '../testing/candidate';
-import { RESTORE_ACTIVATION_KEY, readActivatedRestore, restoreActivationTarget } from '.';
+import { readActivatedRestore, restoreActivationKey, restoreActivationTarget } from '.';
 
 const world = withRestores();
 const TABLES = [...RECOVERY_EXPORT_SOURCES.map(({ table }) => table), 'operation_journal_v2'];
@@ -80,7 +80,7 @@ describe('the ledger of this phone', () => {
   });
   afterEach(async () => {
     await releaseRestoreCaptureHold(ledger, hold(), unwatched);
-    await ledger.run('DELETE FROM schema_meta WHERE key = ?', [RESTORE_ACTIVATION_KEY]);
+    await ledger.run('DELETE FROM schema_meta WHERE key = ?', [restoreActivationKey(hold())]);
   });
 
   test('stays empty and held whenever room runs out, then holds everything, and a repeat changes nothing', async () => {
@@ -102,7 +102,7 @@ describe('the ledger of this phone', () => {
 
     expect(await restoreActivationTarget.use((target) => activate(target))).toEqual(receipt);
     expect(await countRows(ledger)).toEqual(restored);
-    const other = { ...hold(), restoreId: 'other' };
+    const other = { ...hold(), workerId: 'other' };
     await expect(readActivatedRestore(ledger, other, transfer, digest)).rejects.toThrow('activation_conflict');
   });
 

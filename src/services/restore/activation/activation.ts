@@ -18,7 +18,7 @@ import {
   restoreTransferBoundaryJson,
 } from '@/services/recovery/formats';
 import type { ActivationServices, CandidateRowCounts, RestoreActivationReceipt } from '../types';
-import { type ActivationBinding, RESTORE_ACTIVATION_KEY, readActivationReceipt } from './activationRecord';
+import { type ActivationBinding, readActivationReceipt, restoreActivationKey } from './activationRecord';
 import { countActiveVisits, interruptActiveVisits } from './historicalVisits';
 import { createLedgerCopy } from './ledgerCopy';
 
@@ -88,7 +88,7 @@ export async function activateRestoreCandidate(
     };
     await copy.requireRoom();
     const value = JSON.stringify({ version: 1, ...binding, receipt });
-    await insertRow(target, 'schema_meta', { key: RESTORE_ACTIVATION_KEY, value, updated_at: activatedAt });
+    await insertRow(target, 'schema_meta', { key: restoreActivationKey(scope), value, updated_at: activatedAt });
     await closeCapture();
     current();
     return receipt;

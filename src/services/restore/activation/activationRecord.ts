@@ -20,8 +20,12 @@ import {
 } from '@/services/recovery/formats';
 import type { RestoreActivationReceipt } from '../types';
 
-/** Stands in the live ledger from the moment on at which it holds the restored visits. */
-export const RESTORE_ACTIVATION_KEY = 'attendance_restore_activation_v1';
+/**
+ * Stands in the live ledger from the moment on at which it holds the restored visits. One for each restore: a phone that
+ * was emptied since can take over another worker's hours.
+ */
+export const restoreActivationKey = ({ restoreId }: Pick<RestoreScope, 'restoreId'>) =>
+  `attendance_restore_activation_v1:${restoreId}`;
 
 const MOST_RECORD_BYTES = 8192;
 const INVALID = 'recovery_restore_activation_invalid';
@@ -38,8 +42,11 @@ interface ActivationRecord extends ActivationBinding {
   receipt: RestoreActivationReceipt;
 }
 
-async function readRecord(ledger: SqliteConnection): Promise<ActivationRecord | null> {
-  const text = await readSchemaMeta(ledger, RESTORE_ACTIVATION_KEY);
+async function readRecord(
+  ledger: SqliteConnection,
+  restore: Pick<RestoreScope, 'restoreId'>,
+): Promise<ActivationRecord | null> {
+  const text = await readSchemaMeta(ledger, restoreActivationKey(restore));
   if (text === null) return null;
   const record = utf8Bytes(text) <= MOST_RECORD_BYTES ? parsedOrNothing(text) : undefined;
   demand(importObject(record) && record.version === 1 && importObject(record.receipt), INVALID);
@@ -72,7 +79,7 @@ export async function readActivationReceipt(
   scope: RestoreScope,
   transfer: RestoreTransfer,
 ): Promise<RestoreActivationReceipt | null> {
-  const record = await readRecord(ledger);
+  const record = await readRecord(ledger, scope);
   return record && checkedReceipt(record, binding, scope, transfer);
 }
 
@@ -83,7 +90,7 @@ export async function readActivatedRestore(
   given: RestoreTransferIntent | RestoreTransfer | undefined,
   digest: Digest,
 ): Promise<{ receipt: RestoreActivationReceipt; transfer: RestoreTransfer } | null> {
-  const record = await readRecord(ledger);
+  const record = await readRecord(ledger, hold);
   if (!record) return null;
   const { scope, transfer } = readBinding(record);
   const isGiven =

@@ -1,3 +1,3 @@
 export { activateRestoreCandidate } from './activation';
-export { RESTORE_ACTIVATION_KEY, readActivatedRestore } from './activationRecord';
+export { readActivatedRestore, restoreActivationKey } from './activationRecord';
 export { restoreActivationTarget } from './activationTarget';

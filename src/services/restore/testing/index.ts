@@ -54,11 +54,11 @@ export function withRestores() {
   return {
     ...world,
     /** A phone on which the worker lived so, and of which all was copied. Answers the ledger's rows. */
-    liveOnOldPhone: (visits: OldVisit[], { workerId = ION, damages = [] as Damage[] } = {}) =>
+    liveOnOldPhone: (visits: OldVisit[], { workerId = ION as string, damages = [] as Damage[] } = {}) =>
       oldPhone.run(newTemporaryPhoneFolder(), 'live', world.newSession(workerId), visits, damages),
 
     /** The worker signs in on this phone, asks for his newest copy, and the office agrees. */
-    async approvedRestore(workerId = ION): Promise<RestoreReceipt> {
+    async approvedRestore(workerId: string = ION): Promise<RestoreReceipt> {
       await attendanceRecoveryService.clearForLogout();
       signIn(world.newSession(workerId));
       const { draft, receipt } = await attendanceRestoreService.read();
