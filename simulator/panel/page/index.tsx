@@ -1,4 +1,4 @@
-import { type ComponentType, useMemo, useRef, useState } from 'react';
+import { type ComponentType, useCallback, useMemo, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { NotificationsCard } from './cards/NotificationsCard';
 import * as officeCards from './cards/office';
@@ -9,7 +9,7 @@ import { Road } from './cards/Road';
 import { TimeCard } from './cards/TimeCard';
 import { WorkerCard } from './cards/WorkerCard';
 import { Phone, Screen } from './Phone';
-import { Choice, Select } from './pieces';
+import { CardList, Choice, Select } from './pieces';
 import { type Act, type CardProps, readBackend, readPhone } from './readings';
 import { readAgain, useReading } from './useReading';
 
@@ -33,25 +33,40 @@ function DayPage({ onChoose, ...props }: CardProps & { onChoose(workerId: string
 }
 
 function Cards({ cards, ...props }: CardProps & { cards: Record<string, ComponentType<CardProps>> }) {
+  const [titles, setTitles] = useState<readonly string[]>([]);
+  const list = useCallback((title: string) => {
+    setTitles((others) => [...others, title].sort());
+    return () => setTitles((all) => all.filter((one) => one !== title));
+  }, []);
   return (
-    <div className="controls">
-      {Object.keys(cards)
-        .sort()
-        .map((name) => {
-          const Card = cards[name]!;
-          return <Card key={`${name} ${props.workerId}`} {...props} />;
-        })}
-    </div>
+    <CardList value={list}>
+      <p className="contents">
+        {titles.map((title) => (
+          <a key={title} href={`#${encodeURIComponent(title)}`}>
+            {title}
+          </a>
+        ))}
+      </p>
+      <div className="controls">
+        {Object.keys(cards)
+          .sort()
+          .map((name) => {
+            const Card = cards[name]!;
+            return <Card key={`${name} ${props.workerId}`} {...props} />;
+          })}
+      </div>
+    </CardList>
   );
 }
 
 function Panel() {
   const [page, setPage] = useState<keyof typeof PAGES>('day');
-  const [workerId, setWorkerId] = useState(FIRST_WORKER);
+  const [chosenWorkerId, setWorkerId] = useState<string | null>(null);
   const [failure, setFailure] = useState('');
   const frame = useRef<HTMLIFrameElement>(null);
   const screen = useMemo(() => new Screen(frame), []);
   const ofPhone = useReading(readPhone);
+  const workerId = chosenWorkerId ?? ofPhone.value?.projection?.workerId ?? FIRST_WORKER;
   const ofBackend = useReading(() => readBackend(workerId));
   const act: Act = async (work) => {
     setFailure('');
@@ -75,8 +90,8 @@ function Panel() {
         <nav>
           <Choice<keyof typeof PAGES> label="Page" value={page} options={PAGES} onChoose={setPage} />
           {page === 'office' && <Select label="Worker" value={workerId} options={names} onChoose={setWorkerId} />}
+          {problem && <p role="alert">{problem}</p>}
         </nav>
-        {problem && <p role="alert">{problem}</p>}
         {props && page === 'day' && <DayPage {...props} onChoose={setWorkerId} />}
         {props && page === 'office' && <Cards {...props} cards={officeCards} />}
         {props && page === 'phone' && <Cards {...props} cards={phoneCards} />}

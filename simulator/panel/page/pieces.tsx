@@ -1,8 +1,13 @@
-import { type ReactNode, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+
+/** Told of each card on the page; what it answers, when the card has gone. */
+export const CardList = createContext<(title: string) => () => void>(() => () => undefined);
 
 export function Card({ title, aside, children }: { title: string; aside?: ReactNode; children: ReactNode }) {
+  const list = useContext(CardList);
+  useEffect(() => list(title), [list, title]);
   return (
-    <section className="card" aria-label={title}>
+    <section className="card" id={title} aria-label={title}>
       <header>
         <h2>{title}</h2>
         {aside && <span className="aside">{aside}</span>}
@@ -65,6 +70,17 @@ export function Switch({ label, isOn, onChange }: { label: string; isOn: boolean
         checked={isOn}
         onChange={({ target }) => onChange(target.checked)}
       />
+    </label>
+  );
+}
+
+/** A text in a row of its own, for what the buttons below it do. */
+export function TextRow(props: { label: string; value: string; onChange(text: string): void }) {
+  const { label, value, onChange } = props;
+  return (
+    <label className="row">
+      <span>{label}</span>
+      <input type="text" value={value} onChange={({ target }) => onChange(target.value)} />
     </label>
   );
 }

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { Tables } from '../../../backend/schema';
 import { dayOf, timeOf } from '../format';
 import { backend } from '../links';
-import { Card, Lines } from '../pieces';
+import { Card, Lines, TextRow } from '../pieces';
 import type { CardProps } from '../readings';
 import { useReading } from '../useReading';
 
@@ -33,20 +33,8 @@ export function DisputesCard({ workerId, backendReading, act }: CardProps) {
   );
   return (
     <Card title="Disputes" aside="An answer changes no hours">
-      <div className="entry">
-        <input
-          aria-label="Who answers"
-          placeholder="Who answers"
-          value={name}
-          onChange={({ target }) => setName(target.value)}
-        />
-        <input
-          aria-label="The answer"
-          placeholder="The answer"
-          value={text}
-          onChange={({ target }) => setText(target.value)}
-        />
-      </div>
+      <TextRow label="Who answers" value={name} onChange={setName} />
+      <TextRow label="The answer" value={text} onChange={setText} />
       <Lines
         title="Days to check"
         none="The worker disputes no day."

@@ -51,7 +51,7 @@ export function DocumentsCard({ workerId, act }: CardProps) {
       ),
       buttons: status === 'pending' && (
         <>
-          {button('Change', () => backend.changeDocumentToSign({ signIntentId, notes }))}
+          {button('Change its text', () => backend.changeDocumentToSign({ signIntentId, notes }))}
           {button('Withdraw', () => backend.withdrawDocumentToSign({ signIntentId }))}
         </>
       ),

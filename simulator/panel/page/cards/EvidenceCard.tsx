@@ -78,7 +78,7 @@ export function EvidenceCard({ workerId, reading: { ledger }, act }: CardProps) 
       ))}
       <div className="buttons">
         <button type="button" onClick={() => act(() => backend.startNewArchiveStream({ workerId }))}>
-          Start a new stream
+          Start a new archive stream
         </button>
       </div>
     </Card>

@@ -12,8 +12,8 @@ const VERDICTS: Record<EntryVerdict, string> = {
   approved: 'Approve',
   rejected: 'Reject',
   blocked_review: 'Hold for review',
-  locked_paid: 'Mark paid',
-  shadowed_by_canonical: 'Mark replaced',
+  locked_paid: 'Mark as paid',
+  shadowed_by_canonical: 'Mark as replaced',
 };
 const DECISIONS: Partial<Record<ReviewDecision, string>> = {
   adopt_phone: 'Take the phone’s version',

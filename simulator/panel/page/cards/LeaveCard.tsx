@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { dayOf } from '../format';
 import { backend } from '../links';
-import { Card, Lines } from '../pieces';
+import { Card, Lines, TextRow } from '../pieces';
 import type { CardProps } from '../readings';
 import { useReading } from '../useReading';
 
@@ -23,32 +23,19 @@ export function LeaveCard({ workerId, reading, act }: CardProps) {
     balance?.kind === 'available' ? `${balance.daysRemaining} of ${balance.daysEntitled} days left` : balance?.reason;
   return (
     <Card title="Leave" aside={left && `${year}: ${left}`}>
-      <div className="entry">
-        <input
-          type="number"
-          min={0}
-          aria-label="Days of annual leave"
-          value={days}
-          onChange={({ target }) => setDays(target.value)}
-        />
-        <button type="button" disabled={days === ''} onClick={() => setBalance(Number(days))}>
-          Set balance
+      <TextRow label="Days of leave in the year" value={days} onChange={setDays} />
+      <div className="buttons">
+        <button type="button" disabled={!/^\d+$/.test(days)} onClick={() => setBalance(Number(days))}>
+          Set the balance
         </button>
         <button type="button" onClick={() => setBalance(null)}>
-          Remove it
+          Remove the balance
         </button>
         <button type="button" onClick={() => setBalance('conflict')}>
-          Mark as in conflict
+          Let the records disagree
         </button>
       </div>
-      <div className="entry">
-        <input
-          aria-label="Reason for a rejection"
-          placeholder="Reason for a rejection"
-          value={reason}
-          onChange={({ target }) => setReason(target.value)}
-        />
-      </div>
+      <TextRow label="Reason for a rejection" value={reason} onChange={setReason} />
       <Lines
         title="Requests"
         none="The worker has asked for no leave."

@@ -101,7 +101,7 @@ export function MaterialsCard({ workerId, backendReading, act }: CardProps) {
   return (
     <Card title="Materials" aside="Of the whole firm">
       {input('quantity', 'Quantity')}
-      {input('reason', 'Reason of a refusal')}
+      {input('reason', 'Reason for a refusal')}
       <Select
         label="Site"
         value={projectId}
@@ -115,9 +115,9 @@ export function MaterialsCard({ workerId, backendReading, act }: CardProps) {
         onChoose={(id) => setChosen({ ...chosen, materialId: id })}
       />
       <div className="buttons">
-        {button('Send a transfer', send('transfer'))}
-        {button('The worker sends a transfer', send('transfer', workerId))}
-        {button('Place an order', send('order'))}
+        {button('Send it from the warehouse', send('transfer'))}
+        {button('Let this worker send it', send('transfer', workerId))}
+        {button('Order it from a supplier', send('order'))}
       </div>
       <Lines
         title="Requests"

@@ -23,7 +23,7 @@ export function SiteRecordsCard({ workerId, backendReading: { projects, workers 
     <Card title="Site journal and quantities" aside={estimates[0] ? `${lines.length} lines` : 'No estimate'}>
       <div className="buttons">
         <button type="button" onClick={() => act(() => screen.openLink('kestrane://daily-log'))}>
-          Open the journal
+          Open the journal on the phone
         </button>
       </div>
       <Lines
