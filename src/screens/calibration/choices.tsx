@@ -17,7 +17,7 @@ interface ChipsProps<Key extends string> {
 export function Chips<Key extends string>({ labels, chosen, isDisabled, fills, onChoose }: ChipsProps<Key>) {
   const { copy } = useMobileCopy();
   return (
-    <View accessibilityRole="radiogroup" style={styles.chips}>
+    <View accessibilityRole="radiogroup" style={[styles.chips, fills && styles.wrapping]}>
       {(Object.keys(labels) as Key[]).map((key) => (
         <Pressable
           key={key}
@@ -25,7 +25,7 @@ export function Chips<Key extends string>({ labels, chosen, isDisabled, fills, o
           aria-checked={key === chosen}
           disabled={isDisabled}
           onPress={() => onChoose(key)}
-          style={[layout.target, styles.choice, styles.chip, fills && layout.grow, key === chosen && styles.chosen]}
+          style={[layout.target, styles.choice, styles.chip, fills && styles.filling, key === chosen && styles.chosen]}
         >
           <FontScaleText style={[type.body, type.centred, key === chosen && styles.chosenText]}>
             {copy(labels[key])}
@@ -79,6 +79,8 @@ const styles = StyleSheet.create({
   chosenText: { color: GN_ACCENTS.lime },
   dimmed: { opacity: 0.4 },
   chips: { flexDirection: 'row', gap: 8 },
+  wrapping: { flexWrap: 'wrap' },
+  filling: { flexGrow: 1 },
   chip: { paddingHorizontal: 16, borderRadius: RADII.pill },
   grid: { flexDirection: 'row', flexWrap: 'wrap', margin: -4 },
   cell: { width: '33.33%', padding: 4 },

@@ -114,7 +114,7 @@ const styles = StyleSheet.create({
   column: { gap: 12 },
   back: { minHeight: 48, alignSelf: 'flex-start', paddingRight: 16 },
   tiles: { flexDirection: 'row', flexWrap: 'wrap', gap: 12 },
-  tile: { flexBasis: '40%', flexGrow: 1, gap: 4 },
+  tile: { minWidth: '45%', flexGrow: 1, gap: 4 },
   named: { gap: 4 },
   share: { minWidth: 48, textAlign: 'right' },
   moment: { alignItems: 'center', gap: 4 },
