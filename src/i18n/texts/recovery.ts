@@ -89,6 +89,12 @@ export const recoveryTexts = {
   'Oprești recuperarea de la cealaltă firmă?': 'Stop the recovery from the other company?',
   'Copia rămâne la firma aceea. Dacă mai ai acolo ore netrimise, cere-i să le verifice.':
     'The copy stays with that company. If you still have unsent hours there, ask them to check.',
+  'Recuperare începută de un coleg': 'Recovery started by a colleague',
+  'Telefonul nu înregistrează ore până nu o încheie colegul sau nu o oprești tu.':
+    'This phone records no hours until your colleague finishes it or you stop it.',
+  'Oprești recuperarea colegului?': "Stop your colleague's recovery?",
+  'Întreabă-l mai întâi. Copia lui rămâne la firmă și o poate muta pe alt telefon.':
+    'Ask them first. Their copy stays with the company, and they can move it to another phone.',
   'Da, oprește recuperarea': 'Yes, stop the recovery',
 
   'Copia din': 'Copy from',

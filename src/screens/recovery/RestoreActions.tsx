@@ -4,6 +4,7 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useSheetScroll } from '@/components/WorkerSheet';
 import { styles } from './parts';
 import { RestoreButton } from './RestoreButton';
+import type { Message } from './restoreViews';
 import type { RecoveryRestore } from './useRecoveryRestore';
 
 const CODE_LENGTH = 8;
@@ -71,7 +72,7 @@ export function RestoreActions({ restore }: { restore: RecoveryRestore }) {
           onPress={() => restore.browse(null)}
         />
       )}
-      {request.canLeave && <Leaving restore={restore} />}
+      {request.leaving && <Leaving restore={restore} question={request.leaving} />}
       {request.canCancel && event?.stage !== 'complete' && <Cancellation restore={restore} />}
     </>
   );
@@ -127,8 +128,8 @@ function Move({ restore }: { restore: RecoveryRestore }) {
   );
 }
 
-/** Nobody at the present company can finish what was begun at another. */
-function Leaving({ restore }: { restore: RecoveryRestore }) {
+/** The worker who is signed in cannot finish what was begun at another company, or by a colleague. */
+function Leaving({ restore, question }: { restore: RecoveryRestore; question: Message }) {
   if (restore.asking !== 'leave') {
     return (
       <RestoreButton
@@ -143,11 +144,9 @@ function Leaving({ restore }: { restore: RecoveryRestore }) {
   return (
     <Question>
       <CopyText accessibilityRole="header" style={type.heading}>
-        Oprești recuperarea de la cealaltă firmă?
+        {question.title}
       </CopyText>
-      <CopyText style={type.body}>
-        Copia rămâne la firma aceea. Dacă mai ai acolo ore netrimise, cere-i să le verifice.
-      </CopyText>
+      <CopyText style={type.body}>{question.body}</CopyText>
       <RestoreButton
         testID="restore-leave-confirm"
         restore={restore}

@@ -76,8 +76,10 @@ test('the next worker sees nothing of a restore that still runs, and what it ans
 });
 
 test('a restore of another company is left only after a question, and then this one is asked for copies', async () => {
-  inspect.mockResolvedValueOnce({ ...nothing, capturePaused: true, isOfOtherCompany: true }).mockResolvedValue(nothing);
-  const leave = jest.spyOn(attendanceRestoreForeground, 'leaveOtherCompany').mockResolvedValue();
+  inspect
+    .mockResolvedValueOnce({ ...nothing, capturePaused: true, heldFor: 'other_company' })
+    .mockResolvedValue(nothing);
+  const leave = jest.spyOn(attendanceRestoreForeground, 'freePhone').mockResolvedValue();
   await show();
   await screen.findByText('Recuperare începută la altă firmă');
   await press('Oprește recuperarea');

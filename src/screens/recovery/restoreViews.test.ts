@@ -36,9 +36,11 @@ test.each<State>([
   expect([view.kind, offered]).toEqual([kind, can]);
 });
 
-test('what was begun for another company can only be left, whatever was asked at this one', () => {
-  const held = { draft, receipt: receipt('approved'), capturePaused: true, isOfOtherCompany: true };
-  expect(deriveRestoreRequestView(held)).toMatchObject({ kind: 'other_company', canLeave: true, canPrepare: false });
+test.each(['other_company', 'colleague'] as const)('what holds the phone for %s can only be left', (heldFor) => {
+  const held = { draft, receipt: receipt('approved'), capturePaused: true, heldFor };
+  const view = deriveRestoreRequestView(held);
+  expect(view).toMatchObject({ kind: heldFor, leaving: expect.anything() });
+  expect(Object.values(view)).not.toContain(true);
 });
 
 test('a review after the move does not look like one before it', () => {

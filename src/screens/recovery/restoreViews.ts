@@ -2,9 +2,14 @@ import type { RestoreDraft, RestoreReceipt } from '@/services/recovery/formats';
 import type { RestoreForegroundStage } from '@/services/restore/runner';
 
 /** Each title and body here is a source text for the lookup. */
-interface Message {
+export interface Message {
   title: string;
   body: string;
+}
+
+interface RequestMessage extends Message {
+  /** What the worker is asked before this phone records again without a restore that is not his to finish. */
+  leaving?: Message;
 }
 
 export const restoreRequestCopy = {
@@ -48,12 +53,24 @@ export const restoreRequestCopy = {
   other_company: {
     title: 'Recuperare începută la altă firmă',
     body: 'Telefonul o așteaptă și nu înregistrează ore până nu o oprești.',
+    leaving: {
+      title: 'Oprești recuperarea de la cealaltă firmă?',
+      body: 'Copia rămâne la firma aceea. Dacă mai ai acolo ore netrimise, cere-i să le verifice.',
+    },
   },
-} as const satisfies Record<string, Message>;
+  colleague: {
+    title: 'Recuperare începută de un coleg',
+    body: 'Telefonul nu înregistrează ore până nu o încheie colegul sau nu o oprești tu.',
+    leaving: {
+      title: 'Oprești recuperarea colegului?',
+      body: 'Întreabă-l mai întâi. Copia lui rămâne la firmă și o poate muta pe alt telefon.',
+    },
+  },
+} as const satisfies Record<string, RequestMessage>;
 
 type RequestKind = keyof typeof restoreRequestCopy;
 
-export interface RestoreRequestView extends Message {
+export interface RestoreRequestView extends RequestMessage {
   kind: RequestKind;
   canBrowse: boolean;
   /** Sends the saved request or cancellation again. */
@@ -64,19 +81,17 @@ export interface RestoreRequestView extends Message {
   /** The request is closed, but attendance is still held on this phone. */
   canFinishCancel: boolean;
   canCancel: boolean;
-  /** Lets this phone record again, without what was begun for another company. */
-  canLeave: boolean;
 }
 
 interface RequestState {
   draft: RestoreDraft | null;
   receipt: RestoreReceipt | null;
   capturePaused: boolean;
-  isOfOtherCompany?: boolean;
+  heldFor?: 'other_company' | 'colleague';
 }
 
-function requestKind({ draft, receipt, capturePaused, isOfOtherCompany }: RequestState): RequestKind {
-  if (isOfOtherCompany) return 'other_company';
+function requestKind({ draft, receipt, capturePaused, heldFor }: RequestState): RequestKind {
+  if (heldFor) return heldFor;
   if (receipt?.status === 'cancelled' || receipt?.status === 'rejected') {
     return capturePaused ? 'release_pending' : receipt.status;
   }
@@ -101,7 +116,6 @@ export function deriveRestoreRequestView(state: RequestState): RestoreRequestVie
     canContinue: kind === 'transfer_pending' && receipt?.status === 'approved',
     canFinishCancel: kind === 'release_pending',
     canCancel: isOneOf('requested', 'approved', 'cancellation_changed'),
-    canLeave: kind === 'other_company',
   };
 }
 

@@ -41,7 +41,7 @@ const notBrowsing = (snapshot: RestoreSnapshot): Content => ({ snapshot, browsin
 
 async function inspect(): Promise<Content> {
   const snapshot = await attendanceRestoreForeground.inspect();
-  return snapshot.draft || snapshot.isOfOtherCompany ? notBrowsing(snapshot) : browse(snapshot, null);
+  return snapshot.draft || snapshot.heldFor ? notBrowsing(snapshot) : browse(snapshot, null);
 }
 
 async function browse(snapshot: RestoreSnapshot, cursor: string | null): Promise<Content> {
@@ -139,7 +139,7 @@ export function useRecoveryRestore(active: boolean) {
       }),
     leave: () =>
       void ask(async (isCurrent) => {
-        await attendanceRestoreForeground.leaveOtherCompany(() => isCurrent() && isForeground.current);
+        await attendanceRestoreForeground.freePhone(() => isCurrent() && isForeground.current);
         return inspect();
       }),
     run: (mode: RestoreMode) =>

@@ -2,7 +2,7 @@ import { demand, isTerminalReceipt, type RestoreReceipt } from '@/services/recov
 import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
-  isOfOtherCompany,
+  heldFor,
   isOfSameOwner,
   isSameRequest,
   type RestoreForegroundDependencies,
@@ -36,10 +36,10 @@ export async function cancelRestore(
 }
 
 /**
- * A worker who has changed companies can neither finish nor cancel the restore that he began at the one before. It keeps
- * its request and its copy, and can go on as long as this phone has recorded nothing.
+ * A worker can neither finish nor cancel the restore that he began at the company before, or that a colleague began. It
+ * keeps its request and its copy, and can go on as long as this phone has recorded nothing.
  */
-export async function leaveOtherCompany(
+export async function freePhone(
   dependencies: RestoreForegroundDependencies,
   isForeground: () => boolean,
 ): Promise<void> {
@@ -47,6 +47,6 @@ export async function leaveOtherCompany(
   const work = watchedWork(authority, isForeground);
   const hold = await work.step(dependencies.local.read());
   if (!hold) return;
-  demand(isOfOtherCompany(hold, authority), HOLD_CHANGED);
+  demand(heldFor(hold, authority), HOLD_CHANGED);
   await endHolds(dependencies, hold, 'cancelled');
 }

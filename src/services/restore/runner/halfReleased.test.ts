@@ -28,7 +28,7 @@ test('a restore that ends between its two holds can be left by a worker who has 
 
   const companyId = newCompany(world);
   await moveWorkerTo(world, companyId);
-  await attendanceRestoreForeground.leaveOtherCompany(isForeground);
+  await attendanceRestoreForeground.freePhone(isForeground);
   expect(await isPaused()).toBe(false);
   const visit = { workerId: ION, companyId, projectId: SITE, sessionGeneration: 1, manualUserAction: true };
   const answer = await submitNativeAuthorityCheckIn({ ...visit, projectName: 'Titan', reasonCode: 'manual' });

@@ -15,12 +15,12 @@ import { attendanceRestoreService } from '../client';
 import { attendanceRestoreImportService } from '../importing';
 import { openLiveLedger } from '../liveLedger';
 import type { RestoreActivationReceipt } from '../types';
-import { cancelRestore, leaveOtherCompany } from './cancel';
+import { cancelRestore, freePhone } from './cancel';
 import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
+  heldFor,
   holdScope,
-  isOfOtherCompany,
   isOfSameOwner,
   type RestoreForegroundDependencies,
   watchedWork,
@@ -35,8 +35,8 @@ export interface RestoreSnapshot {
   receipt: RestoreReceipt | null;
   /** Nothing can be recorded on this phone until the restore is complete or cancelled. */
   capturePaused: boolean;
-  /** It was begun for another company, which nobody here can answer for any more. */
-  isOfOtherCompany?: boolean;
+  /** It was begun at another company or by a colleague: the worker who is signed in can only end the pause. */
+  heldFor?: 'other_company' | 'colleague';
   /** The restore is complete: this phone's ledger is what the old phone's was. */
   activation?: RestoreActivationReceipt;
 }
@@ -61,9 +61,8 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
       const { step } = watchedWork(authority, () => true);
       const { draft, receipt } = await step(dependencies.control.read());
       const hold = await step(dependencies.local.read());
-      if (hold && isOfOtherCompany(hold, authority)) {
-        return { draft, receipt, capturePaused: true, isOfOtherCompany: true };
-      }
+      const other = hold && heldFor(hold, authority);
+      if (other) return { draft, receipt, capturePaused: true, heldFor: other };
       const isOurs =
         !hold || (isOfSameOwner(hold, authority) && draft && (!receipt || receipt.restoreId === hold.restoreId));
       demand(isOurs, HOLD_CHANGED);
@@ -78,7 +77,7 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
     cancel: (receipt: RestoreReceipt, isForeground: () => boolean) =>
       alone(() => cancelRestore(dependencies, receipt, isForeground)),
 
-    leaveOtherCompany: (isForeground: () => boolean) => alone(() => leaveOtherCompany(dependencies, isForeground)),
+    freePhone: (isForeground: () => boolean) => alone(() => freePhone(dependencies, isForeground)),
 
     /**
      * A process may die when the ledger is filled and still held. Whoever holds the phone then can record at its next

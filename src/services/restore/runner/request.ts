@@ -55,8 +55,11 @@ const REQUEST = [
 
 export const isSameRequest = (a: RestoreReceipt, b: RestoreReceipt) => agreeIn(a, b, REQUEST);
 export const isOfSameOwner = (hold: RestoreHoldScope, authority: RestoreAuthority) => agreeIn(hold, authority, OWNER);
-export const isOfOtherCompany = (hold: RestoreHoldScope, { companyId }: RestoreAuthority) =>
-  hold.companyId !== companyId;
+/** For whom a restore holds the phone, where that is not the worker who is signed in. */
+export function heldFor(hold: RestoreHoldScope, { companyId, workerId }: RestoreAuthority) {
+  if (hold.companyId !== companyId) return 'other_company';
+  return hold.workerId === workerId ? null : 'colleague';
+}
 export const holdScope = (
   { companyId, workerId, installKeyId }: RestoreAuthority,
   { restoreId, candidateHash }: Pick<RestoreHoldScope, 'restoreId' | 'candidateHash'>,

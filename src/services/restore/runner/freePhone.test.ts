@@ -1,6 +1,9 @@
 import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveAttendanceCore } from '@/services/attendanceCore/nativeModule';
+import { ANDREI } from '@/services/offlineSync/testing';
+import { attendanceRecoveryService } from '@/services/recovery';
+import { signIn } from '@/services/recovery/testing';
 import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
 import { withRestores } from '../testing';
@@ -10,7 +13,7 @@ import { moveWorkerTo, newCompany } from './testing';
 const world = withRestores();
 const isForeground = () => true;
 
-test('a worker who changes companies in the middle of a restore can record again, and the restore can still go on', async () => {
+test('a colleague, and a worker who changes companies, free a phone from a restore, and it can still go on', async () => {
   await world.liveOnOldPhone([{ by: 'application', hoursAgo: 20, hours: 8.12 }]);
   const receipt = await world.approvedRestore();
   let isMoved = false;
@@ -20,16 +23,29 @@ test('a worker who changes companies in the middle of a restore can record again
       isMoved = stage === 'checking';
     },
   };
-  await expect(attendanceRestoreForeground.run(receipt, 'restore', lookAway)).rejects.toThrow(
-    'recovery_restore_paused',
-  );
+  const runUntilMoved = async () => {
+    isMoved = false;
+    const run = attendanceRestoreForeground.run(receipt, 'restore', lookAway);
+    await expect(run).rejects.toThrow('recovery_restore_paused');
+  };
+  await runUntilMoved();
+
+  await attendanceRecoveryService.clearForLogout();
+  signIn(world.newSession(ANDREI));
+  const held = { draft: null, receipt: null, capturePaused: true };
+  expect(await attendanceRestoreForeground.inspect()).toEqual({ ...held, heldFor: 'colleague' });
+  await attendanceRestoreForeground.freePhone(isForeground);
+  expect(await attendanceRestoreForeground.inspect()).toEqual({ ...held, capturePaused: false });
+
+  await attendanceRecoveryService.clearForLogout();
+  signIn(world.newSession());
+  await runUntilMoved();
   const hold = (await readRestoreCaptureHold(await openLiveLedger()))!;
 
-  await expect(attendanceRestoreForeground.leaveOtherCompany(isForeground)).rejects.toThrow('hold_scope_changed');
+  await expect(attendanceRestoreForeground.freePhone(isForeground)).rejects.toThrow('hold_scope_changed');
   const former = await moveWorkerTo(world, newCompany(world));
-  const held = { draft: null, receipt: null, capturePaused: true, isOfOtherCompany: true };
-  expect(await attendanceRestoreForeground.inspect()).toEqual(held);
-  await attendanceRestoreForeground.leaveOtherCompany(isForeground);
+  expect(await attendanceRestoreForeground.inspect()).toEqual({ ...held, heldFor: 'other_company' });
+  await attendanceRestoreForeground.freePhone(isForeground);
   expect(await attendanceRestoreForeground.inspect()).toEqual({ draft: null, receipt: null, capturePaused: false });
   expect(await attendanceCoreModule.getRecoveryRestoreHold(hold)).toMatchObject({ status: 'released' });
   expect((await attendanceRestoreService.list(null)).candidates).toEqual([]);
