@@ -1,10 +1,6 @@
 import { useEffect, useState } from 'react';
-import { type NetworkState, network } from '#platform/network';
-
-/** Only a phone that knows that the internet answers. */
-export function isInternetReached({ isConnected, isInternetReachable }: NetworkState): boolean {
-  return isConnected === true && isInternetReachable === true;
-}
+import { network } from '#platform/network';
+import { isInternetReached } from '@/services/foundation/phoneOnline';
 
 /** True until the phone has said something else. */
 export function useIsOnline(enabled = true): boolean {

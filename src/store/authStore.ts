@@ -24,6 +24,14 @@ export const { useAuthStore } = session;
 /** Lets services take part in sign-in, consent and sign-out. */
 export const { register: registerSessionPartners, replace: replaceSessionPartners } = session.partners;
 
+/** The server has ended the session. Its worker stays signed in on the phone, where his attendance goes on. */
+export function askForNewSignIn(): void {
+  useAuthStore.setState(({ user, isAuthenticated }) => ({
+    needsReLogin: true,
+    isAuthenticated: user !== null || isAuthenticated,
+  }));
+}
+
 /**
  * Tells of every change of the worker, at the moment of the change: whoever keeps something of one worker in memory
  * drops it here, before anybody can read it as the next worker's. Answers its stop.

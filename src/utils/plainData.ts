@@ -32,12 +32,36 @@ export function trimmedOrNull(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null;
 }
 
+/** A text with more in it than blanks. */
+export function isFilled(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
+}
+
+/** The first text that has more in it than blanks, without those around it. */
+export function firstText(...values: unknown[]): string | null {
+  return values.map(trimmedOrNull).find((text) => text !== null) ?? null;
+}
+
 export function textOrNull(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
 }
 
 export function finiteOrNull(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? value : null;
+}
+
+export function isFiniteNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}
+
+/** A number, also one written as a text; null for anything else. */
+export function numberOrNull(value: unknown): number | null {
+  return finiteOrNull(isFilled(value) ? Number(value) : value);
+}
+
+/** A whole number from 0; 0 for anything else. */
+export function toCount(value: unknown): number {
+  return Math.max(0, Math.trunc(finiteOrNull(value) ?? 0));
 }
 
 /** A number, also one written as a text; null and the empty text are 0. Null for anything else. */

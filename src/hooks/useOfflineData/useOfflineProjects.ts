@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { network } from '#platform/network';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
+import { isInternetReached } from '@/services/foundation/phoneOnline';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
   filterAttendanceGeofences,
@@ -10,7 +11,7 @@ import {
 } from '@/services/sites/attendanceGeofences';
 import { geofencedScopeKey, OfflineProjects, selectGeofencedProjects } from '@/services/sites/offlineProjects';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
-import { isInternetReached, useIsOnline } from '../useIsOnline';
+import { useIsOnline } from '../useIsOnline';
 import { useLiveQuery } from '../useLiveQuery';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
 import { useSessionOwner } from '../useSessionOwner';

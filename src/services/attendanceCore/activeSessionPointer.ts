@@ -3,7 +3,14 @@ import { dualWriteStorage } from '@/database/dualWriteStorage';
 import { withStorage } from '@/database/limitedStorage';
 import type { AttendanceRuntimeContext } from '@/database/offlineV2';
 import { attempt } from '@/utils/attempt';
-import { dropUndefined, finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import {
+  dropUndefined,
+  finiteOrNull,
+  isRecord,
+  numberOrNull,
+  type PlainRecord,
+  trimmedOrNull,
+} from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 export const ACTIVE_SESSION_STORAGE_KEY = '@time_tracking_active_session';
@@ -88,7 +95,7 @@ function kindByLinks(session: { offlineV2SessionId?: unknown; offlineV2EntryId?:
 function toActiveSession(stored: PlainRecord): ActiveSession | null {
   const workerId = trimmedOrNull(stored.workerId);
   const projectId = trimmedOrNull(stored.projectId);
-  const checkInTime = toInstant(stored.checkInTime);
+  const checkInTime = numberOrNull(stored.checkInTime);
   if (workerId === null || projectId === null || checkInTime === null) return null;
   const texts = OPTIONAL_TEXTS.map((field) => [field, trimmedOrNull(stored[field]) ?? undefined]);
   return dropUndefined<ActiveSession>({
@@ -101,10 +108,6 @@ function toActiveSession(stored: PlainRecord): ActiveSession | null {
     sessionGeneration: finiteOrNull(stored.sessionGeneration) ?? undefined,
     ...Object.fromEntries(texts),
   });
-}
-
-function toInstant(value: unknown): number | null {
-  return finiteOrNull(trimmedOrNull(value) === null ? value : Number(value));
 }
 
 function toLocation(value: unknown): ActiveSession['checkInLocation'] {

@@ -1,6 +1,7 @@
 import type { NativeManualFallbackAnswer, NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
+import { isFiniteNumber, trimmedOrNull } from '@/utils/plainData';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from './module';
 
 export interface NativeAuthoritySubmitRequest {
@@ -44,7 +45,7 @@ export async function requestNativeAuthoritySync(reason: string): Promise<void> 
 }
 
 async function submit(action: 'checkin' | 'checkout', request: NativeAuthoritySubmitRequest): Promise<SubmitAnswer> {
-  const operationId = toText(request.operationId) ?? generateOperationId(action);
+  const operationId = trimmedOrNull(request.operationId) ?? generateOperationId(action);
   const answer = await attendanceCoreModule.submitManualFallback(toCommand(action, operationId, request));
   if (answer?.accepted === true) await requestNativeAuthoritySync(`${request.reasonCode}_${action}`);
   return { ...answer, operationId: typeof answer?.operationId === 'string' ? answer.operationId : operationId };
@@ -55,16 +56,16 @@ function toCommand(
   operationId: string,
   request: NativeAuthoritySubmitRequest,
 ): NativeManualFallbackCommand {
-  const projectId = toText(request.projectId);
-  const projectName = toText(request.projectName);
+  const projectId = trimmedOrNull(request.projectId);
+  const projectName = trimmedOrNull(request.projectName);
   return {
     action,
-    siteId: toText(request.siteId) ?? projectId,
-    siteName: toText(request.siteName) ?? projectName,
+    siteId: trimmedOrNull(request.siteId) ?? projectId,
+    siteName: trimmedOrNull(request.siteName) ?? projectName,
     projectId,
     projectName,
-    workerId: toText(request.workerId),
-    companyId: toText(request.companyId),
+    workerId: trimmedOrNull(request.workerId),
+    companyId: trimmedOrNull(request.companyId),
     sessionGeneration: isFiniteNumber(request.sessionGeneration) ? Math.trunc(request.sessionGeneration) : null,
     operationId,
     reasonCode: request.reasonCode,
@@ -84,7 +85,7 @@ function position(request: NativeAuthoritySubmitRequest): { latitude?: number; l
 }
 
 function readLocation(location: unknown): { latitude: number | null; longitude: number | null } {
-  const text = toText(location) ?? '';
+  const text = trimmedOrNull(location) ?? '';
   const comma = text.indexOf(',');
   const [latitude, longitude] = comma < 0 ? [text, ''] : [text.slice(0, comma), text.slice(comma + 1)];
   return { latitude: toNumber(latitude), longitude: toNumber(longitude) };
@@ -93,14 +94,6 @@ function readLocation(location: unknown): { latitude: number | null; longitude: 
 function toNumber(text: string): number | null {
   const number = text.trim() === '' ? Number.NaN : Number(text);
   return Number.isFinite(number) ? number : null;
-}
-
-function toText(value: unknown): string | null {
-  return (typeof value === 'string' && value.trim()) || null;
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value);
 }
 
 function flag<Name extends string>(name: Name, value: unknown): Partial<Record<Name, boolean>> {

@@ -27,6 +27,7 @@ import type {
   PrivacySensingPermission,
   WorkSite,
 } from '#platform/attendanceCore';
+import { finiteOrNull } from '@/utils/plainData';
 import { normalizeRawRetentionClock } from '@/utils/rawRetention';
 import { BLOCKED_HEALTH_SNAPSHOT, BLOCKED_PROJECTION } from './blockedState';
 import { evidenceQueues, queueCursorVersions } from './evidenceQueues';
@@ -54,10 +55,6 @@ export function isAttendanceCoreProjectionCleared(projection: AttendanceCoreUiPr
   const semantics = transition?.transitionSemantics;
   if (semantics === 'checkout') return state === 'done';
   return !(typeof semantics === 'string' && semantics) && state === 'clean';
-}
-
-function finiteOrNull(value: unknown): number | null {
-  return typeof value === 'number' && Number.isFinite(value) ? value : null;
 }
 
 /**

@@ -2,6 +2,7 @@ import { device } from '#platform/device';
 import { findConfiguredExtra, toInteger } from '@/config/buildSettings';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { getAppBuildInfo } from '@/services/foundation/buildInfo';
+import { trimmedOrNull } from '@/utils/plainData';
 
 /** The server's decision whether automatic attendance runs on an iPhone; unknown fields pass through. */
 export interface IosAutoAttendanceRollout {
@@ -13,24 +14,20 @@ export interface IosAutoAttendanceRollout {
   [field: string]: unknown;
 }
 
-function toText(value: unknown): string | null {
-  return (typeof value === 'string' && value.trim()) || null;
-}
-
 export function getNativeAttendanceSchemaVersion(): number {
   return toInteger(findConfiguredExtra('nativeAttendanceSchemaVersion')) ?? 1;
 }
 
 export function getNativeAttendanceRuntimeVersionPolicy(): string {
-  return toText(findConfiguredExtra('runtimeVersionPolicy')) ?? 'fingerprint';
+  return trimmedOrNull(findConfiguredExtra('runtimeVersionPolicy')) ?? 'fingerprint';
 }
 
 export function getConfiguredUpdateChannel(): string | null {
-  return toText(findConfiguredExtra('updateChannel'));
+  return trimmedOrNull(findConfiguredExtra('updateChannel'));
 }
 
 export function getIosAutoAttendancePilotChannel(): string {
-  return toText(findConfiguredExtra('iosAutoAttendancePilotChannel')) ?? 'ios-auto-pilot';
+  return trimmedOrNull(findConfiguredExtra('iosAutoAttendancePilotChannel')) ?? 'ios-auto-pilot';
 }
 
 export function getMinimumSupportedIosAutoAttendanceVersion(): number {
@@ -58,13 +55,13 @@ export function doesNativeAttendanceSchemaMatch(expected: number | null | undefi
 }
 
 export function isIosAutoAttendancePilotChannelActive(): boolean {
-  const channel = getConfiguredUpdateChannel() ?? toText(getAppBuildInfo().updateChannel);
+  const channel = getConfiguredUpdateChannel() ?? trimmedOrNull(getAppBuildInfo().updateChannel);
   return channel === getIosAutoAttendancePilotChannel();
 }
 
 function isMinimumBuildMet(minimumBuild: string | number | null | undefined): boolean {
   if (minimumBuild === null || minimumBuild === undefined || minimumBuild === '') return true;
-  const installedBuild = toText(getAppBuildInfo().nativeBuildVersion);
+  const installedBuild = trimmedOrNull(getAppBuildInfo().nativeBuildVersion);
   if (!installedBuild) return false;
   const [installed, minimum] = [toInteger(installedBuild), toInteger(minimumBuild)];
   return installed !== null && minimum !== null ? installed >= minimum : installedBuild === String(minimumBuild);

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { firstText, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 /** The parts that a place can play around a work site, as the native core appends them to the project id. */
 const SITE_ROLES = ['worksite', 'boundary_start', 'boundary_end', 'parking_anchor'];
@@ -50,10 +50,6 @@ function parseRuntimeSiteKey(text: string | null): RuntimeSiteKey | null {
   if (!text || colon < 1) return null;
   const role = text.slice(colon + 1);
   return SITE_ROLES.includes(role) ? { projectId: text.slice(0, colon), role } : null;
-}
-
-function firstText(...values: unknown[]): string | null {
-  return values.map(trimmedOrNull).find((text) => text !== null) ?? null;
 }
 
 export function isRuntimeSiteKey(value: unknown): boolean {

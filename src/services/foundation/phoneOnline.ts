@@ -5,6 +5,11 @@ export function saysOffline({ isConnected, isInternetReachable }: NetworkState):
   return isConnected === false || isInternetReachable === false;
 }
 
+/** Only a phone that knows that the internet answers. */
+export function isInternetReached({ isConnected, isInternetReachable }: NetworkState): boolean {
+  return isConnected === true && isInternetReachable === true;
+}
+
 /** False only when the phone says so. Never rejects. */
 export async function phoneIsOnline(): Promise<boolean> {
   try {

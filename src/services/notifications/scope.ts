@@ -1,4 +1,5 @@
 import { useAuthStore } from '@/store/authStore';
+import { isFilled } from '@/utils/plainData';
 
 /** Whose notifications a step deals with, and under which session. */
 export interface NotificationScope {
@@ -13,8 +14,6 @@ export interface NotificationScope {
 let epoch = 0;
 /** Its worker has left, although the session store may still hold it for a moment. */
 let revoked: NotificationScope | null = null;
-
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
 function readScope(): NotificationScope | null {
   const session = useAuthStore.getState();

@@ -1,4 +1,4 @@
-import { isRecord } from '@/utils/plainData';
+import { isFiniteNumber, isRecord } from '@/utils/plainData';
 
 /** Below this the phone's clock counts as right. */
 export const MIN_CORRECTION_MS = 60_000;
@@ -21,10 +21,6 @@ export interface PayloadSkewCorrection {
   applied: boolean;
   offsetMs: number;
   correctedKeys: string[];
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value);
 }
 
 export function applyClockOffset(time: number, offsetMs: number | null | undefined): ClockOffsetResult {

@@ -3,7 +3,7 @@ import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/priv
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
-import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { firstText, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 export interface AttendanceOwner {
   companyId?: string | null;
@@ -75,10 +75,6 @@ function identify({ companyId, workerId }: AttendanceOwner): { companyId: string
 
 function isSame(one: AttendanceOwner, other: AttendanceOwner): boolean {
   return one.companyId === other.companyId && one.workerId === other.workerId;
-}
-
-function firstText(...values: unknown[]): string | null {
-  return values.map(trimmedOrNull).find((text) => text !== null) ?? null;
 }
 
 function isValidFor(scope: ManualAttendanceScope, owner: AttendanceOwner): boolean {

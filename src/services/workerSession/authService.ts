@@ -1,9 +1,10 @@
 import { clock, type TimerHandle } from '#platform/clock';
 import { type HttpRequest, type HttpResponse, http } from '#platform/http';
 import { keyValue } from '#platform/keyValue';
-import { type NetworkState, network } from '#platform/network';
+import { network } from '#platform/network';
 import { secureStore } from '#platform/secureStore';
 import { resolveConvexHttpUrl } from '@/config/convexRuntime';
+import { isInternetReached } from '@/services/foundation/phoneOnline';
 import { placeholderEmail, SIGN_IN_REFUSALS } from '@/store/auth/signInTexts';
 import { EMPTY_SESSION_VERSION_GATE_STATE, gateFields, readSessionVersionGateState } from '@/store/auth/versionGate';
 import { createChain, singleFlight } from '@/utils/async';
@@ -71,12 +72,8 @@ function isTimeout(error: unknown): boolean {
   return errorText(error) === 'Request timeout';
 }
 
-function isUsable({ isConnected, isInternetReachable }: NetworkState): boolean {
-  return isConnected === true && isInternetReachable === true;
-}
-
 async function isOnline(): Promise<boolean> {
-  return network.fetch().then(isUsable, () => false);
+  return network.fetch().then(isInternetReached, () => false);
 }
 
 /** Tries again after a server error or a broken connection, each time a second later; never after a time-out. */
@@ -157,7 +154,7 @@ export class AuthService {
     this.stopNetwork?.();
     this.stopNetwork = network.subscribe((reachability) => {
       const wasOffline = this.state.isOffline;
-      this.state.isOffline = !isUsable(reachability);
+      this.state.isOffline = !isInternetReached(reachability);
       if (wasOffline && !this.state.isOffline && this.state.sessionToken) {
         void this.validateSession().catch(() => undefined);
       }

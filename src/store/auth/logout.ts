@@ -12,7 +12,7 @@ import {
   leaveRefusalToServer,
   SIGNED_OUT,
 } from './sessionEnd';
-import { captureAuthTransitionEvent, type SessionEvent } from './timeline';
+import { captureAuthTransitionEvent, ownerOf, type SessionEvent } from './timeline';
 import type { AuthActions, AuthFields } from './types';
 
 const PRESERVED_KEY = '@logout_preserved_critical_sync_v1';
@@ -172,8 +172,4 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
       if (event) await captureAuthTransitionEvent(event);
     },
   };
-}
-
-function ownerOf(state: AuthFields): Pick<SessionEvent, 'workerId' | 'companyId'> {
-  return { workerId: state.workerId, companyId: state.user?.companyId };
 }

@@ -13,7 +13,7 @@ import {
 import { askServer, type ServerAnswer } from './serverRequest';
 import { clearInvalidSessionCredentials, makeWayFor, SIGNED_OUT } from './sessionEnd';
 import { LEGACY_LANE, readServerErrorCode, shouldPreserveLocalAuthAfterSessionRejection } from './sessionErrors';
-import { captureAuthTransitionEvent, type SessionEvent } from './timeline';
+import { captureAuthTransitionEvent, ownerOf, type SessionEvent } from './timeline';
 import type { AuthFields, AuthUser } from './types';
 import {
   gateFields,
@@ -179,8 +179,4 @@ export function createRefresh(context: AuthContext): () => Promise<boolean> {
     inFlight = flight;
     return flight.answer;
   };
-}
-
-function ownerOf(state: AuthFields): Pick<SessionEvent, 'workerId' | 'companyId'> {
-  return { workerId: state.workerId, companyId: state.user?.companyId };
 }

@@ -3,6 +3,7 @@ import {
   authTransitionTelemetryService,
 } from '@/services/workerSession/authTransitionTelemetryService';
 import type { PlainRecord } from '@/utils/plainData';
+import type { AuthFields } from './types';
 
 export interface SessionEvent {
   code: string;
@@ -28,4 +29,8 @@ export async function captureAuthTransitionEvent(event: SessionEvent): Promise<v
       severity,
     })
     .catch(() => undefined);
+}
+
+export function ownerOf(state: AuthFields): Pick<SessionEvent, 'workerId' | 'companyId'> {
+  return { workerId: state.workerId, companyId: state.user?.companyId };
 }

@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { copy, getMobileLocale } from '@/i18n/copy';
 import { attempt } from '@/utils/attempt';
-import { isRecord } from '@/utils/plainData';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { AuthFields } from './types';
 
 /** What the server demands of the installed version. */
@@ -28,26 +28,22 @@ export const LEGACY_LANE_VERSION_GATE_STATE: SessionVersionGateState = {
   message: LEGACY_LANE_MESSAGE,
 };
 
-function textWithContent(value: unknown): string | null {
-  return (typeof value === 'string' && value.trim()) || null;
-}
-
 export function readSessionVersionGateState(value: unknown): SessionVersionGateState {
   if (!isRecord(value)) return EMPTY_SESSION_VERSION_GATE_STATE;
   return {
     upgradeRequired: value.upgradeRequired === true,
-    minimumVersion: textWithContent(value.minimumVersion),
-    message: textWithContent(value.message),
+    minimumVersion: trimmedOrNull(value.minimumVersion),
+    message: trimmedOrNull(value.message),
   };
 }
 
 export function getSessionVersionGateMessage(gate?: Partial<SessionVersionGateState> | null): string {
-  const message = textWithContent(gate?.message);
+  const message = trimmedOrNull(gate?.message);
   if (message) {
     const shown = copy(message);
     if (getMobileLocale() === 'ro-RO' || shown !== message) return shown;
   }
-  const version = textWithContent(gate?.minimumVersion);
+  const version = trimmedOrNull(gate?.minimumVersion);
   return version
     ? copy('Actualizează aplicația la versiunea minimă {{version}} pentru a continua pontajul și sincronizarea.', {
         version,

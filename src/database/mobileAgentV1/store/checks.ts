@@ -1,11 +1,8 @@
+import { isFilled } from '@/utils/plainData';
 import type { MobileAgentScope } from '../types';
 
 export function assertThat(holds: unknown, message: string): asserts holds {
   if (!holds) throw new Error(message);
-}
-
-export function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
 }
 
 export function isCount(value: unknown): value is number {

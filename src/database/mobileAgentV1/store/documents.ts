@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
-import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { isFilled, isRecord, type PlainRecord } from '@/utils/plainData';
 import { readMeta, writeMeta } from '../meta';
 import type { DocumentPdfCacheRecord, MobileAgentScope, SavedDocumentConfirmation } from '../types';
-import { assertScope, assertThat, isFilled, serializeBoundedObject } from './checks';
+import { assertScope, assertThat, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 
 const MAX_OPERATION_ID_CHARS = 180;

@@ -1,8 +1,8 @@
 import type { SqlValue } from '#platform/sqlite';
-import { isRecord } from '@/utils/plainData';
+import { isFilled, isRecord } from '@/utils/plainData';
 import { isOneOf } from '../typeLists';
 import type { FieldEvidenceEnvelope } from '../types';
-import { assertThat, isCount, isFilled, isHex, isTimestamp, serializeBoundedObject } from './checks';
+import { assertThat, isCount, isHex, isTimestamp, serializeBoundedObject } from './checks';
 import { parseJsonObject } from './rows';
 
 const MAX_EVIDENCE_CHARS = 32_768;

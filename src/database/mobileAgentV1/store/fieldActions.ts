@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { isFilled } from '@/utils/plainData';
 import { allEqual, type Columns, listRows } from '../../sql';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
@@ -10,15 +11,7 @@ import type {
   FieldActionRequest,
   MobileAgentScope,
 } from '../types';
-import {
-  assertNonEmpty,
-  assertScope,
-  assertThat,
-  boundedCount,
-  isFilled,
-  isTimestamp,
-  serializeBoundedObject,
-} from './checks';
+import { assertNonEmpty, assertScope, assertThat, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 import { parseStoredEvidence, serializeEvidence } from './evidence';
 import { assertFieldSubject, MAX_FIELD_PAYLOAD_CHARS, toRecordWithSubject } from './fieldSubject';

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { isFilled } from '@/utils/plainData';
 import { type Columns, listRows } from '../../sql';
 import type {
   ClaimRequest,
@@ -10,15 +11,7 @@ import type {
   NewMediaManifest,
   StateAfterFailure,
 } from '../types';
-import {
-  assertNonEmpty,
-  assertScope,
-  assertThat,
-  boundedCount,
-  isFilled,
-  isTimestamp,
-  serializeBoundedObject,
-} from './checks';
+import { assertNonEmpty, assertScope, assertThat, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 import { byCreation, claim, enqueueOnce, fail, listClaimable, type Outbox, settle } from './outbox';
 import { knownOrNull, ownerColumns, toRecord } from './rows';

@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import type { QuarantineFence } from '../quarantine/fence';
 import { OFFLINE_V2_SCHEMA_VERSION } from '../schema';
 import { readSchemaMeta, SCHEMA_META_KEYS } from '../schemaMeta';
@@ -26,10 +27,6 @@ interface Ledger {
 
 function plainPath(path: string | null | undefined): string {
   return (path ?? '').replace(/^file:\/\//, '').replace(/\/+$/, '');
-}
-
-function demand(condition: unknown, code: string): asserts condition {
-  if (!condition) throw new Error(code);
 }
 
 /**

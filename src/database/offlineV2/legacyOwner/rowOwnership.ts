@@ -1,9 +1,10 @@
 import type { SqlValue } from '#platform/sqlite';
 import { attempt } from '@/utils/attempt';
+import { trimmedOrNull } from '@/utils/plainData';
 import { LegacyTenantScopeHold } from './hold';
 import type { LegacyScopeTableSnapshot } from './inventory';
 import type { LegacyOwner } from './ownerRecord';
-import { cleanText, isBlank } from './texts';
+import { isBlank } from './texts';
 
 type Row = Record<string, SqlValue>;
 
@@ -20,7 +21,7 @@ export function assertEveryRowBelongsTo(owner: LegacyOwner, inventory: readonly 
     for (const row of rows) {
       const isOwned =
         row.worker_id === owner.workerId &&
-        cleanText(row.project_id) !== null &&
+        trimmedOrNull(row.project_id) !== null &&
         (isBlank(row.company_id) || row.company_id === owner.companyId);
       if (!isOwned) throw new LegacyTenantScopeHold('legacy_scope_row_owner_unverified');
       if (table === 'sessions') continue;

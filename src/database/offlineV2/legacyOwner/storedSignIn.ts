@@ -1,6 +1,7 @@
 import { secureStore } from '#platform/secureStore';
 import { attempt } from '@/utils/attempt';
-import { cleanText, isIdentity } from './texts';
+import { trimmedOrNull } from '@/utils/plainData';
+import { isIdentity } from './texts';
 
 /** The sign-in as the session store keeps it. */
 export interface StoredCurrentSignIn {
@@ -18,7 +19,7 @@ export async function readStoredSignIn(): Promise<StoredCurrentSignIn | null> {
     secureStore.getItem('auth_user'),
     secureStore.getItem('session_generation'),
   ]);
-  const sessionToken = cleanText(token);
+  const sessionToken = trimmedOrNull(token);
   const user = attempt(() => JSON.parse(userText ?? 'null')) as { companyId?: unknown; workerId?: unknown } | null;
   if (!sessionToken || sessionToken.startsWith('demo-')) return null;
   if (!isIdentity(workerId) || workerId.startsWith('demo-')) return null;

@@ -7,7 +7,3 @@ export function isBlank(value: unknown): boolean {
 export function isIdentity(value: unknown): value is string {
   return typeof value === 'string' && value !== '' && value === value.trim();
 }
-
-export function cleanText(value: unknown): string | null {
-  return (typeof value === 'string' && value.trim()) || null;
-}

@@ -4,17 +4,13 @@ import type {
   AttendancePrivacyInterval,
   AttendancePrivacyPolicy,
 } from '#platform/attendanceCore';
-import { isRecord } from '@/utils/plainData';
+import { isFilled, isRecord } from '@/utils/plainData';
 
 /** Of intervals and of rules in a policy, and of intervals in a whole history. */
 export const MAX_ENTRIES = 1024;
 
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
-}
-
 function isAbsentOrText(value: unknown): value is string | undefined {
-  return value === undefined || isText(value);
+  return value === undefined || isFilled(value);
 }
 
 /** Whole epoch milliseconds. */
@@ -25,7 +21,7 @@ export function isInstant(value: unknown): value is number {
 function normalizeInterval(value: unknown): AttendancePrivacyInterval | null {
   if (!isRecord(value)) return null;
   const { id, dutyId, projectId, startTsUtc, endTsUtc, source, continuationOperationId } = value;
-  if (!isText(id) || !isAbsentOrText(dutyId) || !isText(projectId)) return null;
+  if (!isFilled(id) || !isAbsentOrText(dutyId) || !isFilled(projectId)) return null;
   if (!isInstant(startTsUtc) || !isInstant(endTsUtc) || endTsUtc <= startTsUtc) return null;
   if (source !== 'published_schedule' && source !== 'authorized_extension') return null;
   if (!isAbsentOrText(continuationOperationId)) return null;
@@ -45,8 +41,8 @@ function normalizeRule(value: unknown, validUntil: number): AttendanceContinuati
   if (!isRecord(value)) return null;
   const { ruleReceiptId, ruleRevision, dutyId, projectId, baseIntervalId } = value;
   const { baseEndTsUtc, earliestConfirmationTsUtc, maxEndTsUtc } = value;
-  if (!isText(ruleReceiptId) || !isText(ruleRevision) || !isText(dutyId)) return null;
-  if (!isText(projectId) || !isText(baseIntervalId)) return null;
+  if (!isFilled(ruleReceiptId) || !isFilled(ruleRevision) || !isFilled(dutyId)) return null;
+  if (!isFilled(projectId) || !isFilled(baseIntervalId)) return null;
   if (!isInstant(baseEndTsUtc) || !isInstant(earliestConfirmationTsUtc) || !isInstant(maxEndTsUtc)) return null;
   if (earliestConfirmationTsUtc > baseEndTsUtc || baseEndTsUtc >= maxEndTsUtc || maxEndTsUtc > validUntil) return null;
   return {
@@ -86,7 +82,7 @@ const normalizedPolicies = new WeakMap<object, AttendancePrivacyPolicy | null>()
 function readPolicy(value: Record<string, unknown>): AttendancePrivacyPolicy | null {
   if (value.version !== 1 || value.purpose !== 'attendance_only') return null;
   const { companyId, workerId, revision, issuedAt, validUntil } = value;
-  if (!isText(companyId) || !isText(workerId) || !isText(revision)) return null;
+  if (!isFilled(companyId) || !isFilled(workerId) || !isFilled(revision)) return null;
   if (!isInstant(issuedAt) || !isInstant(validUntil) || validUntil <= issuedAt) return null;
 
   const intervals = normalizeEntries(value.intervals, normalizeInterval);
@@ -111,6 +107,6 @@ function readPolicy(value: Record<string, unknown>): AttendancePrivacyPolicy | n
 export function normalizeAttendancePrivacyDutyStop(value: unknown): AttendancePrivacyDutyStop | null {
   if (!isRecord(value)) return null;
   const { companyId, workerId, dutyId, stoppedAt } = value;
-  if (!isText(companyId) || !isText(workerId) || !isInstant(stoppedAt)) return null;
-  return dutyId === null || isText(dutyId) ? { companyId, workerId, dutyId, stoppedAt } : null;
+  if (!isFilled(companyId) || !isFilled(workerId) || !isInstant(stoppedAt)) return null;
+  return dutyId === null || isFilled(dutyId) ? { companyId, workerId, dutyId, stoppedAt } : null;
 }

@@ -3,7 +3,7 @@ import type { HttpResponse } from '#platform/http';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { useAuthStore } from '@/store/authStore';
+import { askForNewSignIn, useAuthStore } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { type BackendTimeMeasurementResult, createIosBootstrapTimeMeasurement } from '../iosBootstrapTimeMeasurement';
@@ -176,10 +176,7 @@ export class ServerConfiguration {
       report('bootstrap_session_refresh_recovered', 'info', { metadata: { refreshed, tokenAdvanced } });
       return;
     }
-    useAuthStore.setState(({ user, isAuthenticated }) => ({
-      needsReLogin: true,
-      isAuthenticated: user !== null || isAuthenticated,
-    }));
+    askForNewSignIn();
   }
 
   private async applyWhenOwned(prepare: () => Promise<Partial<PontajConfig> | null>): Promise<boolean> {

@@ -1,5 +1,5 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { trimmedOrNull } from '@/utils/plainData';
+import { toCount, trimmedOrNull } from '@/utils/plainData';
 import type { TrackingDiagnosticSnapshotV2 } from '../trackingDiagnosticSnapshotService';
 
 /** What was found when somebody last looked; each part is null where nothing could be read. */
@@ -49,10 +49,6 @@ const PERMISSION_CODES = [
 ];
 const DRIFT_CODES = [...PERMISSION_CODES, 'permission_drift', 'consent_missing'];
 const ACTIVE_LANES: unknown[] = ['pending_checkin', 'pending_exit', 'active_session'];
-
-function toCount(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0;
-}
 
 function readReasonCodes({ health, diagnostics }: HealthFindings): string[] {
   const native = health?.reasonCodes;

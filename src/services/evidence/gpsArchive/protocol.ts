@@ -1,6 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
 import { gzipSync, strToU8 } from 'fflate';
+import { demand } from '@/utils/importValues';
 import { isRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { finite, inBatchesOf, isWhole, unlessNegative } from '../values';
@@ -69,10 +70,6 @@ export interface GpsArchiveChunk {
   byteLength: number;
   objectSha256: string;
   sampleKeysByLocalId: Record<string, string>;
-}
-
-function demand(condition: unknown, code: string): asserts condition {
-  if (!condition) throw new Error(code);
 }
 
 export function isOnEarth(latitude: unknown, longitude: unknown): boolean {

@@ -1,6 +1,6 @@
 import type { FieldSubjectType } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
-import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { firstText, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { type Captions, captionOf } from './captions';
 import { equipmentCategoryWords } from './equipmentWords';
 import { fieldSubjectStatus, type ShownSubject } from './status';
@@ -58,8 +58,6 @@ const OWN_STATUS_CAPTIONS: Partial<Record<FieldSubjectType, Captions>> = {
     vandut: 'Retras',
   },
 };
-
-const firstText = (...values: unknown[]) => values.map(trimmedOrNull).find((text) => text !== null);
 
 export function fieldStatusLabel(status: string): string {
   return captionOf(status, STATUS_CAPTIONS);

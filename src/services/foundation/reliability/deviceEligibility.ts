@@ -1,4 +1,4 @@
-import { isRecord, toToken } from '@/utils/plainData';
+import { isRecord, toCount, toToken } from '@/utils/plainData';
 
 export type ReliabilityPolicyState = 'managed' | 'BYOD';
 export type ReliabilityTier = 'managed_fleet' | 'eligible_byod' | 'excluded_byod';
@@ -69,10 +69,6 @@ export function buildEligibilityStateLabel(eligibilityClass: string, exclusionCl
 export function readReasonCodes(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((code) => (typeof code === 'string' && code.trim() ? [code.trim()] : []));
-}
-
-function toCount(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0;
 }
 
 /** Whether a phone can be trusted with automatic attendance, and why not. */

@@ -1,3 +1,4 @@
+export { failureCode as documentErrorCode } from '@/services/foundation/callFailure';
 export {
   getOfflineWorkerDocumentSignIntent,
   getOfflineWorkerSignedDocument,
@@ -8,7 +9,6 @@ export {
   retrySavedWorkerDocumentConfirmation,
   saveWorkerDocumentConfirmation,
 } from '../documents/confirmation';
-export { documentErrorCode } from '../documents/content';
 export { openSavedSignedPdf } from '../documents/exportPort';
 export {
   getWorkerSignedDocument,

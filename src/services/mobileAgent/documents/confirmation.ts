@@ -1,11 +1,12 @@
 import { mobileAgentV1Store as store } from '@/database/mobileAgentV1';
+import { failureCode } from '@/services/foundation/callFailure';
 import { demand } from '@/utils/importValues';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
 import { requireRelease1Session } from '../conversations/sessionGuard';
 import type { MobileAgentSession } from '../runtime/transport';
 import type { MobileAgentWire } from '../wire/wire';
 import { isStillValid } from './answers';
-import { documentErrorCode, normalizeWorkerPdfContent } from './content';
+import { normalizeWorkerPdfContent } from './content';
 import { assertSigningSession } from './guards';
 import { getWorkerDocumentPdfCache, type WorkerDocumentPdfCache } from './pdfCache';
 import {
@@ -70,7 +71,7 @@ export async function retrySavedWorkerDocumentConfirmation(
   try {
     receipt = await signMobileAgentRelease1WorkerDocument({ ...payload, operationId, expectedSession: session, wire });
   } catch (error) {
-    const reason = FINAL_REFUSAL.exec(documentErrorCode(error))?.[0];
+    const reason = FINAL_REFUSAL.exec(failureCode(error))?.[0];
     if (reason) {
       // Where the refusal cannot be noted, the next attempt meets it again.
       const refusal = { status: 'rejected', reason };

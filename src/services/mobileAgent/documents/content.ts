@@ -1,4 +1,3 @@
-import { readCallFailure } from '@/services/foundation/callFailure';
 import { demand } from '@/utils/importValues';
 import { isRecord } from '@/utils/plainData';
 import { SHA256_HEX } from '../media/vault';
@@ -44,8 +43,3 @@ export function normalizeWorkerPdfContent(raw: unknown): WorkerPdfContent {
 
 export const sameWorkerPdfContent = (one: unknown, other: unknown) =>
   JSON.stringify(normalizeWorkerPdfContent(one)) === JSON.stringify(normalizeWorkerPdfContent(other));
-
-export function documentErrorCode(error: unknown): string {
-  const { code, message } = readCallFailure(error);
-  return code ?? message;
-}

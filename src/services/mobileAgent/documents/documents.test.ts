@@ -7,13 +7,14 @@ import { decodePDFRawStream, type PDFArray, PDFDocument, type PDFRawStream } fro
 import { files } from '#platform/files';
 import { savedFiles } from '#platform/savedFiles';
 import { mobileAgentV1Store } from '@/database/mobileAgentV1';
+import { failureCode } from '@/services/foundation/callFailure';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { signatureSvg } from '@/utils/fingerSignature';
 import * as bridge from '../bridge';
 import { damage, sealedFiles } from '../testing';
 import { credentialsOf, type MobileAgentWire, productionWire } from '../wire/wire';
-import { documentErrorCode, normalizeWorkerPdfContent } from './content';
+import { normalizeWorkerPdfContent } from './content';
 import { exportPortOfThisPhone } from './exportPort';
 import { computeWorkerDocumentSignPayloadHash, signMobileAgentRelease1WorkerDocument } from './signRequest';
 import type { WorkerDocumentSignIntent } from './types';
@@ -25,7 +26,7 @@ const MIB = 1024 * 1024;
 const SIGNATURE = signatureSvg([[0, 400].map((x) => ({ x, y: 100 }))]);
 
 const session = async () => (await bridge.getRelease1Session())!;
-const codeOf = (work: Promise<unknown>) => work.then(() => 'no failure', documentErrorCode);
+const codeOf = (work: Promise<unknown>) => work.then(() => 'no failure', failureCode);
 const pending = () => bridge.listMobileAgentRelease1WorkerDocumentSignIntents({ contentProtocolVersion: 1 });
 /** The client answers a query that it has just been asked out of its memory. */
 async function find(id: string): Promise<WorkerDocumentSignIntent> {

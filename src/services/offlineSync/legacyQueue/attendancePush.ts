@@ -8,6 +8,7 @@ import type { PolicyViolations } from '../complianceAlerts';
 import { CheckOutRetryError } from '../errors';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
 import { reportFailure, safeMessageOf } from '../reporting';
+import { callServer } from '../serverCall';
 import {
   isUsableConvexTimeEntryId,
   normalizeLocationString,
@@ -15,7 +16,7 @@ import {
 } from '../serverTimeEntries';
 import type { ServerVisibleTransition } from '../telemetry';
 import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './conflicts';
-import { callServer, failWith, type ItemPush, notifySessionErrorOf, tokenFor } from './serverCall';
+import { failWith, type ItemPush, notifySessionErrorOf, tokenFor } from './serverCall';
 import { validateTimeEntryData } from './timeEntryPayload';
 
 const ORIGIN = 'legacy_sync_queue';

@@ -6,9 +6,10 @@ import { inferSyncTelemetryErrorCode } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
+import { callServer } from '../serverCall';
 import { pushCheckIn, pushCheckOut } from './attendancePush';
 import { attachOperationMetadata, getOperationTypeForQueueItem } from './rows';
-import { callServer, currentOwner, failWith, type ItemPush, type QueueOwner, tokenFor } from './serverCall';
+import { currentOwner, failWith, type ItemPush, type QueueOwner, tokenFor } from './serverCall';
 import { normalizeTimeEntryData } from './timeEntryPayload';
 
 export interface SyncItemTelemetry {

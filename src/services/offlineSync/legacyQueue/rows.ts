@@ -1,7 +1,7 @@
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { ensureOperationId, isValidOperationId } from '@/services/foundation/reliability/operationId';
 import { attempt } from '@/utils/attempt';
-import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { finiteOrNull, isRecord, numberOrNull, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { isSyncProtectedTable } from '@/utils/syncConstants';
 
 /** Some rows of earlier versions name their company and session beside the payload. */
@@ -26,12 +26,8 @@ export function getSyncQueueItemCompanyId(item: SyncQueueItem & OwnerBesidePaylo
 export function getSyncQueueItemSessionGeneration(item: SyncQueueItem & OwnerBesidePayload): number | null {
   const payload = parseSyncQueueItemData(item);
   const generations = [payload.session_generation, payload.sessionGeneration, item.sessionGeneration];
-  const known = generations.map(toNumber).find((generation) => generation !== null);
+  const known = generations.map(numberOrNull).find((generation) => generation !== null);
   return known === undefined ? null : Math.trunc(known!);
-}
-
-function toNumber(value: unknown): number | null {
-  return finiteOrNull(trimmedOrNull(value) === null ? value : Number(value));
 }
 
 /** Of a table whose rows are never given up: attendance, daily logs and safety. */

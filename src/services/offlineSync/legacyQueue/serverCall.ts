@@ -1,11 +1,9 @@
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
-import { convex } from '@/services/foundation/convex';
-import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import type { PlainRecord } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { readSessionToken } from '../session';
-import { withTimeout } from '../timing';
 
 /** Who was signed in when the row was chosen to be sent. */
 export interface QueueOwner {
@@ -32,10 +30,6 @@ export function currentOwner(engine: OfflineSyncService): QueueOwner {
 export function tokenFor({ engine, owner }: ItemPush): string | undefined {
   if (!isOwnerSignedIn(engine, owner)) throw new Error('SYNC_SCOPE:legacy_queue_owner_changed');
   return readSessionToken() ?? undefined;
-}
-
-export function callServer(name: string, args: PlainRecord): Promise<unknown> {
-  return withTimeout(convex.mutation(name, dropUndefined(args)));
 }
 
 export async function failWith({ item }: Pick<ItemPush, 'item'>, message: string): Promise<never> {

@@ -1,15 +1,14 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
-import { convex } from '@/services/foundation/convex';
-import { dropUndefined, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { buildOfflineV2TransitionSeq, type OutboundReceiptPayload } from '../receiptWire';
+import { callServer } from '../serverCall';
 import {
   isUsableConvexTimeEntryId,
   normalizeLocationString,
   normalizeServerTimeEntrySource,
 } from '../serverTimeEntries';
 import { type CheckInConflictInfo, extractCheckInConflictInfo } from '../syncErrors';
-import { withTimeout } from '../timing';
 import { resolveTrustedCheckoutServerEntryAnchor } from './checkoutAnchor';
 import { isOwnerSignedIn } from './drain';
 import { type OfflineV2PushResult, requireOfflineV2Store } from './receiptSend';
@@ -43,10 +42,6 @@ function visitArguments({ item, outbound: { payload }, sessionToken, companyId }
   };
 }
 
-function call(name: string, args: PlainRecord): Promise<unknown> {
-  return withTimeout(convex.mutation(name, dropUndefined(args)));
-}
-
 export async function checkOutDirectly(engine: OfflineSyncService, direct: DirectCall): Promise<OfflineV2PushResult> {
   const { item, corrected, outbound, workerId } = direct;
   const { payload } = outbound;
@@ -54,7 +49,7 @@ export async function checkOutDirectly(engine: OfflineSyncService, direct: Direc
   const { serverEntryId } = await resolveTrustedCheckoutServerEntryAnchor({ item, payload: corrected, offlineV2Store });
   if (!isUsableConvexTimeEntryId(serverEntryId)) throw new Error('SYNC_RETRY:empty_server_lookup_for_checkout');
 
-  const answer = await call('timeEntries:checkOut', {
+  const answer = await callServer('timeEntries:checkOut', {
     ...visitArguments(direct),
     id: serverEntryId,
     location: normalizeLocationString(text(payload.location_check_out)),
@@ -81,7 +76,7 @@ export async function checkInDirectly(engine: OfflineSyncService, direct: Direct
   const { payload, projectId } = outbound;
   if (!projectId) throw new Error('SYNC_RETRY:missing_canonical_project_id_for_checkin');
 
-  const answer = await call('timeEntries:checkIn', {
+  const answer = await callServer('timeEntries:checkIn', {
     ...visitArguments(direct),
     workerId,
     projectId,

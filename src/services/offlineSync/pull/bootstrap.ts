@@ -15,7 +15,7 @@ import {
   resolveBootstrapSections,
   type SectionRevisions,
 } from '@/services/workerSession/mobileSessionBootstrapCache';
-import { useAuthStore } from '@/store/authStore';
+import { askForNewSignIn, useAuthStore } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { inferSyncTelemetryErrorCode } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -115,11 +115,6 @@ async function settleEndedSession(usedToken: string): Promise<string> {
     .catch(() => false);
   if (isRefreshed || isReplaced()) return 'mobile_bootstrap_session_refresh_recovered';
   // Whoever signed out meanwhile is not asked to sign in again.
-  if (readSessionToken() !== null) {
-    useAuthStore.setState(({ user, isAuthenticated }) => ({
-      needsReLogin: true,
-      isAuthenticated: user !== null || isAuthenticated,
-    }));
-  }
+  if (readSessionToken() !== null) askForNewSignIn();
   return 'mobile_bootstrap_session_invalid';
 }

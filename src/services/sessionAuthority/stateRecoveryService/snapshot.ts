@@ -3,7 +3,7 @@ import {
   PLACEHOLDER_WORKER_ID,
   RUNTIME_CONTEXT_FIELDS,
 } from '@/services/attendanceCore/activeSessionPointer';
-import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { isRecord, numberOrNull, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 const OPTIONAL_TEXTS = [
@@ -59,10 +59,6 @@ function lastPosition(
   };
 }
 
-function toNumber(value: unknown): number | null {
-  return finiteOrNull(trimmedOrNull(value) === null ? value : Number(value));
-}
-
 export function isRealWorker(workerId: unknown, currentWorker: string | null): boolean {
   const worker = trimmedOrNull(workerId);
   return worker !== null && worker !== PLACEHOLDER_WORKER_ID && (currentWorker === null || worker === currentWorker);
@@ -73,10 +69,10 @@ export function parseSnapshot(text: string, currentWorker: string | null): Activ
   const stored: unknown = JSON.parse(text);
   if (!isRecord(stored) || !isRealWorker(stored.workerId, currentWorker)) return null;
   const [workerId, projectId, date] = [stored.workerId, stored.projectId, stored.date].map(trimmedOrNull);
-  const [checkInTime, lastKnownTime] = [stored.checkInTime, stored.lastKnownTime].map(toNumber);
+  const [checkInTime, lastKnownTime] = [stored.checkInTime, stored.lastKnownTime].map(numberOrNull);
   const status = STATUSES.find((known) => known === stored.status);
   if (!workerId || !projectId || !date || checkInTime === null || lastKnownTime === null || !status) return null;
-  const [latitude, longitude] = [toNumber(stored.lastLatitude), toNumber(stored.lastLongitude)];
+  const [latitude, longitude] = [numberOrNull(stored.lastLatitude), numberOrNull(stored.lastLongitude)];
   return {
     ...givenTexts(stored),
     workerId,
@@ -85,7 +81,7 @@ export function parseSnapshot(text: string, currentWorker: string | null): Activ
     checkInTime,
     lastKnownTime,
     ...lastPosition(latitude, longitude),
-    cumulativeSteps: toNumber(stored.cumulativeSteps) ?? 0,
+    cumulativeSteps: numberOrNull(stored.cumulativeSteps) ?? 0,
     status,
   };
 }

@@ -4,7 +4,7 @@ import { secureStore } from '#platform/secureStore';
 import { redactSecretsInString } from '@/config/redaction';
 import { type CompleteSessionOwner, isCompleteOwner } from '@/store/auth/owner';
 import { attempt } from '@/utils/attempt';
-import { isRecord } from '@/utils/plainData';
+import { isFilled, isRecord } from '@/utils/plainData';
 
 export interface ConsentWithdrawalEntry {
   id: string;
@@ -28,10 +28,6 @@ function tokenKey(id: string): string {
   return `consent_withdrawal_${id.replaceAll('-', '')}`;
 }
 
-function hasContent(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
-}
-
 function isTimestamp(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value) && value >= 0;
 }
@@ -39,9 +35,9 @@ function isTimestamp(value: unknown): value is number {
 function isStoredEntry(value: unknown): value is StoredEntry {
   return (
     isRecord(value) &&
-    hasContent(value.id) &&
+    isFilled(value.id) &&
     isTimestamp(value.timestamp) &&
-    (value.sessionToken === undefined || hasContent(value.sessionToken)) &&
+    (value.sessionToken === undefined || isFilled(value.sessionToken)) &&
     (value.owner === undefined || isCompleteOwner(value.owner)) &&
     (value.terminal === undefined || typeof value.terminal === 'boolean')
   );
@@ -66,7 +62,7 @@ function parseQueue(text: string | null): ParsedText {
 function parseSingle(text: string | null): ParsedText {
   if (text === null) return { entries: [], isDamaged: false };
   const single: unknown = attempt(() => JSON.parse(text));
-  if (!isRecord(single) || 'version' in single || !hasContent(single.sessionToken) || !isTimestamp(single.timestamp)) {
+  if (!isRecord(single) || 'version' in single || !isFilled(single.sessionToken) || !isTimestamp(single.timestamp)) {
     return { entries: [], isDamaged: true };
   }
   const { sessionToken, timestamp } = single;

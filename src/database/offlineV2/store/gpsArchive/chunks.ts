@@ -1,4 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
 import { runAtomicTransaction } from '../../../atomicTransaction';
 import {
@@ -77,10 +78,6 @@ async function readChunk(
     params,
   );
   return row && toGpsArchiveChunkRow(row);
-}
-
-function demand(condition: unknown, code: string): asserts condition {
-  if (!condition) throw new Error(code);
 }
 
 /** Appends a chunk to its stream. A chunk that is already there is answered as stored. */
@@ -330,5 +327,29 @@ export async function transitionGpsArchiveChunk(
     const moved = await readChunk(database, 'company_id = ? AND chunk_id = ?', scope);
     demand(moved, 'gps_archive_chunk_transition_failed');
     return moved;
+  });
+}
+
+/** Takes a chunk apart that its stream will never have: its points wait for a later one. */
+export async function releaseGpsArchiveChunk(context: StoreContext, companyId: string, chunkId: string): Promise<void> {
+  const scope = [context.requireCompanyId(companyId, 'gps_archive_chunk_release'), trimmedText(chunkId)];
+  const database = await context.getDb();
+  await runAtomicTransaction(database, 'gps_archive_chunk_release', async () => {
+    const chunk = await readChunk(database, 'company_id = ? AND chunk_id = ?', scope);
+    demand(chunk, 'gps_archive_chunk_not_found');
+    demand(ALLOWED_TRANSITIONS[chunk.state]?.includes('uploading'), 'gps_archive_invalid_state_transition');
+    const now = context.now();
+    await database.run(
+      `UPDATE ${SAMPLES_TABLE} SET archive_stream_id = NULL, archive_ordinal = NULL, archive_chunk_id = NULL,
+          archive_sample_key_v1 = NULL, archive_state = 'unassigned', updated_at = ?
+        WHERE archive_stream_id = ? AND archive_ordinal >= ? AND archive_ordinal <= ? AND archive_chunk_id = ?`,
+      [now, chunk.streamId, chunk.firstOrdinal, chunk.lastOrdinal, chunk.chunkId],
+    );
+    await database.run(
+      `UPDATE gps_archive_streams_v1 SET previous_chunk_hash = ?, updated_at = ?
+        WHERE stream_id = ? AND previous_chunk_hash = ?`,
+      [chunk.previousChunkHash, now, chunk.streamId, chunk.objectSha256],
+    );
+    await database.run('DELETE FROM gps_archive_chunks_v1 WHERE company_id = ? AND chunk_id = ?', scope);
   });
 }

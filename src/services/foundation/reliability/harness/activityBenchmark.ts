@@ -1,7 +1,8 @@
 import { TIER_A_ACTIVITY_CLAIMS, TIER_B_ACTIVITY_CLAIMS } from '@/utils/activityVocabulary';
 import type { PlainRecord } from '@/utils/plainData';
+import { isFiniteNumber } from '@/utils/plainData';
 import { type ConfusionEntry, macroF1, mergeConfusion, scoreOf, weightedF1 } from './confusion';
-import { isFiniteNumber, roundTo, toAmount, toShare } from './numbers';
+import { roundTo, toAmount, toShare } from './numbers';
 
 type Measure = number | null;
 

@@ -5,6 +5,7 @@ import {
 } from '@/utils/activityVocabulary';
 import { groupBy } from '@/utils/groupBy';
 import type { PlainRecord } from '@/utils/plainData';
+import { isFiniteNumber } from '@/utils/plainData';
 import {
   type ActivityClassificationBenchmarkInput,
   type ActivityEventClaims,
@@ -24,7 +25,7 @@ import {
   weightedF1,
 } from './confusion';
 import { compareFieldRuns, type FieldBenchmarkInput, type FieldDataset, type ProfileNames } from './fieldDatasets';
-import { isFiniteNumber, mean, toAmount, toCount } from './numbers';
+import { mean, toAmount, toCount } from './numbers';
 
 type Measure = number | null;
 

@@ -1,5 +1,6 @@
+import { isFiniteNumber } from '@/utils/plainData';
 import { compareFieldRuns, type FieldBenchmarkInput, type FieldDataset, type ProfileNames } from './fieldDatasets';
-import { isFiniteNumber, mean, roundTo, toAmount, toCount, toShare } from './numbers';
+import { mean, roundTo, toAmount, toCount, toShare } from './numbers';
 
 type Measure = number | null;
 

@@ -1,5 +1,4 @@
-import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { isFiniteNumber } from './numbers';
+import { isFiniteNumber, isRecord, type PlainRecord } from '@/utils/plainData';
 
 /** Reads exported files, whose parts may be missing or of any kind: what is not as expected takes its fallback. */
 export const recordIn = (record: PlainRecord, name: string): PlainRecord => {

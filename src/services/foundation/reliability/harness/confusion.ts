@@ -1,4 +1,5 @@
-import { isFiniteNumber, mean, roundTo, toAmount } from './numbers';
+import { isFiniteNumber } from '@/utils/plainData';
+import { mean, roundTo, toAmount } from './numbers';
 
 /** How often a label was given rightly, given wrongly, and missed. */
 export interface ConfusionEntry {

@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
-import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { isFiniteNumber, isRecord, type PlainRecord } from '@/utils/plainData';
 import { type CadenceOptions, listIn, numberIn, recordIn, resolveThresholds, textIn } from './bundleReading';
 import type { FailureSeverity } from './failureTaxonomy';
 import { buildFieldExecutionEvidenceFromDiagnosticBundle } from './fieldEvidence';
-import { isFiniteNumber, mean, roundTo } from './numbers';
+import { mean, roundTo } from './numbers';
 import { inferRootCausesFromBundle, parseCadenceFromEvidence, type RootCause } from './rootCauses';
 import type { ExecutionEvidence } from './swarmEvidence';
 import { buildSwarmTriageReport, type SwarmTriageReport, severityRank } from './swarmTriage';

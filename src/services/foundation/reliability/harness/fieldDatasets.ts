@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { isFiniteNumber } from './numbers';
+import { isFiniteNumber } from '@/utils/plainData';
 
 export interface FieldDataset<Run> {
   runs: Run[];

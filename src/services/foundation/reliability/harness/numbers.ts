@@ -1,10 +1,9 @@
+import { isFiniteNumber } from '@/utils/plainData';
 /** To the nearest multiple, halves upwards. */
 export function roundTo(value: number, decimals: number): number {
   const factor = 10 ** Math.max(0, decimals);
   return Math.round(value * factor) / factor;
 }
-
-export const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
 /** What cannot be a count or an amount counts as none. */
 export const toAmount = (value: unknown): number => (isFiniteNumber(value) ? Math.max(0, value) : 0);

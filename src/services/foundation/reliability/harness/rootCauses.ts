@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { isFiniteNumber, isRecord, type PlainRecord } from '@/utils/plainData';
 import {
   type CadenceThresholds,
   findDuplicateQueueKeys,
@@ -10,7 +10,7 @@ import {
 } from './bundleReading';
 import type { FailureSeverity } from './failureTaxonomy';
 import { PAYLOAD_LABEL } from './fieldEvidence';
-import { isFiniteNumber } from './numbers';
+
 import { type ExecutionEvidence, violationsOf } from './swarmEvidence';
 
 export interface RootCause {
