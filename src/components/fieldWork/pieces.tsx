@@ -121,9 +121,7 @@ export function Choices<Value>({ label, options, chosen, onChoose, isDisabled = 
               pressed && layout.pressed,
             ]}
           >
-            <FontScaleText numberOfLines={1} style={[type.body, type.centred]}>
-              {text}
-            </FontScaleText>
+            <FontScaleText style={[type.body, type.centred]}>{text}</FontScaleText>
           </Pressable>
         ))}
       </View>

@@ -5,6 +5,9 @@ import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { type JournalLocation, nameOfLocation } from './journalRules';
 
+/** Of the chip beside a long one, so that the row is seen to go on. */
+const NEXT_IN_SIGHT = 36;
+
 interface ProjectChipsProps {
   projects: readonly JournalLocation[];
   selectedId: string | null;
@@ -54,14 +57,12 @@ export function ProjectChips({ projects, selectedId, onSelect, disabled = false 
             onPress={() => onSelect(_id)}
             style={({ pressed }) => [
               materialSheetStyles.chip,
-              { maxWidth: width },
+              { maxWidth: projects.length > 1 ? width - NEXT_IN_SIGHT : width },
               isSelected && materialSheetStyles.selectedChip,
               pressed && layout.pressed,
             ]}
           >
-            <FontScaleText numberOfLines={1} style={type.body}>
-              {name}
-            </FontScaleText>
+            <FontScaleText style={type.body}>{name}</FontScaleText>
           </Pressable>
         );
       })}
