@@ -1,5 +1,6 @@
 import { device } from '#platform/device';
 import { type KeyValueStore, keyValue } from '#platform/keyValue';
+import { Listeners } from '@/utils/listeners';
 
 export type Language = 'ro' | 'en';
 
@@ -14,7 +15,7 @@ interface Phone {
 /** The language in which the application speaks: the worker's choice, else the phone's, else Romanian. */
 export class DisplayLanguage {
   private chosen: Language | null = null;
-  private readonly listeners = new Set<(language: Language) => void>();
+  private readonly listeners = new Listeners<[Language]>();
 
   constructor(private readonly phone: Phone) {}
 
@@ -33,10 +34,7 @@ export class DisplayLanguage {
   }
 
   /** Hears the language found at start and every later change. */
-  readonly subscribe = (listener: (language: Language) => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   private async detect(): Promise<Language> {
     try {
@@ -51,7 +49,7 @@ export class DisplayLanguage {
 
   private switchTo(language: Language): void {
     this.chosen = language;
-    for (const listener of [...this.listeners]) listener(language);
+    this.listeners.tell(language);
   }
 }
 

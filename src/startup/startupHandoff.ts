@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { Listeners } from '@/utils/listeners';
 
 /** The first screens that the entry route can choose, and the routes that are then open. */
 const TARGETS = {
@@ -23,20 +24,12 @@ export interface StartupHandoff {
   details: Record<string, unknown>;
 }
 
-type HandoffListener = (pending: StartupHandoff | null) => void;
-
 let pending: StartupHandoff | null = null;
-const listeners = new Set<HandoffListener>();
+const listeners = new Listeners<[pending: StartupHandoff | null]>();
 
 function change(next: StartupHandoff | null): void {
   pending = next;
-  for (const listener of [...listeners]) {
-    try {
-      listener(next);
-    } catch {
-      // The others hear of it all the same.
-    }
-  }
+  listeners.tell(next);
 }
 
 /** Takes the place of a hand-off that is still pending. */
@@ -66,10 +59,7 @@ export function getPendingStartupHandoff(): StartupHandoff | null {
   return pending;
 }
 
-export function subscribeStartupHandoff(listener: HandoffListener): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const subscribeStartupHandoff = listeners.add;
 
 /** Whether the open routes, from the outermost inwards, are those of the target. Any tab will do. */
 export function doesRouteTrailSatisfyStartupHandoff(

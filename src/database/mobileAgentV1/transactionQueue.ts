@@ -1,9 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { createChain } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
+import { Listeners } from '@/utils/listeners';
 import { owesRollback, rollBack } from '../rollback';
-
-type CommitListener = (label: string) => void;
 
 /**
  * The mobile agent's writes take turns here, apart from the ledger's: attendance must not wait behind a pulled page.
@@ -11,14 +10,9 @@ type CommitListener = (label: string) => void;
  */
 export class MobileAgentV1TransactionQueue {
   private readonly inTurn = createChain();
-  private readonly listeners = new Set<CommitListener>();
+  private readonly listeners = new Listeners<[label: string]>();
 
-  subscribe(listener: CommitListener): () => void {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  }
+  readonly subscribe = this.listeners.add;
 
   /** A turn without a transaction, of which no listener is told. */
   read<T>(work: () => Promise<T>): Promise<T> {
@@ -32,22 +26,13 @@ export class MobileAgentV1TransactionQueue {
         await db.exec('BEGIN IMMEDIATE');
         const answer = await work();
         await db.exec('COMMIT');
-        this.tellListeners(label);
+        // The transaction stands, whatever a screen makes of it.
+        this.listeners.tell(label);
         return answer;
       } catch (error) {
         await rollBack(db).catch(() => undefined);
         throw new Error(`MobileAgentV1 transaction failed [${label}]: ${errorText(error)}`);
       }
     });
-  }
-
-  private tellListeners(label: string): void {
-    for (const listener of [...this.listeners]) {
-      try {
-        listener(label);
-      } catch {
-        // The transaction stands, whatever a screen makes of it.
-      }
-    }
   }
 }

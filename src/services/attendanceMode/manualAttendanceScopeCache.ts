@@ -3,6 +3,7 @@ import { type KeyValueStore, keyValue } from '#platform/keyValue';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
 import { getPontajAssignedProjectScope, type ManualAttendanceScope } from './assignedProjectScope';
 
@@ -130,7 +131,7 @@ function describeState(owner: unknown, answer: PlainRecord | null, accepted: Man
  * after a restart, for this worker and this sign-in only.
  */
 export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'getItem' | 'setItem' | 'removeItem'>) {
-  const listeners = new Set<() => void>();
+  const listeners = new Listeners();
   const inTurn = createChain();
   let held: ManualAttendanceScopeRecord | null = null;
   let revision = 0;
@@ -141,7 +142,7 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
   function hold(record: ManualAttendanceScopeRecord | null): void {
     held = record;
     revision += 1;
-    for (const listener of [...listeners]) listener();
+    listeners.tell();
   }
 
   function select(owner: unknown, answer: PlainRecord | null): ManualAttendanceScopeRecord | null {
@@ -197,10 +198,7 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
   }
 
   return {
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe: listeners.add,
     /** Grows whenever `get` may answer something else. */
     revision: () => revision,
     /** Loads what was stored, once a process; never fails. */

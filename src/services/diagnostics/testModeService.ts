@@ -2,6 +2,7 @@ import { clock } from '#platform/clock';
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
 import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
 import { timedId } from './ids';
 
@@ -55,7 +56,7 @@ function isQueueItem(item: PlainRecord): boolean {
 export class TestModeService {
   private state = initialState();
   private loggedCount = 0;
-  private readonly listeners = new Set<Listener>();
+  private readonly listeners = new Listeners<Parameters<Listener>>();
 
   async init(): Promise<void> {
     const text = await keyValue.getItem(STATE_KEY).catch(() => null);
@@ -118,8 +119,7 @@ export class TestModeService {
   }
 
   subscribe(listener: Listener): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   logAction(type: string, result: unknown): void {
@@ -152,8 +152,7 @@ export class TestModeService {
   }
 
   notifyListeners(): void {
-    const state = this.getState();
-    for (const listener of this.listeners) attempt(() => listener(state));
+    this.listeners.tell(this.getState());
   }
 
   private change(change: Partial<TestModeState>): void {

@@ -1,3 +1,4 @@
+import { Listeners } from '@/utils/listeners';
 export interface AlertRequest {
   title: string;
   message?: string;
@@ -15,7 +16,7 @@ export interface OpenAlert extends AlertRequest {
  */
 export class AlertService {
   private waiting: readonly OpenAlert[] = [];
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   /** Answers the place of the pressed button. */
   show(request: AlertRequest): Promise<number> {
@@ -35,14 +36,11 @@ export class AlertService {
   /** The one to be drawn now. */
   current = (): OpenAlert | null => this.waiting[0] ?? null;
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   private change(waiting: readonly OpenAlert[]): void {
     this.waiting = waiting;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 }
 

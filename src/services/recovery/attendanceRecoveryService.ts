@@ -5,7 +5,7 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { openOfflineV2Database } from '@/database/findLedger';
 import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
-import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { boundedRecoveryCall } from './boundedCall';
 import { readRecoveryLocalCoverageStatus } from './coverage';
 import { captureRecoveryBaselinePage } from './export/baseline';
@@ -43,12 +43,11 @@ export class AttendanceRecoveryService {
   /** Signed out, although the session store still names them. */
   private blockedOwner: RecoveryOwner | null = null;
   private pendingKick = false;
-  private readonly statusListeners = new Set<() => void>();
+  private readonly statusListeners = new Listeners();
 
   /** The listener hears of the end of every run. */
   subscribeStatus(listener: () => void): () => void {
-    this.statusListeners.add(listener);
-    return () => void this.statusListeners.delete(listener);
+    return this.statusListeners.add(listener);
   }
 
   async getRestoreAuthority(options: RestoreAuthorityOptions = {}): Promise<RestoreAuthority> {
@@ -144,7 +143,7 @@ export class AttendanceRecoveryService {
         const isAskedAgain = this.pendingKick;
         this.inFlight = null;
         this.pendingKick = false;
-        for (const listener of [...this.statusListeners]) attempt(listener);
+        this.statusListeners.tell();
         if (isAskedAgain) this.kick();
       });
   }

@@ -1,4 +1,5 @@
 import type { AuthFields } from '@/store/authStore';
+import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 
 /**
@@ -40,12 +41,12 @@ export const MOBILE_BOOTSTRAP_RECENT_LIMIT = 50;
 const MAX_SCOPES = 8;
 
 const scopes = new Map<string, RememberedScope>();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 let revision = 0;
 
 function notify(): void {
   revision += 1;
-  for (const listener of [...listeners]) listener();
+  listeners.tell();
 }
 
 /** Another session, worker or size of answer has nothing in common with this one. */
@@ -116,10 +117,7 @@ export function clearBootstrapCache(key?: string): void {
   if (hadAny) notify();
 }
 
-export function subscribeBootstrapCache(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const subscribeBootstrapCache = listeners.add;
 
 /** Grows whenever the remembered revisions change. */
 export function bootstrapCacheRevision(): number {

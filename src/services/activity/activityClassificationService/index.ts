@@ -1,5 +1,6 @@
 import { clock, type TimerHandle } from '#platform/clock';
 import { motion, type SensorSubscription, type Vector } from '#platform/motion';
+import { Listeners } from '@/utils/listeners';
 import { ACTIVITY_LABELS, type ActivityType, isActivityType } from '../activityTypes';
 import { type CircularBuffer, createCircularBuffer } from './circularBuffer';
 import {
@@ -27,7 +28,7 @@ export class ActivityClassificationService {
   readonly readings: CircularBuffer<AccelerometerReading> = createCircularBuffer(BUFFER_SIZE);
   /** There from the beginning of a start, so that a stop can overtake it. */
   private run: { subscription?: SensorSubscription; timer?: TimerHandle } | null = null;
-  private readonly listeners = new Set<(classification: AccelerometerClassification) => void>();
+  private readonly listeners = new Listeners<[AccelerometerClassification]>();
 
   async start(): Promise<void> {
     if (this.run) return;
@@ -54,8 +55,7 @@ export class ActivityClassificationService {
 
   /** Hears every classification, changed or not. */
   onActivityChange(listener: (classification: AccelerometerClassification) => void): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   classify(): AccelerometerClassification {
@@ -69,7 +69,7 @@ export class ActivityClassificationService {
   private tick(): void {
     const classification = this.classify();
     this.currentActivity = classification.activity;
-    for (const listener of [...this.listeners]) listener(classification);
+    this.listeners.tell(classification);
   }
 }
 

@@ -2,7 +2,7 @@ import type { ActivitySegmentPageRequest, ActivitySegmentSyncResult } from '@/da
 import { canReadRawEvidence, getRawRetentionClock } from '@/database/offlineV2/rawEvidenceRetention';
 import { getAttendancePrivacyNow, getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import { createChain } from '@/utils/async';
-import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { finiteOrNull } from '@/utils/plainData';
 import { PrivacyWatch } from '../privacyWatch';
 import {
@@ -38,7 +38,7 @@ export class ActivitySegmentService {
   private run: Run | null = null;
   private readonly store = new SegmentStore(() => ({ owner: this.run?.owner ?? null, open: this.openSegment }));
   private readonly privacyWatch = new PrivacyWatch();
-  private readonly listeners = new Set<(segment: ActivitySegment) => void>();
+  private readonly listeners = new Listeners<[ActivitySegment]>();
   private readonly acknowledgeInTurn = createChain();
 
   async start(workerId: string, projectId: string, timeEntryId: string | null = null): Promise<void> {
@@ -106,8 +106,7 @@ export class ActivitySegmentService {
   }
 
   onSegmentClose(listener: (segment: ActivitySegment) => void): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   getCurrentSegment(): ActivitySegment | null {
@@ -191,7 +190,7 @@ export class ActivitySegmentService {
     const finished = finishSegment(segment, Math.min(now, run.cutoffAt ?? now));
     if (!finished) return false;
     this.store.append(finished);
-    for (const listener of [...this.listeners]) attempt(() => listener(finished));
+    this.listeners.tell(finished);
     return true;
   }
 

@@ -10,6 +10,7 @@ import {
   stateRecoveryService,
 } from '@/services/sessionAuthority/stateRecoveryService';
 import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { activityCollectionService } from '../activityCollectionService';
 import type { Place } from '../geometry';
@@ -59,7 +60,7 @@ export class MasterTrackingService {
   private isDestroying = false;
   private lunchTimer: TimerHandle | null = null;
   private stopPower: (() => void) | null = null;
-  private readonly listeners = new Set<(state: MasterTrackingState) => void>();
+  private readonly listeners = new Listeners<[MasterTrackingState]>();
 
   async initialize(workerId: string, { attachSeamlessCallbacks = true } = {}): Promise<SessionRecoveryResult> {
     if (this.state.isInitialized || this.isDestroying) return { ...NOTHING_RECOVERED };
@@ -170,8 +171,7 @@ export class MasterTrackingService {
   }
 
   onStateUpdate(listener: (state: MasterTrackingState) => void): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   updateLocation(latitude: number, longitude: number, cumulativeSteps: number): Promise<void> {
@@ -303,8 +303,7 @@ export class MasterTrackingService {
 
   private publish(change: Partial<MasterTrackingState>): void {
     Object.assign(this.state, change);
-    const state = this.getState();
-    for (const listener of [...this.listeners]) attempt(() => listener(state));
+    this.listeners.tell(this.getState());
   }
 }
 

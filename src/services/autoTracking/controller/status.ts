@@ -5,6 +5,7 @@ import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offl
 import { buildSyncStatusRenderSignature } from '@/services/offlineSync/syncStatusSignature';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { Listeners } from '@/utils/listeners';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import { seamlessTracking } from '../seamlessTimeTracking';
 import {
@@ -60,7 +61,7 @@ export class TrackingStatus {
   private todayEntry: ServerTimeEntry | null | undefined = null;
   private timer: TimerHandle | null = null;
   private isLive = false;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
   private readonly publication = createPublication();
   private summary: { signature: string; snapshot: TrackingDiagnosticSnapshotV2 } | null = null;
   private view: ReturnType<TrackingStatus['describe']>;
@@ -79,7 +80,7 @@ export class TrackingStatus {
       this.publication.show(view.published);
       if (view.signature === this.view.signature) return;
       this.view = view;
-      for (const listener of [...this.listeners]) listener();
+      this.listeners.tell();
     }, 0);
   };
 
@@ -95,10 +96,7 @@ export class TrackingStatus {
     this.publication.stop();
   }
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   /** The same record as long as nothing of it has changed. */
   readonly getView = (): SeamlessTrackingView => this.view.value;

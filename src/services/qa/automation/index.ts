@@ -3,6 +3,7 @@ import { keyValue } from '#platform/keyValue';
 import { type SeamlessRuntimeProfile, seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { isAutomationHarnessEnabled } from './harness';
 import { type AutomationAction, buildAutomationStatusRoute, parseAutomationPath } from './links';
@@ -96,7 +97,7 @@ const DEFAULT_PROFILE = { accuracyM: 15, speedMps: 0, headingDeg: 0, staleByMs: 
 export class AutomationSimulationService {
   private state: AutomationSimulationState = { baselineRuntimeProfile: null, activeRun: null };
   private isLoaded = false;
-  private readonly listeners = new Set<Listener>();
+  private readonly listeners = new Listeners<Parameters<Listener>>();
 
   private readonly load = singleFlight(async () => {
     if (this.isLoaded) return;
@@ -120,8 +121,7 @@ export class AutomationSimulationService {
   }
 
   notify(): void {
-    const snapshot = this.snapshot();
-    for (const listener of this.listeners) attempt(() => listener(snapshot));
+    this.listeners.tell(this.snapshot());
   }
 
   private captureBaselineRuntimeProfile(): void {
@@ -144,8 +144,7 @@ export class AutomationSimulationService {
   buildSyntheticLocationForStrategy = buildSyntheticLocationForStrategy;
 
   subscribe(listener: Listener): () => void {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   async getSnapshot(): Promise<AutomationSimulationSnapshot> {

@@ -2,7 +2,7 @@ import { clock, type TimerHandle } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { haptics } from '#platform/haptics';
 import type { SafetyIncidentFacts } from '@/database/offlineV2';
-import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import type { ImpactData } from './fallPattern';
 import { postAcknowledgement, postAlert, postEscalation } from './notices';
 
@@ -48,12 +48,11 @@ async function report(alert: SafetyAlert, { workerId, projectId, reportToBackend
 /** One alert at a time: it is reported, then sounded, and escalated when nobody answers. */
 export class Alarm {
   current: SafetyAlert | null = null;
-  private readonly listeners = new Set<AlertListener>();
+  private readonly listeners = new Listeners<Parameters<AlertListener>>();
   private timers: TimerHandle[] = [];
 
   listen(listener: AlertListener): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   async raise(
@@ -113,7 +112,7 @@ export class Alarm {
   private moveTo(alert: SafetyAlert, status: SafetyAlert['status']): void {
     this.cancelTimers();
     alert.status = status;
-    for (const listener of [...this.listeners]) attempt(() => listener(alert));
+    this.listeners.tell(alert);
   }
 
   private after(delayMs: number, run: () => void): void {

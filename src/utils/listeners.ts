@@ -1,0 +1,21 @@
+import { attempt } from './attempt';
+
+/** Those who want to hear of something. One that fails keeps nobody else from hearing of it. */
+export class Listeners<Told extends unknown[] = []> {
+  private readonly all = new Set<(...told: Told) => unknown>();
+
+  /** Answers its end. */
+  readonly add = (listener: (...told: Told) => unknown): (() => void) => {
+    this.all.add(listener);
+    return () => void this.all.delete(listener);
+  };
+
+  readonly tell = (...told: Told): void => {
+    // Whoever stops listening at this moment, or begins to, changes nothing for the others.
+    for (const listener of [...this.all]) attempt(() => listener(...told));
+  };
+
+  clear(): void {
+    this.all.clear();
+  }
+}
