@@ -169,6 +169,7 @@ export class OfflineV2Store {
   readonly listSupersededGpsArchiveStreamIds = this.bind(gpsArchive.listSupersededGpsArchiveStreamIds);
   readonly listGpsArchiveChunkSampleIds = this.bind(gpsArchive.listGpsArchiveChunkSampleIds);
   readonly transitionGpsArchiveChunk = this.bind(gpsArchive.transitionGpsArchiveChunk);
+  readonly releaseGpsArchiveChunk = this.bind(gpsArchive.releaseGpsArchiveChunk);
   readonly getLatestVerifiedGpsArchiveEvidence = this.bind(gpsArchive.getLatestVerifiedGpsArchiveEvidence);
   readonly getGpsArchivePendingHealthForWorker = this.bind(gpsArchive.getGpsArchivePendingHealthForWorker);
 }

@@ -10,6 +10,8 @@ import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { recordVisit } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { ANDREI, COMPANY, HOUR, ION, MINUTE, withEvidence } from '../testing';
+import { buildGpsArchiveChunk } from './protocol';
+import { gpsArchiveRemote, putGpsArchiveObject } from './remote';
 
 jest.setTimeout(60_000);
 
@@ -151,6 +153,33 @@ test('a delayed verification ends with a receipt, and nothing is uploaded twice'
   world.office.delayArchiveVerification({ workerId: ION, isDelayed: false });
   expect(await drain()).toEqual({ synced: 2 });
   expect([world.calls(BEGIN), await waiting()]).toEqual([1, 0]);
+});
+
+/** The same worker, signed in on another phone, archives one point as the next chunk. */
+async function archiveFromAnotherPhone(localId: string): Promise<void> {
+  const { sessionToken } = useAuthStore.getState();
+  const opened = await gpsArchiveRemote.openStream({ sessionToken, protocolVersion: 1 });
+  const place = { streamId: `${opened.streamId}`, sequence: Number(opened.nextSequence), previousChunkHash: null };
+  const position = { timestamp: world.shiftStart, latitude: 44, longitude: 26 };
+  const point = { archiveOrdinal: Number(opened.nextOrdinal), localId, ...position };
+  const chunk = await buildGpsArchiveChunk({ ...place, samples: [point] });
+  const { schemaVersion: _, ...manifest } = chunk.header;
+  const object = { objectSha256: chunk.objectSha256, byteLength: chunk.byteLength };
+  const { uploadId, uploadUrl } = await gpsArchiveRemote.beginUpload({ sessionToken, ...manifest, ...object });
+  await putGpsArchiveObject(`${uploadUrl}`, { 'Content-Type': 'application/gzip' }, chunk.compressedBytes);
+  await gpsArchiveRemote.commitUpload({ sessionToken, uploadId, ...object });
+}
+
+test('a chunk whose place another phone has filled meanwhile is taken apart, and its points go in a later one', async () => {
+  const ids = await world.addSamples(2);
+  world.fault(BEGIN, { do: 'fail' }, 1);
+  await drain();
+  await archiveFromAnotherPhone('from the other phone');
+
+  expect((await drain()).error).toContain('archive_sequence_conflict');
+  expect(await waiting()).toBe(2);
+  expect(await drain()).toEqual({ synced: 2 });
+  expect(archivedIds()).toEqual(['from the other phone', ...ids]);
 });
 
 test('chunks of a stream that the office replaced still arrive, under their own stream', async () => {

@@ -10,6 +10,8 @@ type Chunk = GpsArchiveChunkRow;
 type Move = Omit<GpsArchiveChunkTransition, 'companyId' | 'chunkId'>;
 
 const confirms = (status: unknown) => status === 'verified' || status === 'duplicate';
+/** A receipt names only a place in the stream. One for a chunk that never left is for another phone of this worker. */
+const hasLeft = ({ state }: Chunk) => state === 'uploaded' || state === 'pending_verification';
 
 function move({ store }: Drain, { companyId, chunkId }: Chunk, change: Move): Promise<Chunk> {
   return store.transitionGpsArchiveChunk({ companyId, chunkId, ...change });
@@ -35,17 +37,18 @@ async function markVerified(drain: Drain, chunk: Chunk, verifiedAt: number): Pro
 
 /** Answers those of a stream's chunks that the backend has not confirmed. Never rejects: the next drain asks again. */
 export async function applyReceipts(drain: Drain, streamId: string, chunks: readonly Chunk[]): Promise<Chunk[]> {
-  if (chunks.length === 0) return [];
-  const open = new Map<unknown, Chunk>(chunks.map((chunk) => [chunk.sequence, chunk]));
+  const awaited = new Map<unknown, Chunk>(chunks.filter(hasLeft).map((chunk) => [chunk.sequence, chunk]));
+  const verified = new Set<Chunk>();
+  if (awaited.size === 0) return [...chunks];
   try {
     drain.assertOwner();
     const { receipts } = await drain.remote.listReceipts({ sessionToken: drain.sessionToken, streamId });
     for (const { sequence, status, verifiedAt } of recordsOf(receipts)) {
-      const chunk = confirms(status) && open.get(sequence);
-      if (chunk && (await markVerified(drain, chunk, finite(verifiedAt) ?? drain.now()))) open.delete(sequence);
+      const chunk = confirms(status) && awaited.get(sequence);
+      if (chunk && (await markVerified(drain, chunk, finite(verifiedAt) ?? drain.now()))) verified.add(chunk);
     }
   } catch {}
-  return [...open.values()];
+  return chunks.filter((chunk) => !verified.has(chunk));
 }
 
 /** A chunk does not name its project, and the hours of two projects may overlap: those at either end may hold it. */
@@ -92,23 +95,7 @@ async function commitChunk(drain: Drain, chunk: Chunk): Promise<boolean> {
 
 /** The chunk as uploaded, or null when there is nothing to commit. */
 async function putChunk(drain: Drain, chunk: Chunk): Promise<Chunk | null> {
-  const grant = await drain.remote.beginUpload({
-    sessionToken: drain.sessionToken,
-    rawRetentionVersion: chunk.rawRetentionVersion === 1 ? 1 : undefined,
-    streamId: chunk.streamId,
-    sequence: chunk.sequence,
-    dayKey: chunk.dayKey,
-    firstOrdinal: chunk.firstOrdinal,
-    lastOrdinal: chunk.lastOrdinal,
-    pointCount: chunk.pointCount,
-    recordedFrom: chunk.recordedFrom,
-    recordedTo: chunk.recordedTo,
-    previousChunkHash: chunk.previousChunkHash,
-    closeReason: chunk.closeReason ?? undefined,
-    sampleMerkleRoot: chunk.sampleMerkleRoot,
-    objectSha256: chunk.objectSha256,
-    byteLength: chunk.byteLength,
-  });
+  const grant = await beginUpload(drain, chunk);
   if (!mayGoOn(drain, chunk)) return null;
   const uploadId = cleanText(grant.uploadId);
   if (grant.status === 'duplicate') {
@@ -127,4 +114,34 @@ async function putChunk(drain: Drain, chunk: Chunk): Promise<Chunk | null> {
   const uploaded = await move(drain, chunk, { toState: 'uploaded', uploadId, uploadedAt: drain.now() });
   drain.result.uploaded += 1;
   return uploaded;
+}
+
+async function beginUpload(drain: Drain, chunk: Chunk) {
+  try {
+    return await drain.remote.beginUpload({
+      sessionToken: drain.sessionToken,
+      rawRetentionVersion: chunk.rawRetentionVersion === 1 ? 1 : undefined,
+      streamId: chunk.streamId,
+      sequence: chunk.sequence,
+      dayKey: chunk.dayKey,
+      firstOrdinal: chunk.firstOrdinal,
+      lastOrdinal: chunk.lastOrdinal,
+      pointCount: chunk.pointCount,
+      recordedFrom: chunk.recordedFrom,
+      recordedTo: chunk.recordedTo,
+      previousChunkHash: chunk.previousChunkHash,
+      closeReason: chunk.closeReason ?? undefined,
+      sampleMerkleRoot: chunk.sampleMerkleRoot,
+      objectSha256: chunk.objectSha256,
+      byteLength: chunk.byteLength,
+    });
+  } catch (error) {
+    // The backend knows the place, and not this chunk in it: another phone was faster, and the points need a new one.
+    const { streamId, nextSequence } = drain.opened;
+    const isPlaceTaken = chunk.streamId !== streamId || chunk.sequence < nextSequence;
+    if (isPlaceTaken && findFinalRefusal(error) && mayGoOn(drain, chunk)) {
+      await drain.store.releaseGpsArchiveChunk(chunk.companyId, chunk.chunkId);
+    }
+    throw error;
+  }
 }

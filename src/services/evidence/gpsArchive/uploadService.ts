@@ -50,6 +50,7 @@ export class GpsArchiveUploadService {
     const drain: Drain = {
       ...this.tools,
       ...request,
+      opened: { streamId: '', nextSequence: 0 },
       remainingCandidateReads: MOST_CANDIDATE_READS,
       mayFindReserved: true,
       result,
@@ -78,8 +79,9 @@ async function openStream(drain: Drain, request: GpsArchiveDrainRequest): Promis
   drain.assertOwner();
   const opened = await drain.remote.openStream({ sessionToken, protocolVersion: GPS_ARCHIVE_PROTOCOL_VERSION });
   drain.assertOwner();
+  drain.opened = { streamId: asText(opened.streamId) ?? '', nextSequence: asNumber(opened.nextSequence) ?? 0 };
   const stored = await drain.store.upsertGpsArchiveStream({
-    streamId: asText(opened.streamId) ?? '',
+    streamId: drain.opened.streamId,
     companyId,
     workerId,
     localSessionId,
