@@ -1,11 +1,10 @@
 import type { ActivitySettings } from '../schema';
 import type { Reader } from '../store';
 import type { ControlParts } from './parts';
+import { workerOf } from './workerOf';
 
 function firmOf(db: Reader, workerId: string) {
-  const worker = db.get('workers', workerId);
-  if (!worker) throw new Error(`There is no worker ${workerId}`);
-  return db.get('companies', worker.companyId)!;
+  return db.get('companies', workerOf(db, workerId).companyId)!;
 }
 
 export function activityControls({ store }: ControlParts) {

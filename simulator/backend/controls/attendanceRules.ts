@@ -1,16 +1,10 @@
 import { assignmentsOf } from '../rules/schedule';
 import { publishSite } from '../rules/siteSubjects';
 import type { AttendanceMode, AttendanceRules, Tables } from '../schema';
-import type { Reader } from '../store';
 import type { ControlParts } from './parts';
+import { workerOf } from './workerOf';
 
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
-
-function workerWith(db: Reader, workerId: string) {
-  const worker = db.get('workers', workerId);
-  if (!worker) throw new Error(`There is no worker ${workerId}`);
-  return worker;
-}
 
 export function attendanceRuleControls({ store, now }: ControlParts) {
   return {
@@ -20,7 +14,7 @@ export function attendanceRuleControls({ store, now }: ControlParts) {
       ...rules
     }: { workerId: string; attendanceMode?: AttendanceMode } & AttendanceRules) =>
       store.transact((db) => {
-        const worker = workerWith(db, workerId);
+        const worker = workerOf(db, workerId);
         db.patch('workers', workerId, {
           attendanceMode: attendanceMode ?? worker.attendanceMode,
           attendanceRules: { ...worker.attendanceRules, ...rules },
@@ -30,7 +24,7 @@ export function attendanceRuleControls({ store, now }: ControlParts) {
     /** In place of what the worker had at that site. */
     publishShift: (shift: Omit<Tables['assignments'], 'companyId'>) =>
       store.transact((db) => {
-        const { companyId } = workerWith(db, shift.workerId);
+        const { companyId } = workerOf(db, shift.workerId);
         if (db.get('projects', shift.projectId)?.companyId !== companyId) throw new Error('The firm has no such site');
         if (!TIME.test(shift.startTime) || !TIME.test(shift.endTime)) throw new Error('Write the times as 08:00');
         const earlier = assignmentsOf(db, shift.workerId).find(({ projectId }) => projectId === shift.projectId);

@@ -6,16 +6,11 @@ import { addTeamMessage, messagesOfTeam, requireTeam } from '../rules/teams';
 import { type Reader, randomId } from '../store';
 import { wakePhoneOf } from './mobileAgent';
 import type { ControlParts } from './parts';
+import { workerOf } from './workerOf';
 
 export type OfficeAnswerKind = 'text' | 'voice' | 'photo' | 'proof_request';
 
 const VOICE_NOTE_MS = 3000;
-
-function workerOf(db: Reader, workerId: string) {
-  const worker = db.get('workers', workerId);
-  if (!worker) throw new Error(`There is no worker ${workerId}`);
-  return worker;
-}
 
 export function conversationControls(parts: ControlParts) {
   const { store, storage, now } = parts;

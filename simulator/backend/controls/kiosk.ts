@@ -2,13 +2,13 @@ import { credentialsOf } from '../rules/kiosk';
 import type { Tables } from '../schema';
 import type { Writer } from '../store';
 import type { ControlParts } from './parts';
+import { workerOf } from './workerOf';
 
 function change(db: Writer, workerId: string, changes: Partial<Tables['kioskCredentials']>): void {
-  const worker = db.get('workers', workerId);
-  if (!worker) throw new Error(`There is no worker ${workerId}`);
+  const { companyId } = workerOf(db, workerId);
   const known = credentialsOf(db, workerId);
   if (known) db.patch('kioskCredentials', known._id, changes);
-  else db.insert('kioskCredentials', { companyId: worker.companyId, workerId, ...changes });
+  else db.insert('kioskCredentials', { companyId, workerId, ...changes });
 }
 
 export function kioskControls({ store }: ControlParts) {

@@ -3,6 +3,7 @@ import { cancelCommand, type NewCommand, sendCommand } from '../rules/agent/comm
 import { type OfficeMessage, sendOfficeMessage, threadFor } from '../rules/agent/threads';
 import type { Writer } from '../store';
 import type { ControlParts } from './parts';
+import { workerOf } from './workerOf';
 
 interface ToWorker {
   workerId: string;
@@ -32,9 +33,7 @@ export function mobileAgentControls(parts: ControlParts) {
     /** Into the thread, or into the worker's conversation with the office. */
     sendAgentMessage: ({ workerId, push, threadId, ...message }: ToWorker & OfficeMessage & { threadId?: string }) =>
       tell({ workerId, push }, (db) => {
-        const worker = db.get('workers', workerId);
-        if (!worker) throw new Error(`There is no worker ${workerId}`);
-        const thread = threadFor(db, worker, threadId ? { threadId } : { destination: 'office' });
+        const thread = threadFor(db, workerOf(db, workerId), threadId ? { threadId } : { destination: 'office' });
         return sendOfficeMessage(db, thread, message, now());
       }),
     cancelAgentCommand: ({ commandId, ...to }: ToWorker & { commandId: string }) =>
