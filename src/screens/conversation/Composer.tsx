@@ -95,7 +95,7 @@ function MediaControls({ view, can, voice, hasMediaDestination, isTakingPhoto, t
           accessibilityLabel={copy(asksForProof(view) ? 'Fotografiază dovada cerută' : 'Trimite o fotografie')}
           isDisabled={!can.takePhoto}
           onPress={takePhoto}
-          style={control}
+          style={[control, styles.oneWord]}
         >
           <IconOrSpinner icon="camera-outline" isBusy={isTakingPhoto} color={INK_SURFACES.text} />
         </Button>
@@ -124,5 +124,7 @@ const styles = StyleSheet.create({
   /** Each keystroke is saved, and the button must not blink with it. */
   steady: { opacity: 1 },
   media: { flexGrow: 1, flexShrink: 1 },
+  /** Only the other button's label can wrap. */
+  oneWord: { flexShrink: 0 },
   recording: { backgroundColor: TONES.amber.tint, borderColor: TONES.amber.base },
 });

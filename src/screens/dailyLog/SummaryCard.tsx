@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
-import { layout, type } from '@/components/pageStyles';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
@@ -27,7 +27,10 @@ export function SummaryCard({ logs, locations }: SummaryCardProps) {
   return (
     <View accessibilityRole="summary" style={[layout.card, styles.card]}>
       <FontScaleText style={type.kicker}>{`${copy('JURNAL ·')} ${month}`.toLocaleUpperCase(locale)}</FontScaleText>
-      <FontScaleText style={type.title}>{`${logs.length} ${copy(entriesWord(logs.length))}`}</FontScaleText>
+      <FontScaleText
+        maxFontSizeMultiplier={TITLE_SCALE}
+        style={type.title}
+      >{`${logs.length} ${copy(entriesWord(logs.length))}`}</FontScaleText>
       {newest && (
         <FontScaleText style={type.small}>
           {`${copy('Ultima notiță:')} ${formatWorkerTime(newest.createdAt || newest.date)} · ${nameOfLocation(locations, newest.projectId)}`}

@@ -3,7 +3,7 @@ import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'reac
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { Icon, type IconName } from '@/components/Icon';
-import { layout, type } from '@/components/pageStyles';
+import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
@@ -76,7 +76,12 @@ export function Tab({ label, isSelected, onPress }: { label: string; isSelected:
       onPress={onPress}
       style={({ pressed }) => [layout.target, styles.tab, isSelected && styles.selectedTab, pressed && layout.pressed]}
     >
-      <FontScaleText style={[type.strong, type.centred, !isSelected && styles.idleLabel]}>{label}</FontScaleText>
+      <FontScaleText
+        maxFontSizeMultiplier={TITLE_SCALE}
+        style={[type.strong, type.centred, !isSelected && styles.idleLabel]}
+      >
+        {label}
+      </FontScaleText>
     </Pressable>
   );
 }

@@ -25,7 +25,11 @@ export function ResultOverlay({ result }: { result: KioskAuthResult }) {
       <CopyText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, { color: tone.base }]}>
         {success ? title : 'Eroare'}
       </CopyText>
-      {worker && <FontScaleText style={[type.title, type.centred]}>{worker.name}</FontScaleText>}
+      {worker && (
+        <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred]}>
+          {worker.name}
+        </FontScaleText>
+      )}
       {isCheckOut && (
         <FontScaleText style={line}>
           {copy('Ai lucrat {{hours}}', { hours: formatHoursWorked(hoursWorked) })}
