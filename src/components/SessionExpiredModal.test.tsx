@@ -1,7 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { Modal } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import '@simulator/testing/buildSettings';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
 import { useAuthStore } from '@/store/authStore';
 import { SessionExpiredModal } from './SessionExpiredModal';

@@ -3,7 +3,6 @@ import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { useState } from 'react';
 import { Text } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import '@simulator/testing/buildSettings';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
 import { type AuthFields, useAuthStore } from '@/store/authStore';
 import { WorkerHistorySessionBoundary } from './WorkerHistorySessionBoundary';

@@ -1,6 +1,5 @@
 import { act, render, screen } from '@testing-library/react-native';
 import { Text } from 'react-native';
-import '@simulator/testing/buildSettings';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { NicheProvider } from './niche';

@@ -1,5 +1,4 @@
 import { act, renderHook } from '@testing-library/react-native';
-import '@simulator/testing/buildSettings';
 import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
 import { useSyncStatus } from './useSyncStatus';
 

@@ -1,5 +1,4 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
-import '@simulator/testing/buildSettings';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import { convex } from '@/services/foundation/convex';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';

@@ -1,6 +1,5 @@
 import Ionicons from '@expo/vector-icons/Ionicons';
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
-import '@simulator/testing/buildSettings';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
 import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';

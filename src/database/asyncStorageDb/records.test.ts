@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { useAuthStore } from '@/store/authStore';

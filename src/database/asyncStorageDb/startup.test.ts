@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';

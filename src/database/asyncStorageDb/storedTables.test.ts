@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
 import { startDatabase } from './testing';

@@ -1,6 +1,5 @@
-import { act, renderHook, waitFor } from '@testing-library/react-native';
-import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
+import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';

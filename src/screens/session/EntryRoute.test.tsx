@@ -1,7 +1,6 @@
+import { phone } from '@simulator/testing/phone';
 import { act, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import '@simulator/testing/buildSettings';
-import { phone } from '@simulator/testing/phone';
 import { getPendingStartupHandoff, subscribeStartupHandoff } from '@/startup/startupHandoff';
 import { useAuthStore } from '@/store/authStore';
 import { Index } from './EntryRoute';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { PERMISSION_DESCRIPTIONS, type PermissionSnapshot } from '@/services/workerSession/permissionState';
 import type { WorkerNoticeAnswer } from '@/services/workerSession/workerNoticeClient';
 import type { TokenSignInResult } from '@/store/authStore';

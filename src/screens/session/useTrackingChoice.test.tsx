@@ -1,5 +1,4 @@
 import { act, renderHook } from '@testing-library/react-native';
-import '@simulator/testing/buildSettings';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
 import { useAuthStore } from '@/store/authStore';

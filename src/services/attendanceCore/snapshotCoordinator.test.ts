@@ -1,9 +1,8 @@
 import '@simulator/testing/coreOnBoard';
-import { replaceAttendanceCorePartners } from './partners';
-import '@simulator/testing/buildSettings';
 import { HOUR, MORNING, type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { useAuthStore } from '@/store/authStore';
+import { replaceAttendanceCorePartners } from './partners';
 import {
   AttendanceCoreSnapshotCoordinator,
   attendanceCoreSnapshotCoordinator,

@@ -1,6 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
-import '@simulator/testing/buildSettings';
 import {
   HOUR,
   MINUTE,
@@ -12,6 +10,7 @@ import {
   workerConfiguration,
 } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
+import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import {
   ModeServiceInMemory,

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { isAttendanceUnfinished, resolveCriticalAttendanceEvidence } from './criticalAttendanceEvidence';
 

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { OfflineSyncService, type SyncResult } from '@/services/offlineSync/offlineSyncService';

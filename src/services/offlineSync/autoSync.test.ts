@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
 import { OfflineSyncService } from './offlineSyncService';
 import { replaceOfflineSyncPartners } from './partners';

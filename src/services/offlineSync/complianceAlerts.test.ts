@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { toastService } from '@/services/feedback/toastService';
 import { OfflineSyncService } from './offlineSyncService';

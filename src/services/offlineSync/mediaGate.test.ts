@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { type NetworkState, network } from '#platform/network';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { crypto } from '#platform/crypto';
 import { OfflineSyncService } from './offlineSyncService';
 import { sleep } from './timing';

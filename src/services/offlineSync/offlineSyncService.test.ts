@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import { classifySyncOutcome, OfflineSyncService, recordSidecarError, retryWithBackoff } from './offlineSyncService';
 

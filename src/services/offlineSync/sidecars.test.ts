@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { OfflineSyncService } from './offlineSyncService';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { links } from '#platform/links';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { links } from '#platform/links';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { type NetworkState, network } from '#platform/network';
 import { ensureMobileAgentRelease1Configured } from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';

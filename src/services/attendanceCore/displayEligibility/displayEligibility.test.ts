@@ -1,6 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import { replaceAttendanceCorePartners } from '../partners';
-import '@simulator/testing/buildSettings';
 import {
   HOUR,
   MINUTE,
@@ -13,6 +11,7 @@ import {
 import type { AttendanceCoreUiProjection, PrivacySensingPermission } from '#platform/attendanceCore';
 import type { Position } from '#platform/location';
 import { useAuthStore } from '@/store/authStore';
+import { replaceAttendanceCorePartners } from '../partners';
 import { getAttendanceSensingEligibility } from '../sensingPrivacy';
 import { attendanceCoreSnapshotCoordinator } from '../snapshotCoordinator';
 import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from '../testing';

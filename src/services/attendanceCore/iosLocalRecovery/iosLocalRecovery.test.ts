@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { crypto } from '#platform/crypto';
 import { OfflineV2SqliteClient } from '@/database/offlineV2/client';
 import { NATIVE_LOCAL_RECOVERY_KEY, RECOVERY_DATABASE_EPOCH_KEY } from '@/database/offlineV2/controlRecords';

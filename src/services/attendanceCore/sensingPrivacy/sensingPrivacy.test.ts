@@ -1,6 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import { replaceAttendanceCorePartners } from '../partners';
-import '@simulator/testing/buildSettings';
 import {
   HOUR,
   MINUTE,
@@ -14,6 +12,7 @@ import {
 import type { AttendancePrivacyInterval, PrivacySensingPermission } from '#platform/attendanceCore';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { useAuthStore } from '@/store/authStore';
+import { replaceAttendanceCorePartners } from '../partners';
 import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from '../testing';
 import {
   acceptAttendanceSensingPermission,

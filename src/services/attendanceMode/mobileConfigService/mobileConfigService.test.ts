@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { crashReporting } from '#platform/crashReporting';
 import { keyValue } from '#platform/keyValue';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
 import type { DutyContinuationConfirmation } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';

@@ -1,5 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import '@simulator/testing/buildSettings';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { notifications } from '#platform/notifications';

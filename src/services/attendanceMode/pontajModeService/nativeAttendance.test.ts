@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { HOUR, MINUTE, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';

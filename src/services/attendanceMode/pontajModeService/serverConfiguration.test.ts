@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';

@@ -1,5 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import '@simulator/testing/buildSettings';
 import { SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
 import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';

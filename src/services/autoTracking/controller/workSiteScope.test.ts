@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import type { AttendanceCoreHealthSnapshot, WorkSite } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { fileURLToPath } from 'node:url';
 import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';

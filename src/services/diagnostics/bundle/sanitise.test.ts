@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { useAuthStore } from '@/store/authStore';
 import { sanitizeBundle, sanitizeDiagnostics } from './sanitise';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { afterItsTimeLimits } from '@simulator/testing/until';
 import { files } from '#platform/files';

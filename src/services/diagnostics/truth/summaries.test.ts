@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { keyValue } from '#platform/keyValue';
 import type { StartupTraceSnapshot } from '@/services/foundation/startupCrashLogger';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';

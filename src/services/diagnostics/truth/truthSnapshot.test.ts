@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getScopedPontajStorageKey } from '@/services/attendanceMode/pontajModeService';

@@ -1,5 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import '@simulator/testing/buildSettings';
 import { type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { phone as device } from '@simulator/testing/phone';
 import { afterItsTimeLimits } from '@simulator/testing/until';

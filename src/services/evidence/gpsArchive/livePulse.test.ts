@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { decideGpsLivePulse } from './livePulse';
 
 const METRE = 1 / 111_195;

@@ -1,5 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import '@simulator/testing/buildSettings';
 import { workingPhone } from '@simulator/testing/attendanceCore';
 import type { NativeDiagnosticsExport } from '#platform/attendanceCore';
 import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';

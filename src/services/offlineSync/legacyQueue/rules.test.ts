@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './conflicts';

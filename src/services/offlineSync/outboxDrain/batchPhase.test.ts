@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { useAuthStore } from '@/store/authStore';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { createHash } from 'node:crypto';
 import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';

@@ -1,5 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import '@simulator/testing/buildSettings';
 import { HOUR, MORNING, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { offlineDb } from '@/database/asyncStorageDb';

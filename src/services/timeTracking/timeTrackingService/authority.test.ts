@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import type { SessionAuthorityResolution } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { TimeTrackingService } from '.';

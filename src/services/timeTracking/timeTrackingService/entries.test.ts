@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import {

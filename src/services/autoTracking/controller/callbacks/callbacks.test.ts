@@ -1,5 +1,4 @@
 import '@simulator/testing/coreOnBoard';
-import '@simulator/testing/buildSettings';
 import { SITE_A, SITE_B, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
