@@ -98,7 +98,7 @@ test('a refused month is said to be one, and a long month is loaded page by page
   const id = phone.office.addFault({ target, fault: { do: 'fail', message: 'Overloaded' } });
   await part('rhythm-card').click();
   await text('Nu putem încărca orele aprobate acum').waitFor();
-  expect(await text(/Lipsește din istoricul serverului|Pontaj de clarificat/).count()).toBe(0);
+  expect(await text(/Lipsește din istoricul serverului|Pontaj de clarificat/).allInnerTexts()).toEqual([]);
   phone.office.liftFault({ id });
   await press('Actualizează istoricul');
   await part(`day-${today()}-approved`).waitFor();

@@ -3,9 +3,8 @@ import { Duplex } from 'node:stream';
 import { WebSocket } from 'ws';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { openPhoneLink } from '@/platform/simulated/socketLink';
+import { until } from '../testing/until';
 import { createPhoneServer, type PhoneServer } from './server';
-
-/** Processes start slowly on a busy machine. */
 
 let server: PhoneServer;
 beforeEach(async () => {
@@ -51,7 +50,7 @@ test('the phone lives on when its application dies: notices arrive, and the one 
   await first.closed;
 
   await server.phone.control.time.advance(60_000);
-  await new Promise((done) => setTimeout(done, 30));
+  await until(() => expect(server.phone.control.notifications.state().shown).toHaveLength(1));
   server.phone.control.notifications.tap('shift');
   const second = await connect();
   expect(await second.link.services.notifications.launchTap()).toMatchObject({

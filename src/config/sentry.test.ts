@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { crashReporting } from '#platform/crashReporting';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
@@ -51,8 +52,9 @@ const WAYS_OUT: Record<string, (leak: unknown) => unknown> = {
   'a transaction': (leak) =>
     outgoing({ type: 'transaction', transaction: asText(leak), spans: [{ description: asText(leak), data: leak }] }),
   async 'the error log'(leak) {
+    const before = await keyValue.getItem('@error_log');
     errorReportingService.captureException(new Error(asText(leak)), asRecord(leak));
-    await new Promise((done) => setTimeout(done, 20));
+    await until(async () => expect(await keyValue.getItem('@error_log')).not.toBe(before));
     return [await keyValue.getItem('@error_log'), errorReportingService.exportLog(), lastReport()];
   },
   async 'the release log'(leak) {

@@ -82,6 +82,7 @@ test('every screen asks once, and once more after a change, without showing an e
   const { result, unmount, seen } = openScreens();
   const questions = () => watchQuery.mock.calls.length / result.current.length;
   await waitFor(() => expect(result.current.map(({ status }) => status)).toEqual(['ok', 'ok', 'ok']));
+  await waitFor(() => expect(questions()).toBe(2));
   await settle();
   expect(questions()).toBe(2);
   expect([...seen]).toEqual(['loading, loading', 'ok']);
@@ -90,6 +91,7 @@ test('every screen asks once, and once more after a change, without showing an e
     addTask(`Zidărie ${round}`);
     const hasTask = () => result.current.every(({ tasks }) => tasks.some(({ title }) => title === `Zidărie ${round}`));
     await waitFor(() => expect(hasTask()).toBe(true));
+    await waitFor(() => expect(questions()).toBe(2 + round));
     await settle();
     expect(questions()).toBe(2 + round);
   }

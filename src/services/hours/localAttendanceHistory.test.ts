@@ -1,4 +1,5 @@
 import '@simulator/testing/buildSettings';
+import { until } from '@simulator/testing/until';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { romaniaToday } from '@/utils/dayChange';
@@ -7,6 +8,7 @@ import { createLocalAttendanceHistory } from './localAttendanceHistory';
 
 const HOUR = 3_600_000;
 const ana = { companyId: 'firma', workerId: 'ana' };
+/** Longer than a change waits for the next one. */
 const settle = () => new Promise((resolve) => setTimeout(resolve, 150));
 
 /** Closed visits of one hour, so many a day, back from today. */
@@ -125,6 +127,7 @@ test('a burst of news leads to one reading, and news that changes nothing to non
     Object.assign(offlineSyncService.status, { criticalPendingCount });
     offlineSyncService.notifyListeners();
   }
+  await until(() => expect(read).toHaveBeenCalledTimes(2));
   await settle();
   expect(read).toHaveBeenCalledTimes(2);
   stop();
@@ -134,21 +137,17 @@ test('a burst of news leads to one reading, and news that changes nothing to non
   expect(read).toHaveBeenCalledTimes(2);
 });
 
-test('ten thousand visits open as fast as a hundred', async () => {
-  await recordVisits(100, { workerId: 'ion' });
-  await recordVisits(10_000);
-  const opening = async (workerId: string) => {
-    const times: number[] = [];
-    for (let round = 0; round < 9; round += 1) {
-      const began = performance.now();
-      const { stop, loaded } = open({ workerId });
-      expect((await loaded()).page.rows).toHaveLength(50);
-      times.push(performance.now() - began);
-      stop();
-    }
-    return times.sort((a, b) => a - b)[4]!;
-  };
-  await opening('ana');
-  const [few, many] = [await opening('ion'), await opening('ana')];
-  expect(many).toBeLessThan(few * 2 + 20);
+test('the list opens without reading every visit that the phone holds', async () => {
+  await recordVisits(100);
+  const db = await offlineV2SqliteClient.getDb();
+  const read = jest.spyOn(db, 'all');
+  const { stop, loaded } = open();
+  expect((await loaded()).page.rows).toHaveLength(50);
+  stop();
+  const questions = read.mock.calls.filter(([sql]) => sql.includes('time_entries_v2'));
+  expect(questions).toHaveLength(3);
+  for (const [sql, values] of questions) {
+    const steps = (await db.all(`EXPLAIN QUERY PLAN ${sql}`, values)) as { detail: string }[];
+    expect(steps.map(({ detail }) => detail).filter((step) => /^SCAN/.test(step))).toEqual([]);
+  }
 });

@@ -142,20 +142,25 @@ test('an open visit heads the list until some row stands for it', () => {
   expect(others).toEqual(listed);
 });
 
-test('ten times as many visits take about ten times as long to merge', () => {
+test('ten times as many visits are about ten times the work to merge', () => {
   const merging = (count: number) => {
+    let looks = 0;
+    const counted = <Entry extends object>(entry: Entry) =>
+      new Proxy(entry, {
+        get(target, name) {
+          looks += 1;
+          return Reflect.get(target, name);
+        },
+      });
     const numbers = Array.from({ length: count }, (_, index) => index);
-    const onServer = numbers.map((n) => server({ _id: `e${n}`, checkIn: n, checkInOperationId: `op-${n}` }));
+    const onServer = numbers.map((n) => counted(server({ _id: `e${n}`, checkIn: n, checkInOperationId: `op-${n}` })));
     const onPhone = numbers.map((n) =>
-      phone({ _id: `l${n}`, localEntryId: `l${n}`, sessionId: `s${n}`, checkIn: n, checkInOperationId: `op-${n}` }),
+      counted(
+        phone({ _id: `l${n}`, localEntryId: `l${n}`, sessionId: `s${n}`, checkIn: n, checkInOperationId: `op-${n}` }),
+      ),
     );
-    const times = [1, 2, 3].map(() => {
-      const began = performance.now();
-      expect(mergeLocalEntries(onServer, onPhone)).toHaveLength(count);
-      return performance.now() - began;
-    });
-    return Math.min(...times);
+    expect(mergeLocalEntries(onServer, onPhone)).toHaveLength(count);
+    return looks;
   };
-  merging(1000);
-  expect(merging(10_000)).toBeLessThan(50 * merging(1000));
+  expect(merging(1000)).toBeLessThan(15 * merging(100));
 });

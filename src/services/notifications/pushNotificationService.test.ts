@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { backgroundTasks } from '#platform/backgroundTasks';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
@@ -82,12 +83,14 @@ test('in the foreground each message is handled once, however often the service 
     await settle();
   };
   await send('heartbeat_check');
+  await until(() => {
+    expect(error).toHaveBeenCalledWith('[PushService] Silent push handler error:', expect.any(Error));
+  });
   expect(steps).toEqual(['heartbeat']);
-  expect(error).toHaveBeenCalledWith('[PushService] Silent push handler error:', expect.any(Error));
   expect(phone.notifications.state().shown).toHaveLength(before);
   await send('worker_feedback');
+  await until(() => expect(phone.notifications.state().shown).toHaveLength(before + 1));
   expect(steps).toEqual(['heartbeat']);
-  expect(phone.notifications.state().shown).toHaveLength(before + 1);
 
   service.destroy();
   await send('heartbeat_check');

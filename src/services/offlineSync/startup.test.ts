@@ -1,4 +1,5 @@
 import '@simulator/testing/buildSettings';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type NetworkState, network } from '#platform/network';
@@ -38,8 +39,6 @@ function createEngine() {
   });
   return engine;
 }
-
-const settled = () => new Promise((resume) => setTimeout(resume, 20));
 
 beforeAll(sessionStoreStarted);
 beforeEach(async () => {
@@ -82,7 +81,9 @@ test('in a process that was just woken, nothing is repaired or sent before it is
   useAuthStore.setState({ isLoading: true });
   const engine = createEngine();
   const start = engine.initialize();
-  await settled();
+  await until(() => expect(steps).toEqual(['open']));
+  // Long enough for the next step, if it did not wait.
+  await new Promise((resume) => setTimeout(resume, 20));
   const early = [...steps];
   useAuthStore.setState({ isLoading: false });
   await start;
@@ -98,7 +99,7 @@ test('a connection that comes while the engine starts is used once the repairs a
     return OFFLINE;
   });
   await start;
-  await settled();
+  await until(() => expect(steps).toContain('sync after reconnection'));
   expect(engine.status.isOnline).toBe(true);
   expect(steps.indexOf('materialise')).toBeGreaterThan(steps.indexOf('count'));
   expect(steps.at(-1)).toBe('sync after reconnection');

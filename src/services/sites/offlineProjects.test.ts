@@ -1,3 +1,4 @@
+import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
@@ -26,7 +27,15 @@ beforeAll(async () => {
 });
 afterAll(() => offlineV2SqliteClient.destroy());
 
-const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
+const read = jest.spyOn(offlineDb, 'getProjects');
+beforeEach(() => read.mockClear());
+
+/** So many lists have read what the phone keeps, and show it. */
+async function haveRead(lists: number): Promise<void> {
+  await until(() => expect(read).toHaveBeenCalledTimes(lists));
+  await Promise.all(read.mock.results.map(({ value }) => value));
+  await new Promise(setImmediate);
+}
 
 test.each<[ProjectRecord | null, boolean, boolean]>([
   [null, false, false],
@@ -44,14 +53,14 @@ test('without a network, attendance is watched where it last was, with one, wher
   const key = geofencedScopeKey('ana');
   const kept = new OfflineProjects();
   const stop = kept.show('firma');
-  await settle();
+  await haveRead(1);
   await kept.keep('firma', [project('a'), project('b'), project('c', { geofenceEnabled: false })], () => true);
   await kept.keepScope(key, [project('a'), project('c')]);
 
   const restarted = new OfflineProjects();
   const stopRestarted = restarted.show('firma');
   await restarted.readScope(key);
-  await settle();
+  await haveRead(2);
   const { projects, scopeIds } = restarted.store.getState();
   const idsOf = (records: ProjectRecord[]) => records.map((one) => ('convex_id' in one ? one.convex_id : one.name));
   expect(idsOf(selectGeofencedProjects({ live: null, projects, scopeIds }))).toEqual(['a']);
@@ -70,13 +79,13 @@ test('another company sees nothing of the last one, however late its answers com
   const kept = new OfflineProjects();
   const stop = kept.show('firma');
   await kept.keep('firma', [project('a')], () => true);
-  await settle();
+  await haveRead(1);
   stop();
   const late = kept.keep('firma', [project('a')], () => true);
   const stopOther = kept.show('alta');
   expect(kept.store.getState().projects).toEqual([]);
   await late;
-  await settle();
+  await haveRead(2);
   expect(kept.store.getState().projects).toEqual([]);
   stopOther();
 });

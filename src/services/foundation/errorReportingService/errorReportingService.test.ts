@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { type ErrorLogEntry, ErrorReportingService } from '.';
 
@@ -12,13 +13,9 @@ async function start(): Promise<ErrorReportingService> {
   return service;
 }
 
-const settle = () => new Promise((done) => setTimeout(done, 20));
 const messages = (entries: ErrorLogEntry[]) => entries.map(({ message }) => message);
-
-async function storedMessages(): Promise<string[]> {
-  await settle();
-  return messages(JSON.parse((await keyValue.getItem(LOG)) ?? '[]'));
-}
+const storedMessages = async () => messages(JSON.parse((await keyValue.getItem(LOG)) ?? '[]'));
+const untilStored = (...expected: string[]) => until(async () => expect(await storedMessages()).toEqual(expected));
 
 beforeEach(() => keyValue.removeItem(LOG));
 
@@ -30,42 +27,45 @@ afterEach(() => {
 
 test('the log survives a restart, newest first, also when something fails before it is read', async () => {
   (await start()).captureWarning('first');
-  await settle();
+  await untilStored('first');
   const service = new ErrorReportingService();
   service.captureException(new Error('early'));
   await service.initialize();
   service.captureMessage('late');
   expect(messages(service.getErrorLog())).toEqual(['late', 'early', 'first']);
   expect(service.getErrorCount()).toEqual({ total: 3, errors: 1, warnings: 1, info: 1 });
-  expect(await storedMessages()).toEqual(['late', 'early', 'first']);
+  await untilStored('late', 'early', 'first');
   service.destroy();
 });
 
 test('the log keeps its newest hundred', async () => {
   const service = await start();
   for (let index = 1; index <= 101; index += 1) service.captureMessage(`message ${index}`);
-  const stored = await storedMessages();
-  expect([stored.length, stored[0], stored.at(-1)]).toEqual([100, 'message 101', 'message 2']);
+  await until(async () => {
+    const stored = await storedMessages();
+    expect([stored.length, stored[0], stored.at(-1)]).toEqual([100, 'message 101', 'message 2']);
+  });
 });
 
 test.each(['{broken', '{"a":1}', '[null,5]'])('a stored text %s counts as an empty log', async (text) => {
   await keyValue.setItem(LOG, text);
   const service = await start();
   service.captureMessage('new');
-  expect(await storedMessages()).toEqual(['new']);
+  await untilStored('new');
 });
 
 test('a log that cannot be read for a while is not written over', async () => {
   (await start()).captureMessage('kept');
-  await settle();
+  await untilStored('kept');
   phone.storage.setFaults([{ store: 'keyValue', operation: 'read', effect: 'fail' }]);
   const service = await start();
   service.captureMessage('during');
-  await settle();
+  // Long enough for it to be written, if it were.
+  await new Promise((done) => setTimeout(done, 20));
   phone.storage.setFaults([]);
   expect(await storedMessages()).toEqual(['kept']);
   service.captureMessage('after');
-  expect(await storedMessages()).toEqual(['after', 'during', 'kept']);
+  await untilStored('after', 'during', 'kept');
 });
 
 test('a message repeats five times a minute, counted from its first', () => {
@@ -95,7 +95,7 @@ test('a context tells neither who the worker is nor where, and never keeps the l
   context.self = context;
   service.captureException(new Error('with context'), context);
   service.captureMessage('with text', 'no record');
-  await settle();
+  await untilStored('with text', 'with context');
   const [withText, withContext] = JSON.parse((await keyValue.getItem(LOG))!) as ErrorLogEntry[];
   expect(withText).not.toHaveProperty('context');
   expect(withContext!.context).toEqual({

@@ -118,13 +118,16 @@ test('a project leaves the phone only when a whole list no longer names it', asy
 });
 
 test('what was asked for one worker is not kept for the next', async () => {
-  backend().controls.addFault({ target: 'projects:listForSession', times: 1, fault: { do: 'delay', ms: 150 } });
   const body = { status: 'ok', config: { success: true, config: {} } };
   backend().controls.addFault({ target: BOOTSTRAP_QUERY, times: 1, fault: { do: 'answer', body } });
-  const pulling = engine.pullData();
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  await signIn(ANDREI);
-  expect((await pulling).errors).toEqual([]);
+  const { query } = convex;
+  const asked = jest.spyOn(convex, 'query').mockImplementation(async (name, ...rest) => {
+    const answer = await query(name, ...rest);
+    if (name === 'projects:listForSession') await signIn(ANDREI);
+    return answer;
+  });
+  expect((await engine.pullData()).errors).toEqual([]);
+  expect(asked).toHaveBeenCalledWith('projects:listForSession', expect.anything());
   expect([await names(), await offlineDb.getWorkers(COMPANY)]).toEqual([[], []]);
   expect(applyServerPayload).not.toHaveBeenCalled();
 });

@@ -18,15 +18,25 @@ export * from './visits';
 /** Only the limit for calls that change something on the server is this long. */
 const BACKEND_CALL_LIMIT = 15_000;
 
+const LOOK_AGAIN_MS = 20;
+
 /**
  * The engine on the phone's real ledger, against a real deployment. Time passes when the test says so, and nobody waits
- * long for an answer that does not come.
+ * long for an answer that the backend has lost. All others have their whole time, however busy the machine is.
  */
 export function withSyncEngine() {
   let backend: Backend;
   const folder = mkdtempSync(join(tmpdir(), 'sync-backend-'));
   const time = { passed: 0, callLimitMs: 400 };
   const setTimer = clock.setTimeout;
+  let callLimits: { since: number; end(): void }[] = [];
+  const journal = () => backend.controls.readJournal();
+  const endLimitsOfLostCalls = () => {
+    const lost = journal().findLast(({ outcome }) => /^fault: (drop|request lost)$/.test(outcome))?.number ?? 0;
+    for (const { end } of callLimits.filter(({ since }) => since < lost)) setTimer(end, time.callLimitMs);
+    callLimits = callLimits.filter(({ since }) => since >= lost);
+  };
+  let looking: ReturnType<typeof setInterval>;
   // The shared client never ends its connection, which would keep the test's process alive.
   let connected: ConvexClient | null = null;
 
@@ -50,13 +60,19 @@ export function withSyncEngine() {
   beforeEach(async () => {
     for (const method of ['error', 'warn', 'log'] as const) jest.spyOn(console, method).mockImplementation();
     jest.spyOn(clock, 'now').mockImplementation(() => Date.now() + time.passed);
-    jest
-      .spyOn(clock, 'setTimeout')
-      .mockImplementation((run, delayMs) => setTimer(run, delayMs === BACKEND_CALL_LIMIT ? time.callLimitMs : delayMs));
+    jest.spyOn(clock, 'setTimeout').mockImplementation((run, delayMs) => {
+      if (delayMs === BACKEND_CALL_LIMIT) callLimits.push({ since: journal().at(-1)?.number ?? 0, end: run });
+      return setTimer(run, delayMs);
+    });
+    looking = setInterval(endLimitsOfLostCalls, LOOK_AGAIN_MS);
     backend.controls.liftFault();
     await offlineV2Store.clearAllData();
   });
-  afterEach(() => jest.restoreAllMocks());
+  afterEach(() => {
+    clearInterval(looking);
+    callLimits = [];
+    jest.restoreAllMocks();
+  });
 
   return {
     backend: () => backend,
