@@ -1,5 +1,12 @@
 import '@simulator/testing/buildSettings';
-import { type PhoneWithCore, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
+import {
+  HOUR,
+  MORNING,
+  type PhoneWithCore,
+  SITE_A,
+  WORKER,
+  workerConfiguration,
+} from '@simulator/testing/attendanceCore';
 import type { AttendanceCoreNativeModule } from '#platform/attendanceCore';
 import type { PontajConfig, PontajConfigView } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
@@ -50,6 +57,18 @@ export class ModeServiceInMemory {
 export function publishedPolicy(hours: { from: number; to: number }[]) {
   return workerConfiguration(hours).privacyPolicy!;
 }
+
+/** Lets a duty at site A, which ends eight hours after it has begun, go on for two more. */
+export const CONTINUATION_RULE = {
+  ruleReceiptId: 'receipt',
+  ruleRevision: '1',
+  dutyId: 'duty-0',
+  projectId: SITE_A.id,
+  baseIntervalId: `interval-0-${SITE_A.id}`,
+  baseEndTsUtc: MORNING + 9 * HOUR,
+  earliestConfirmationTsUtc: MORNING + 8 * HOUR,
+  maxEndTsUtc: MORNING + 11 * HOUR,
+};
 
 /** The session store begins by looking for a stored session: what a test signs in before that is overwritten. */
 export async function sessionStoreStarted(): Promise<void> {

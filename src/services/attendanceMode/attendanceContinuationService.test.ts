@@ -13,6 +13,7 @@ import { clock } from '#platform/clock';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import {
+  CONTINUATION_RULE,
   ModeServiceInMemory,
   onBoard,
   publishedPolicy,
@@ -39,17 +40,7 @@ jest.mock('./pontajModeService', () => ({
 
 const at = (hours: number) => MORNING + hours * HOUR;
 const HOURS = [{ from: at(1), to: at(9) }];
-const RULE = {
-  ruleReceiptId: 'receipt',
-  ruleRevision: '1',
-  dutyId: 'duty-0',
-  projectId: SITE_A.id,
-  baseIntervalId: `interval-0-${SITE_A.id}`,
-  baseEndTsUtc: at(9),
-  earliestConfirmationTsUtc: at(8),
-  maxEndTsUtc: at(11),
-};
-const POLICY = { ...publishedPolicy(HOURS), continuationRules: [RULE] };
+const POLICY = { ...publishedPolicy(HOURS), continuationRules: [CONTINUATION_RULE] };
 const ION = { ...WORKER, workerId: 'ion' };
 
 let phone: PhoneWithCore;
@@ -94,12 +85,12 @@ beforeEach(async () => {
 });
 
 it('lets a worker go on after the shift, and the server know of it', async () => {
-  expect(await getAttendanceContinuationState()).toMatchObject({ eligible: true, rule: RULE });
+  expect(await getAttendanceContinuationState()).toMatchObject({ eligible: true, rule: CONTINUATION_RULE });
   const answer = await confirm();
-  expect(answer).toMatchObject({ accepted: true, confirmation: { ...RULE, workerId: 'ana' } });
+  expect(answer).toMatchObject({ accepted: true, confirmation: { ...CONTINUATION_RULE, workerId: 'ana' } });
   const { operationId } = answer.confirmation!;
   expect(operationId).toMatch(/^duty-continue:[0-9a-f]{64}$/);
-  expect(mockModeService.retainNativeContinuationCapture).toHaveBeenCalledWith(answer.confirmation, RULE);
+  expect(mockModeService.retainNativeContinuationCapture).toHaveBeenCalledWith(answer.confirmation, CONTINUATION_RULE);
 
   await settled();
   expect(backend).toHaveBeenCalledTimes(1);
@@ -113,7 +104,7 @@ it('lets a worker go on after the shift, and the server know of it', async () =>
       ruleReceiptId: 'receipt',
       ruleRevision: '1',
       dutyId: 'duty-0',
-      baseIntervalId: RULE.baseIntervalId,
+      baseIntervalId: CONTINUATION_RULE.baseIntervalId,
       confirmedAt: at(8) + 30 * MINUTE,
       operationId,
       idempotencyKey: `duty-continuation:${operationId}`,
@@ -190,7 +181,7 @@ it('confirms only the rule that is offered', async () => {
 
 describe('before evidence', () => {
   const row = {
-    ...RULE,
+    ...CONTINUATION_RULE,
     companyId: 'firma-1',
     workerId: 'ana',
     confirmedAt: at(8),

@@ -13,7 +13,15 @@ import type { AttendancePrivacyInterval, PrivacySensingPermission } from '#platf
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { useAuthStore } from '@/store/authStore';
 import { replaceAttendanceCorePartners } from '../partners';
-import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from '../testing';
+import {
+  CONTINUATION_RULE,
+  ModeServiceInMemory,
+  onBoard,
+  publishedPolicy,
+  sessionStoreStarted,
+  signIn,
+  signOut,
+} from '../testing';
 import {
   acceptAttendanceSensingPermission,
   ensureAttendanceCaptureHistory,
@@ -181,17 +189,7 @@ it('tells of everything that may change an answer, until it is stopped', async (
 });
 
 describe('a duty that goes on after its hours', () => {
-  const rule = {
-    ruleReceiptId: 'receipt',
-    ruleRevision: '1',
-    dutyId: 'duty-0',
-    projectId: SITE_A.id,
-    baseIntervalId: `interval-0-${SITE_A.id}`,
-    baseEndTsUtc: at(9),
-    earliestConfirmationTsUtc: at(8),
-    maxEndTsUtc: at(11),
-  };
-  const policy = { ...publishedPolicy(WORKDAY), continuationRules: [rule] };
+  const policy = { ...publishedPolicy(WORKDAY), continuationRules: [CONTINUATION_RULE] };
 
   async function goOn(): Promise<PhoneWithCore> {
     await modeService.setConfig({ privacyPolicy: policy });
@@ -199,7 +197,7 @@ describe('a duty that goes on after its hours', () => {
     phone.passUntil(at(8) + 30 * MINUTE);
     const { episodeId } = (await phone.module.getAttendanceContinuationState!())!;
     await phone.module.confirmAttendanceContinuation!({
-      ...rule,
+      ...CONTINUATION_RULE,
       ...WORKER,
       episodeId: episodeId!,
       operationId: 'op-1',
