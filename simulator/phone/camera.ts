@@ -9,7 +9,7 @@ import type { SimulatedTime } from './time';
 
 /** The phone's camera and gallery, which a worker uses or closes again. */
 export function createCamera(keep: Keep, folder: string, time: SimulatedTime, permissions: Permissions) {
-  const kept = keep('camera', { isUsed: true, picked: 1, lastPicture: 0 });
+  const kept = keep('camera', { isUsed: true, picked: 1, lastPicture: 0, left: [] as string[] });
 
   const newPicture = async (caption: string) => {
     const number = kept.value.lastPicture + 1;
@@ -36,6 +36,11 @@ export function createCamera(keep: Keep, folder: string, time: SimulatedTime, pe
       if (permissions.read('mediaLibrary').status !== 'granted') throw new Error('Missing media library permission');
       return Promise.all(Array.from({ length: Math.min(limit, kept.value.picked) }, () => newPicture('gallery')));
     },
+    async takeLeftPhotos() {
+      const { left } = kept.value;
+      kept.change({ left: [] });
+      return left;
+    },
   };
   return {
     service,
@@ -45,6 +50,10 @@ export function createCamera(keep: Keep, folder: string, time: SimulatedTime, pe
       setUsed: (isUsed: boolean) => kept.change({ isUsed }),
       /** How many pictures he picks in the gallery; with none he closes it. */
       setPicked: (picked: number) => kept.change({ picked }),
+      /** He takes his picture although Android has ended the application behind the camera. */
+      async leavePicture(): Promise<void> {
+        kept.change({ left: [await newPicture('back camera')] });
+      },
     },
   };
 }

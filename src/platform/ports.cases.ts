@@ -248,6 +248,8 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     const contents = await Promise.all([photo.uri, ...picked].map(async (uri) => String(await files.readBytes(uri))));
     expect(new Set(contents).size).toBe(3);
 
+    await phone.camera.leavePicture();
+    expect([(await camera.takeLeftPhotos()).length, await camera.takeLeftPhotos()]).toEqual([1, []]);
     phone.camera.setUsed(false);
     phone.camera.setPicked(0);
     expect(await camera.takePhoto({ quality: 0.6 })).toBeNull();

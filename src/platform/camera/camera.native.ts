@@ -28,4 +28,8 @@ export const camera: CameraPort = {
     // The pickers of older phones know no limit.
     return (assets ?? []).slice(0, limit).map(({ uri }) => uri);
   },
+  async takeLeftPhotos() {
+    const left = await picker().getPendingResultAsync();
+    return left && 'assets' in left ? (left.assets ?? []).map(({ uri }) => uri) : [];
+  },
 };

@@ -18,4 +18,9 @@ export interface CameraPort {
   takePhoto(options: { quality: number; side?: 'front' | 'back'; exif?: boolean }): Promise<Photo | null>;
   /** Opens the gallery, and answers the addresses of copies in the cache: none when the worker turned back. */
   pickPhotos(options: { quality: number; limit: number }): Promise<string[]>;
+  /**
+   * Android may end the application behind the open camera or gallery. Answers once, to the next process, the addresses
+   * of what the worker took there.
+   */
+  takeLeftPhotos(): Promise<string[]>;
 }

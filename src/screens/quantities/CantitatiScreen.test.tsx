@@ -1,8 +1,12 @@
+import { phone } from '@simulator/testing/phone';
 import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { View } from 'react-native';
+import { camera } from '#platform/camera';
 import { press, showSignedIn } from '@/components/testing';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { emptyForm, quantityDrafts } from '@/services/worksiteQuantities/quantityDraft';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type QuantityInput, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
@@ -39,7 +43,8 @@ const become = (owner: typeof BOGDAN, role: string, known = {}) =>
     useAuthStore.setState(({ user }) => ({ user: { ...user, role, ...known } as AuthState['user'] }));
   });
 
-beforeEach(() => {
+beforeEach(async () => {
+  await quantityDrafts.save(BOGDAN, emptyForm());
   jest.spyOn(convex, 'mutation').mockReturnValue(new Promise(() => undefined));
   jest.spyOn(convex, 'query').mockImplementation((name, args) => answer(name, String(args?.projectId)) as never);
   const bootstrap = { status: 'ok', projects: { rows: SITES } };
@@ -66,6 +71,37 @@ test('lines are those of the chosen site, whichever answer comes last, and of th
   await become(CARMEN, 'sef_santier', known);
   expect(screen.queryByText('Zid la Școală')).toBeNull();
   await screen.findByText('01 · 3 mc · 01.06 · Dan');
+});
+
+test('a form comes back with the picture that was taken behind a kill, and never after it was saved', async () => {
+  for (const { open } of gates.values()) open();
+  phone.permissions.set('camera', 'granted');
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
+  await press('01 Zid la Școală');
+  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2,5');
+  const behindCamera = jest.spyOn(camera, 'takePhoto').mockReturnValue(new Promise(() => undefined));
+  fireEvent.press(screen.getByRole('button', { name: 'Fă o poză' }));
+  await waitFor(() => expect(behindCamera).toHaveBeenCalled());
+  screen.rerender(<View />);
+  behindCamera.mockRestore();
+  await phone.camera.leavePicture();
+
+  screen.rerender(<CantitatiScreen />);
+  await screen.findByText('Poze (1 din 5)');
+  expect(screen.getByRole('radio', { name: 'Șantierul Școală' })).toBeChecked();
+  expect(screen.getByLabelText('Cantitatea în mc')).toHaveProp('value', '2,5');
+
+  // The process ends after the quantity was stored, and before its form was emptied.
+  const emptying = jest.spyOn(quantityDrafts, 'save').mockResolvedValue();
+  await press('Salvează cantitatea');
+  await screen.findByText(/^Salvată pe telefon/);
+  screen.rerender(<View />);
+  emptying.mockRestore();
+  screen.rerender(<CantitatiScreen />);
+  await screen.findByRole('button', { name: '01 Zid la Bloc' });
+  expect(screen.queryByLabelText('Cantitatea în mc')).toBeNull();
 });
 
 describe('a refused quantity', () => {

@@ -1,14 +1,7 @@
+import { emptyForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import type { DevizLine } from '@/services/worksiteQuantities/quantityRules';
 import type { QuantityEntry, SiteLinesResult } from '@/services/worksiteQuantities/quantityRuntime';
-import {
-  assess,
-  daysToChoose,
-  emptyForm,
-  formOfRefused,
-  linesToChoose,
-  type QuantityForm,
-  sitesOf,
-} from './quantityForm';
+import { assess, daysToChoose, formOfRefused, linesToChoose, sitesOf } from './quantityForm';
 
 const wall: DevizLine = {
   ...{ lineCode: '03.04', description: 'Zidărie', chapterName: 'Parter', unit: 'mc', unitMultiplier: 1 },

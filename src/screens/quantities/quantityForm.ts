@@ -1,4 +1,5 @@
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
+import { emptyForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
   CORRECTION_NOTE_MIN,
   checkQuantityDraft,
@@ -23,27 +24,10 @@ export interface Site {
   name: string;
 }
 
-/** What the chief has entered. Photos and day outlive a change of site or line. */
-export interface QuantityForm {
-  line: DevizLine | null;
-  text: string;
-  isCorrection: boolean;
-  dayKey: string;
-  note: string;
-  photoUris: string[];
-  /** The refused quantity that this one replaces. */
-  refused: QuantityEntry | null;
-}
-
-export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
-  ...{ line: null, text: '', isCorrection: false, note: '', photoUris: [], refused: null },
-  dayKey,
-});
-
 /** A day that only the refused quantity could still have goes with it. */
 export const ofAnotherSite = (form: QuantityForm, offeredDays: readonly string[]): QuantityForm => ({
   ...form,
-  ...{ line: null, refused: null },
+  ...{ siteId: null, line: null, refused: null },
   dayKey: offeredDays.includes(form.dayKey) ? form.dayKey : todayDayKey(),
 });
 
@@ -127,10 +111,11 @@ export function inputOf(form: QuantityForm, { line, delta }: Assessment, site: S
 /** A refused quantity as it stood when it was saved. Its line may be gone from the estimate. */
 export function formOfRefused(row: QuantityEntry, lines: readonly DevizLine[]): QuantityForm {
   return {
+    ...emptyForm(row.dayKey),
+    siteId: row.projectId,
     line: lines.find(({ lineCode }) => lineCode === row.lineCode) ?? null,
     text: measuredText(row.quantityDeltaMilli, row.unitMultiplier),
     isCorrection: row.quantityDeltaMilli < 0,
-    dayKey: row.dayKey,
     note: row.note ?? '',
     // A file that was gone when the quantity left is still gone, and would only stop the next saving.
     photoUris: row.photoUris.filter((_, index) => row.photoStorageIds[index] !== ''),
@@ -142,9 +127,9 @@ export function formOfRefused(row: QuantityEntry, lines: readonly DevizLine[]): 
  * What was typed belonged to the line before. A refused quantity takes its own along: one that took something back must
  * not add it to the line that replaces a missing one.
  */
-export function withLine(form: QuantityForm, line: DevizLine): QuantityForm {
+export function withLine(form: QuantityForm, line: DevizLine, siteId: string): QuantityForm {
   const { refused, text } = form;
-  if (!refused) return { ...form, line, text: '', isCorrection: false, note: '' };
+  if (!refused) return { ...form, siteId, line, text: '', isCorrection: false, note: '' };
   return { ...form, line, text: line.unit === refused.unitLabel ? text : '' };
 }
 

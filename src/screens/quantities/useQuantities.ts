@@ -8,6 +8,7 @@ import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useStateOf } from '@/hooks/useStateOf';
 import { feedback } from '@/services/feedback';
 import { saysOffline } from '@/services/foundation/phoneOnline';
+import { emptyForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
   type DevizLine,
   MAX_QUANTITY_PHOTOS,
@@ -34,16 +35,15 @@ import { type PhotoSource, pickQuantityPhotos } from './pickQuantityPhotos';
 import {
   assess,
   daysToChoose,
-  emptyForm,
   formOfRefused,
   inputOf,
   linesToChoose,
   ofAnotherSite,
-  type QuantityForm,
   type Site,
   sitesOf,
   withLine,
 } from './quantityForm';
+import { useKeptForm } from './useKeptForm';
 
 /** Its text is looked up where it is shown. */
 export interface Notice {
@@ -89,20 +89,22 @@ export function useQuantities(showForm: () => void) {
     listSitesOfRefusedQuantities().then(show, () => undefined);
   }, [records.phoneRows]);
   const [query, setQuery] = useStateOf(site?.id ?? '', '');
-  const [form, setForm] = useState(emptyForm);
+  const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(siteId));
   const [offeredDays] = useState(() => offeredDayKeys());
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
   const lastSave = useRef<string | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another site has other lines, but the same day and photos
-  useEffect(() => setForm((last) => ofAnotherSite(last, offeredDays)), [site?.id]);
+  const siteId = site?.id;
+  useEffect(() => {
+    if (siteId) setForm((last) => (last.siteId === siteId ? last : ofAnotherSite(last, offeredDays)));
+  }, [siteId, offeredDays, setForm]);
 
   const choosable = useMemo(
     () => linesToChoose(records.result, records.phoneRows, records.month),
     [records.result, records.phoneRows, records.month],
   );
-  const assessment = assess(form, choosable);
+  const assessment = site && assess(form, choosable);
 
   function change(patch: Partial<QuantityForm>): void {
     setForm((last) => ({ ...last, ...patch }));
@@ -120,7 +122,9 @@ export function useQuantities(showForm: () => void) {
     let operationKey: string;
     try {
       const { refused } = form;
-      const saved = refused ? resendRefusedQuantity(refused.operationKey, input) : saveQuantityOnPhone(input);
+      const saved = refused
+        ? resendRefusedQuantity(refused.operationKey, input, form.operationKey)
+        : saveQuantityOnPhone(input, form.operationKey);
       operationKey = (await saved).operationKey;
     } catch (error) {
       if (errorText(error) !== NOT_REFUSED) {
@@ -168,14 +172,19 @@ export function useQuantities(showForm: () => void) {
     isSaving: saving.isBusy,
     save: () => void saving.run(store),
     chooseLine(line: DevizLine) {
-      setForm((last) => withLine(last, line));
+      if (siteId) setForm((last) => withLine(last, line, siteId));
       setNotice(null);
       showForm();
       feedback('tap');
     },
     async addPhotos(source: PhotoSource) {
+      change({ isPicking: true });
       const uris = await pickQuantityPhotos(source, form.photoUris.length, warn);
-      setForm((last) => ({ ...last, photoUris: [...last.photoUris, ...uris].slice(0, MAX_QUANTITY_PHOTOS) }));
+      setForm((last) => ({
+        ...last,
+        isPicking: false,
+        photoUris: [...last.photoUris, ...uris].slice(0, MAX_QUANTITY_PHOTOS),
+      }));
     },
     correctRefused(row: QuantityEntry) {
       if (!choosable.areKnown) {

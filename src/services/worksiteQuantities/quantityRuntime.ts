@@ -54,14 +54,20 @@ function tidyPhotos(): Promise<void> {
   return tidied;
 }
 
+const newKey = () => quantityOperationKey(crypto.randomUuid());
+
 /** Resolves once the phone has the quantity, with copies of its photos; sending is another matter. */
-export async function saveQuantityOnPhone(input: QuantityInput): Promise<QuantityEntry> {
-  return keep(input, async (...kept) => (await store.enqueue(...kept)).row);
+export async function saveQuantityOnPhone(input: QuantityInput, operationKey = newKey()): Promise<QuantityEntry> {
+  return keep(operationKey, input, async (...kept) => (await store.enqueue(...kept)).row);
 }
 
 /** Whatever fails leaves the refused one and its photos in place. */
-export async function resendRefusedQuantity(refusedKey: string, corrected: QuantityInput): Promise<QuantityEntry> {
-  return keep(corrected, async (scope, ...kept) => {
+export async function resendRefusedQuantity(
+  refusedKey: string,
+  corrected: QuantityInput,
+  operationKey = newKey(),
+): Promise<QuantityEntry> {
+  return keep(operationKey, corrected, async (scope, ...kept) => {
     const { row, freedPhotos } = await store.replaceRejected(scope, refusedKey, ...kept);
     await removeQuantityPhotos(freedPhotos);
     return row;
@@ -69,13 +75,13 @@ export async function resendRefusedQuantity(refusedKey: string, corrected: Quant
 }
 
 async function keep(
+  operationKey: string,
   input: QuantityInput,
   storeRow: (scope: QuantityScope, operationKey: string, quantity: QuantityInput) => Promise<QuantityEntry>,
 ): Promise<QuantityEntry> {
   const scope = currentQuantityScope();
   if (!scope) throw noSessionError();
   await tidyPhotos();
-  const operationKey = quantityOperationKey(crypto.randomUuid());
   const photoUris = input.photoUris.length > 0 ? await keepQuantityPhotos(input.photoUris, operationKey) : [];
   try {
     return await storeRow(scope, operationKey, { ...input, photoUris });

@@ -179,6 +179,10 @@ export class WorksiteQuantitiesStore {
     return { row, created: true };
   }
 
+  async has(operationKey: string): Promise<boolean> {
+    return (await this.find(await this.provider.getDb(), operationKey)) !== null;
+  }
+
   /** Oldest first. `now` is the time by which a row's waiting must be over. */
   async listReady(scope: QuantityScope, now = clock.now(), limit = READY_ROWS): Promise<QuantityEntry[]> {
     const { company_id, worker_id } = ownerColumns(scope);

@@ -1,0 +1,82 @@
+import { camera } from '#platform/camera';
+import { crypto } from '#platform/crypto';
+import { files } from '#platform/files';
+import { createDraftStore } from '@/services/foundation/drafts/draftStore';
+import { inCurrentContainer } from '@/utils/currentContainer';
+import { isRecord } from '@/utils/plainData';
+import {
+  type DevizLine,
+  MAX_QUANTITY_PHOTOS,
+  offeredDayKeys,
+  quantityOperationKey,
+  todayDayKey,
+} from './quantityRules';
+import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore } from './worksiteQuantitiesStore';
+
+/** What the chief has entered. Photos and day outlive a change of site or line. */
+export interface QuantityForm {
+  /** The quantity is saved under it, so that a form which comes back after a kill is not saved twice. */
+  operationKey: string;
+  /** Of the line. */
+  siteId: string | null;
+  line: DevizLine | null;
+  text: string;
+  isCorrection: boolean;
+  dayKey: string;
+  note: string;
+  photoUris: string[];
+  /** The camera or the gallery is open, behind which Android may end the application. */
+  isPicking: boolean;
+  /** The refused quantity that this one replaces. */
+  refused: QuantityEntry | null;
+}
+
+export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
+  operationKey: quantityOperationKey(crypto.randomUuid()),
+  ...{ siteId: null, line: null, text: '', isCorrection: false, note: '', photoUris: [], isPicking: false },
+  ...{ dayKey, refused: null },
+});
+
+/** The day alone is no content. */
+export const isUntouched = ({ line, text, note, photoUris, refused, isPicking }: QuantityForm) =>
+  !line && !refused && !isPicking && photoUris.length === 0 && text === '' && note === '';
+
+function isForm(value: unknown): value is QuantityForm {
+  if (!isRecord(value)) return false;
+  const { operationKey, siteId, line, text, isCorrection, dayKey, note, photoUris, isPicking, refused } = value;
+  const isText = (one: unknown) => typeof one === 'string';
+  return (
+    [operationKey, text, dayKey, note].every(isText) &&
+    (siteId === null || isText(siteId)) &&
+    [line, refused].every((one) => one === null || isRecord(one)) &&
+    [isCorrection, isPicking].every((one) => typeof one === 'boolean') &&
+    Array.isArray(photoUris) &&
+    photoUris.every(isText)
+  );
+}
+
+/** One form for each chief. */
+export const quantityDrafts = createDraftStore<QuantityScope, QuantityForm>({
+  code: 'quantity_draft',
+  keyOf: ({ companyId, workerId }) => `@quantity_draft_v1:${[companyId, workerId].map(encodeURIComponent).join(':')}`,
+  empty: () => emptyForm(),
+  checked(value) {
+    if (!isForm(value)) throw new Error('quantity_draft_unreadable');
+    return value;
+  },
+  idOf: ({ operationKey }) => operationKey,
+});
+
+/** The form as it was left, with the picture that the chief took behind a kill. Empty when it was saved, or is old. */
+export async function reopenQuantityForm(scope: QuantityScope): Promise<QuantityForm> {
+  const form = await quantityDrafts.load(scope);
+  const isOld = !form.refused && !offeredDayKeys().includes(form.dayKey);
+  if (isOld || (await worksiteQuantitiesStore.has(form.operationKey))) return emptyForm();
+  const taken = form.isPicking ? await camera.takeLeftPhotos().catch(() => []) : [];
+  const photoUris: string[] = [];
+  for (const uri of [...form.photoUris, ...taken].map((one) => inCurrentContainer(one))) {
+    // The phone empties the cache when it needs the room, and a missing photo would stop the saving.
+    if (await files.exists(uri)) photoUris.push(uri);
+  }
+  return { ...form, photoUris: photoUris.slice(0, MAX_QUANTITY_PHOTOS), isPicking: false };
+}
