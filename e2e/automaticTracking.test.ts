@@ -109,12 +109,9 @@ describe('without a network', () => {
     loseEverySecondReceipt(office);
     control.network.connect();
     await dieAt('UPDATE outbox_v2');
-    const states = async () => (await phone.ledger()).outbox.map(({ state }) => state);
-    for (let turn = 0; turn < 36 && (await states()).some((state) => state !== 'done'); turn += 1) {
-      await phone.pass(5 * MINUTE);
-    }
-
-    expect(await states()).toEqual(['done', 'done']);
+    await phone.passUntil(async () => {
+      expect((await phone.ledger()).outbox.map(({ state }) => state)).toEqual(['done', 'done']);
+    }, 5 * MINUTE);
     const [visit, ...others] = onServer();
     expect(others).toEqual([]);
     expect(Math.abs(visit!.checkIn - beginning)).toBeLessThan(MINUTE);

@@ -31,6 +31,11 @@ function approvedHours(): string {
   );
 }
 
+const untilSent = () =>
+  phone.passUntil(async () => {
+    expect((await phone.ledger()).outbox.filter(({ state }) => state !== 'done')).toEqual([]);
+  });
+
 async function work(hours: number, meanwhile: () => Promise<unknown>): Promise<void> {
   phone.standOn(aviatiei);
   await phone.pass(10 * MINUTE);
@@ -94,11 +99,13 @@ test('a shift is followed on the home screen and in the list, and its approval a
 });
 
 test('a refused month is said to be one, and a long month is loaded page by page', async () => {
+  await untilSent();
   const target = 'secureTimeEntries:getMyMonthEntriesPageForSession';
   const id = phone.office.addFault({ target, fault: { do: 'fail', message: 'Overloaded' } });
   await part('rhythm-card').click();
   await text('Nu putem încărca orele aprobate acum').waitFor();
-  expect(await text(/Lipsește din istoricul serverului|Pontaj de clarificat/).allInnerTexts()).toEqual([]);
+  // The visit that has just ended may be called so for a moment.
+  await text(/Lipsește din istoricul serverului|Pontaj de clarificat/).waitFor({ state: 'hidden' });
   phone.office.liftFault({ id });
   await press('Actualizează istoricul');
   await part(`day-${today()}-approved`).waitFor();
@@ -154,9 +161,7 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   ).toBe(0);
 
   phone.control.network.connect();
-  await phone.passUntil(async () => {
-    expect((await phone.ledger()).outbox.filter(({ state }) => state !== 'done')).toEqual([]);
-  });
+  await untilSent();
   await press('Ore');
   await part('salary-card').waitFor();
   const visits = phone.office.listEntries({ workerId: ion }).filter(({ date }) => toRomaniaDateKey(date) === workedOn);
