@@ -9,7 +9,8 @@ import { replaceSessionPartners, useAuthStore } from '@/store/authStore';
 import { offlineSyncService, replaceOfflineSyncPartners } from './offlineSyncService';
 import { ANDREI, HOUR, ION, outboxRows, recordVisit, withSyncEngine } from './testing';
 
-const { backend, signIn } = withSyncEngine();
+const { backend, time, signIn } = withSyncEngine();
+const { callLimitMs: patience } = time;
 const session = useAuthStore.getState;
 
 replaceOfflineSyncPartners({ offlineDb });
@@ -58,12 +59,14 @@ test.each<[string, StorageFault[]]>([
   ['a key-value store that fails', [{ store: 'keyValue', operation: 'read', effect: 'fail' }]],
 ])('unsent attendance survives every tap on "sign out", on %s', async (_phone, faults) => {
   const visit = await recordVisit({ checkIn: hoursAgo(7), checkOut: hoursAgo(6) });
+  time.callLimitMs = 400;
   phone.storage.setFaults(faults);
   await Promise.all([session().logout(), session().logout()]);
   await session().logout();
   phone.storage.setFaults([]);
   expect(session().isAuthenticated).toBe(false);
   expect((await outboxRows()).map(({ state }) => state)).toEqual(['pending', 'pending']);
+  time.callLimitMs = patience;
 
   await signIn(ION);
   await sendEverything();
@@ -84,7 +87,9 @@ test('a sign-out that is slow does not delete what the next worker has recorded 
       return cleared;
     },
   });
+  time.callLimitMs = 400;
   await session().logout();
+  time.callLimitMs = patience;
   await signIn(ANDREI);
   const visit = await recordVisit({ workerId: ANDREI, checkIn: hoursAgo(3), checkOut: null });
   wakeUp();

@@ -315,6 +315,7 @@ test('whatever is lost, repeated or late, in whatever order, every hour arrives 
     seed = (seed * 48_271) % 2_147_483_647;
     return seed % limit;
   };
+  const { callLimitMs: patience } = time;
   time.callLimitMs = 200;
   const recorded: Visit[] = [];
   for (let round = 0; round < 8; round += 1) {
@@ -329,6 +330,7 @@ test('whatever is lost, repeated or late, in whatever order, every hour arrives 
     await pass;
     time.passed += next(2) * 31 * 60_000;
   }
+  time.callLimitMs = patience;
   backend().controls.liftFault();
   for (const workerId of [ION, ANDREI]) {
     await signIn(workerId);

@@ -18,22 +18,24 @@ export * from './visits';
 /** Only the limit for calls that change something on the server is this long. */
 const BACKEND_CALL_LIMIT = 15_000;
 
+/** It ends what hangs: on a busy machine an answer can take longer than the application would wait. */
+const PATIENCE_MS = 300_000;
 const LOOK_AGAIN_MS = 20;
 
 /**
  * The engine on the phone's real ledger, against a real deployment. Time passes when the test says so, and nobody waits
- * long for an answer that the backend has lost. All others have their whole time, however busy the machine is.
+ * long for an answer that the backend has lost. All others may take their time, unless the test sets `callLimitMs`.
  */
 export function withSyncEngine() {
   let backend: Backend;
   const folder = mkdtempSync(join(tmpdir(), 'sync-backend-'));
-  const time = { passed: 0, callLimitMs: 400 };
+  const time = { passed: 0, callLimitMs: PATIENCE_MS };
   const setTimer = clock.setTimeout;
   let callLimits: { since: number; end(): void }[] = [];
   const journal = () => backend.controls.readJournal();
   const endLimitsOfLostCalls = () => {
     const lost = journal().findLast(({ outcome }) => /^fault: (drop|request lost)$/.test(outcome))?.number ?? 0;
-    for (const { end } of callLimits.filter(({ since }) => since < lost)) setTimer(end, time.callLimitMs);
+    for (const { end } of callLimits.filter(({ since }) => since < lost)) setTimer(end, 0);
     callLimits = callLimits.filter(({ since }) => since >= lost);
   };
   let looking: ReturnType<typeof setInterval>;
@@ -62,7 +64,7 @@ export function withSyncEngine() {
     jest.spyOn(clock, 'now').mockImplementation(() => Date.now() + time.passed);
     jest.spyOn(clock, 'setTimeout').mockImplementation((run, delayMs) => {
       if (delayMs === BACKEND_CALL_LIMIT) callLimits.push({ since: journal().at(-1)?.number ?? 0, end: run });
-      return setTimer(run, delayMs);
+      return setTimer(run, delayMs === BACKEND_CALL_LIMIT ? time.callLimitMs : delayMs);
     });
     looking = setInterval(endLimitsOfLostCalls, LOOK_AGAIN_MS);
     backend.controls.liftFault();

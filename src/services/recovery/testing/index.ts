@@ -18,7 +18,6 @@ export const oldPhones = () =>
 /** The real ledger, native core and service of this process, against a real deployment. */
 export function withRecovery() {
   const world = withSyncEngine();
-  world.time.callLimitMs = 15_000;
   afterEach(() => attendanceRecoveryService.clearForLogout());
   return {
     backend: world.backend,
