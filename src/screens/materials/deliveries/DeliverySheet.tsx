@@ -59,11 +59,6 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
           <FontScaleText style={type.muted}>{copy(words.intro)}</FontScaleText>
           <CopyText style={styles.hint}>Virgulă sau punct pentru zecimale, fără separatori de mii.</CopyText>
         </View>
-        {form.isUnderWay && (
-          <CopyText accessibilityLiveRegion="polite" style={type.warning}>
-            Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.
-          </CopyText>
-        )}
         {form.lines.map((line) => (
           <LineField key={line.id} line={line} left={words.left} state={state} isOrder={kind === 'order'} />
         ))}
@@ -87,6 +82,11 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
           <FontScaleText accessibilityRole="alert" style={styles.error}>
             {copy(form.error)}
           </FontScaleText>
+        )}
+        {form.isUnderWay && (
+          <CopyText accessibilityLiveRegion="polite" style={type.warning}>
+            Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.
+          </CopyText>
         )}
         <ActionButton
           size="lg"
@@ -133,6 +133,11 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
           />
         </View>
       </View>
+      {leftBefore !== leftMilli && (
+        <FontScaleText style={type.warning}>
+          {copy('Înainte: {{quantity}} {{unit}}.', amount(leftBefore))}
+        </FontScaleText>
+      )}
       {problem ? (
         <FontScaleText accessibilityRole="alert" style={styles.error}>
           {copy(problem)}
@@ -140,11 +145,6 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
       ) : (
         <FontScaleText style={styles.hint}>
           {copy('Se confirmă {{quantity}} {{unit}}.', amount(enteredMilli(entry)!))}
-        </FontScaleText>
-      )}
-      {leftBefore !== leftMilli && (
-        <FontScaleText style={type.warning}>
-          {copy('Înainte: {{quantity}} {{unit}}.', amount(leftBefore))}
         </FontScaleText>
       )}
       {isOrder && !isUnderWay && (

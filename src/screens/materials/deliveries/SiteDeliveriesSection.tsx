@@ -4,11 +4,11 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import type { Delivery } from '@/services/materials/deliveries/delivery';
 import { type SiteDeliveries, siteRequestAsWorkerRequest } from '@/services/materials/deliveries/siteDeliveries';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { DeliveredRequestCard, OrderCard, TransferCard } from './DeliveryCards';
 import { DeliverySheet } from './DeliverySheet';
-import type { Delivery } from './useDeliveryForm';
 import { type SiteDeliveriesOptions, useSiteDeliveries } from './useSiteDeliveries';
 
 interface SiteDeliveriesSectionProps extends SiteDeliveriesOptions {

@@ -4,15 +4,14 @@ import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { type Delivery, linesOf, listedAgain, versionOf } from '@/services/materials/deliveries/delivery';
 import { takeAvizPhoto, uploadGateReceiptPhoto } from '@/services/materials/deliveries/deliveryNotePhoto';
 import {
   canReceive,
   entriesAfterChange,
   entriesToStartWith,
-  orderLines,
   type ReceiptEntry,
   type ReceiptLine,
-  transferLines,
 } from '@/services/materials/deliveries/receiptLines';
 import {
   type GateReceiptAnswer,
@@ -28,7 +27,7 @@ import {
   type Told,
   transferReceipt,
 } from '@/services/materials/deliveries/receipts';
-import type { SiteDeliveries, SitePurchaseOrder, SiteTransfer } from '@/services/materials/deliveries/siteDeliveries';
+import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 
 export const DELIVERY_FORM_OPERATIONS = {
   receiveTransfer,
@@ -38,8 +37,6 @@ export const DELIVERY_FORM_OPERATIONS = {
   phoneIsOnline,
 };
 export type DeliveryFormOperations = typeof DELIVERY_FORM_OPERATIONS;
-
-export type Delivery = { kind: 'transfer'; record: SiteTransfer } | { kind: 'order'; record: SitePurchaseOrder };
 
 interface OpenForm extends Told {
   /** Each opening has its own: whatever arrives for an earlier one is dropped. */
@@ -62,24 +59,7 @@ const NO_INTERNET_FOR_PHOTO = 'Poza avizului se trimite doar cu internet. Poți 
 const CAMERA_DENIED = 'Camera nu este permisă. Activează permisiunea pentru poze.';
 const PHOTO_FAILED = 'Poza nu s-a trimis. Încearcă din nou sau confirmă fără ea.';
 
-const versionOf = ({ kind, record }: Delivery) =>
-  kind === 'transfer'
-    ? `${record.transferId}:${record.revision}`
-    : `${record.orderId}:${record.snapshotSemanticFingerprint}`;
-
-const linesOf = ({ kind, record }: Delivery) => (kind === 'transfer' ? transferLines(record) : orderLines(record));
-
 const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
-
-/** The same delivery as it was listed since. */
-function listedAgain({ kind, record }: Delivery, { transfers, orders }: SiteDeliveries): Delivery | null {
-  if (kind === 'transfer') {
-    const transfer = transfers.find(({ transferId }) => transferId === record.transferId);
-    return transfer ? { kind, record: transfer } : null;
-  }
-  const order = orders.find(({ orderId }) => orderId === record.orderId);
-  return order ? { kind, record: order } : null;
-}
 
 export type DeliveryForm = ReturnType<typeof useDeliveryForm>;
 
