@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { phoneSettings } from '#platform/phoneSettings';
 import { alertService } from '@/services/feedback/alertService';
 import {
@@ -11,6 +10,7 @@ import {
   type PermissionSnapshot,
   readPermissionSnapshot,
 } from '@/services/workerSession/permissionState';
+import { sleep } from '@/utils/timeLimit';
 import { useLatest } from './useLatest';
 
 interface PermissionsState {
@@ -103,7 +103,7 @@ export function usePermissions() {
     const { permissions } = latest.current;
     for (const key of GUIDED.filter((one) => permissions[one] !== 'granted')) {
       await explainAndRequest(key, requestPermission);
-      await new Promise<void>((resume) => clock.setTimeout(resume, PAUSE_BETWEEN_QUESTIONS_MS));
+      await sleep(PAUSE_BETWEEN_QUESTIONS_MS);
     }
     return checkAllPermissions();
   }, [checkAllPermissions, latest, requestPermission]);

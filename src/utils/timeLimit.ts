@@ -1,10 +1,16 @@
 import { clock } from '#platform/clock';
 
-/** Rejects with the message when the work takes longer. The work itself goes on. */
-export async function withTimeLimit<T>(work: Promise<T>, limitMs: number, message: string): Promise<T> {
+export function sleep(delayMs: number): Promise<void> {
+  return new Promise((passed) => {
+    clock.setTimeout(passed, delayMs);
+  });
+}
+
+/** Rejects with the failure when the work takes longer. The work itself goes on. */
+export async function withTimeLimit<T>(work: Promise<T>, limitMs: number, failure: string | (() => Error)): Promise<T> {
   let timer: ReturnType<typeof clock.setTimeout> | undefined;
   const limit = new Promise<never>((_, fail) => {
-    timer = clock.setTimeout(() => fail(new Error(message)), limitMs);
+    timer = clock.setTimeout(() => fail(typeof failure === 'string' ? new Error(failure) : failure()), limitMs);
   });
   try {
     return await Promise.race([work, limit]);

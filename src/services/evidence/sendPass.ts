@@ -1,8 +1,9 @@
 import { clock } from '#platform/clock';
 import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { sleep, withTimeout } from '@/services/offlineSync/timing';
+import { withTimeout } from '@/services/offlineSync/timing';
 import { useAuthStore } from '@/store/authStore';
+import { sleep } from '@/utils/timeLimit';
 import { findLaneScan, forgetEvidenceScans, type Lane, OWNER_CHANGED } from './lanes';
 import { isCurrentOwner, type OwnerScope } from './ownerScope';
 

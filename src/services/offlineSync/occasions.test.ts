@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
+import { sleep } from '@/utils/timeLimit';
 import { OfflineSyncService } from './offlineSyncService';
-import { sleep } from './timing';
 
 const SECOND = 1000;
 let engine: OfflineSyncService;

@@ -1,9 +1,10 @@
 import { crypto } from '#platform/crypto';
+import { sleep } from '@/utils/timeLimit';
 import { isSessionError } from './errors';
 import type { OfflineSyncService } from './offlineSyncService';
 import { messageOf } from './reporting';
 import { SYNC_LOCK_TIMEOUT_MS } from './syncLock';
-import { sleep, withBoundedTimeout } from './timing';
+import { withBoundedTimeout } from './timing';
 
 const RECONNECT_SYNC_ATTEMPT_TIMEOUT_MS = 60_000;
 const RECONNECT_RETRY_BASE_DELAY_MS = 5000;

@@ -1,18 +1,11 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { toText } from '@/utils/plainData';
 import { MUTATION_TIMEOUT_MS } from '@/utils/syncConstants';
-import { withTimeLimit } from '@/utils/timeLimit';
+import { sleep, withTimeLimit } from '@/utils/timeLimit';
 import { MutationTimeoutError } from './errors';
 
 const MAX_RETRY_DELAY_MS = 30_000;
 const MAX_RETRY_JITTER_MS = 500;
-
-export function sleep(delayMs: number): Promise<void> {
-  return new Promise((resolve) => {
-    clock.setTimeout(resolve, delayMs);
-  });
-}
 
 /** Rejects with the label and "_timeout" when the work takes longer. The work itself goes on. */
 export function withBoundedTimeout<T>(pending: Promise<T>, limitMs: number, label: string): Promise<T> {
@@ -20,16 +13,8 @@ export function withBoundedTimeout<T>(pending: Promise<T>, limitMs: number, labe
 }
 
 /** For calls that change something on the server, which may still do it after the limit. */
-export async function withTimeout<T>(call: Promise<T>, limitMs = MUTATION_TIMEOUT_MS): Promise<T> {
-  let timer: ReturnType<typeof clock.setTimeout> | undefined;
-  const limit = new Promise<never>((_, fail) => {
-    timer = clock.setTimeout(() => fail(new MutationTimeoutError()), limitMs);
-  });
-  try {
-    return await Promise.race([call, limit]);
-  } finally {
-    clock.clearTimeout(timer);
-  }
+export function withTimeout<T>(call: Promise<T>, limitMs = MUTATION_TIMEOUT_MS): Promise<T> {
+  return withTimeLimit(call, limitMs, () => new MutationTimeoutError());
 }
 
 export async function retryWithBackoff<T>(operation: () => Promise<T>, attempts = 5, baseDelayMs = 1000): Promise<T> {

@@ -11,6 +11,7 @@ import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { sleep } from '@/utils/timeLimit';
 import { buildWorkerSessionDeviceInfo, buildWorkerSessionValidationHeaders } from './workerSessionDevice';
 
 export interface LegacySessionUser {
@@ -91,7 +92,7 @@ async function fetchWithRetry(
     } catch (error) {
       if (isTimeout(error) || left === 0) throw error;
     }
-    await new Promise<void>((resume) => clock.setTimeout(resume, (4 - left) * 1000));
+    await sleep((4 - left) * 1000);
   }
 }
 

@@ -14,6 +14,7 @@ import {
   sendTrackingHealthIssueNotification,
 } from '@/utils/notifications';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { sleep } from '@/utils/timeLimit';
 import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
 import {
   buildTrackingDiagnosticSnapshotV2,
@@ -154,7 +155,7 @@ export class TrackingHealthReminderService {
     const { provider } = found.snapshot;
     emit(trigger, 'tracking_health_self_heal_attempt', 'info', undefined, { issues: found.issues, provider });
     try {
-      await new Promise<void>((passed) => void clock.setTimeout(passed, SELF_HEAL_WAIT_MS));
+      await sleep(SELF_HEAL_WAIT_MS);
       const { snapshot, issues } = await look();
       const { trackingActive } = snapshot;
       const metadata = { issues, provider, trackingActive };

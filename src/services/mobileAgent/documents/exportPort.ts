@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { savedFiles } from '#platform/savedFiles';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { demand } from '@/utils/importValues';
+import { sleep } from '@/utils/timeLimit';
 import { PDF_MIME_TYPE } from './content';
 
 const SIZE_READINGS = 20;
@@ -30,7 +30,7 @@ const demandContentAddress = (uri: string) =>
 async function read(uri: string, byteLength: number): Promise<Uint8Array> {
   let size = await savedFiles.size(uri);
   for (let reading = 0; !size && reading < SIZE_READINGS; reading += 1) {
-    await new Promise<void>((passed) => clock.setTimeout(passed, SIZE_PAUSE_MS));
+    await sleep(SIZE_PAUSE_MS);
     size = await savedFiles.size(uri);
   }
   demand(size === byteLength, 'document_pdf_saved_copy_invalid');

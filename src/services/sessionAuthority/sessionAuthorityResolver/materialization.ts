@@ -1,7 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { sleep } from '@/services/offlineSync/timing';
+import { sleep } from '@/utils/timeLimit';
 import { listOfflineV2OpenEntries } from './ledger';
 import { requestNativeStartupRecovery } from './nativeCommands';
 import { mapOfflineV2EntryToActiveSession } from './sessions';

@@ -10,9 +10,9 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { logRuntimeEvent } from '@/services/offlineSync/reporting';
-import { sleep } from '@/services/offlineSync/timing';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
+import { sleep } from '@/utils/timeLimit';
 import { type SessionAuthorityResolution, sessionAuthorityResolver } from '../sessionAuthorityResolver';
 import { FINDINGS, issueOf, type StartupIntegrityIssue } from './findings';
 import {

@@ -10,10 +10,9 @@ import type { ReliabilityEvent } from '@/services/foundation/reliability/vocabul
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { isUsableConvexTimeEntryId } from '@/services/offlineSync/serverTimeEntries';
 import { readSessionToken, resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
-import { sleep } from '@/services/offlineSync/timing';
 import { dropUndefined, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getRomaniaDayStart } from '@/utils/romaniaDay';
-import { withTimeLimit } from '@/utils/timeLimit';
+import { sleep, withTimeLimit } from '@/utils/timeLimit';
 import { keepForReview } from './checkOutReview';
 import type { TimeTrackingService } from './index';
 import { syncEngine } from './partners';
