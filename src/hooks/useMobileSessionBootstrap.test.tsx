@@ -1,11 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { act, renderHook, waitFor } from '@testing-library/react-native';
-import { ConvexClient } from 'convex/browser';
-import '@simulator/testing/buildSettings';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
 import { startSession } from '@simulator/backend/rules/sessions';
+import { act, renderHook, waitFor } from '@testing-library/react-native';
+import { ConvexClient } from 'convex/browser';
 import { clock } from '#platform/clock';
 import { webSocket } from '#platform/webSocket';
 import { getAutoMockLocationGateOverride } from '@/config/featureFlags';

@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { until } from '@simulator/testing/until';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';

@@ -3,12 +3,11 @@ import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
-import { useAuthStore } from '@/store/authStore';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
 import { OfflineSyncService, replaceOfflineSyncPartners } from './offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, recordVisit, withSyncEngine } from './testing';
 
-const { backend } = withSyncEngine();
+const { signIn } = withSyncEngine();
 let engine: OfflineSyncService;
 
 replaceOfflineSyncPartners({ offlineDb });
@@ -17,7 +16,7 @@ beforeEach(async () => {
   phone.storage.setFaults([]);
   engine = new OfflineSyncService();
   await offlineDb.clearAllData();
-  await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId: ION }));
+  await signIn();
 });
 
 test('a phone on which nothing waits says so', async () => {

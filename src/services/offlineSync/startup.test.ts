@@ -1,4 +1,3 @@
-import '@simulator/testing/buildSettings';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';

@@ -13,7 +13,7 @@ import { type OfflineSyncService, offlineSyncService } from '../offlineSyncServi
 import { replaceOfflineSyncPartners } from '../partners';
 import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, VASILE, withSyncEngine } from '../testing';
 
-const { backend } = withSyncEngine();
+const { backend, signIn } = withSyncEngine();
 const OFFICIAL = 'officialAttendanceChanges:getOfficialAttendanceChangesForSession';
 const LOOKUP = 'attendanceMobileIngest:lookupExactReceipts';
 let engine: OfflineSyncService;
@@ -31,11 +31,6 @@ beforeEach(async () => {
   applyServerPayload = jest.spyOn(pontajModeService, 'applyServerPayload').mockResolvedValue(true);
   await signIn(ION);
 });
-
-async function signIn(workerId: string): Promise<void> {
-  const link = backend().controls.createSignInLink({ workerId });
-  expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
-}
 
 /** What was asked of the backend meanwhile. */
 async function questionsOf(work: () => Promise<unknown>) {
