@@ -1,8 +1,9 @@
 import { Redirect, router } from 'expo-router';
 import { Fragment } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AuroraRule } from '@/components/Aurora';
+import { LARGE_FONT_SCALE } from '@/components/hours/look';
 import { Icon } from '@/components/Icon';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
@@ -48,27 +49,26 @@ function NotificationFeed() {
   const { items } = useNotificationFeed();
   const unread = items.filter(({ read }) => !read);
   const earlier = items.filter(({ read }) => read);
+  const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
+  const readAll = unread.length > 0 && (
+    <Pressable
+      accessibilityRole="button"
+      onPress={() => void markAllRead(unread)}
+      style={({ pressed }) => [styles.readAll, pressed && styles.pressed]}
+    >
+      <Icon name="checkmark-done" size={20} color={INK_SURFACES.text} />
+      <FontScaleText style={styles.readAllLabel}>{copy('Toate citite')}</FontScaleText>
+    </Pressable>
+  );
   return (
     <View style={[styles.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy('Notificări')}>
-        {unread.length > 0 && (
-          <Pressable
-            accessibilityRole="button"
-            onPress={() => void markAllRead(unread)}
-            style={({ pressed }) => [styles.readAll, pressed && styles.pressed]}
-          >
-            <Icon name="checkmark-done" size={20} color={INK_SURFACES.text} />
-            <FontScaleText maxFontSizeMultiplier={1.4} style={styles.readAllLabel}>
-              {copy('Toate citite')}
-            </FontScaleText>
-          </Pressable>
-        )}
-      </ScreenHeader>
+      <ScreenHeader title={copy('Notificări')}>{!isLarge && readAll}</ScreenHeader>
       <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>
         <MessagesShortcut />
         <FontScaleText style={styles.subtitle}>{t('workerScreens.inboxSubtitle')}</FontScaleText>
         <AuroraRule />
         {items.length === 0 && <NothingYet />}
+        {isLarge && readAll}
         <Section title={copy('Nou')} count={unread.length} items={unread} />
         <Section title={copy('Mai devreme')} items={earlier} />
       </ScrollView>
