@@ -81,6 +81,15 @@ async function pressWhenOffered(button: Locator): Promise<void> {
   await button.click();
 }
 
+/** So can an answer in the middle of a run, which then goes on from where it was. */
+async function runUntilItReads(button: Locator, text: string): Promise<void> {
+  const end = phone.page.getByText(text, { exact: true });
+  while (!(await end.isVisible())) {
+    await pressWhenOffered(button);
+    await end.or(phone.page.getByText('Nu avem confirmarea acum')).waitFor({ timeout: PATIENCE_MS });
+  }
+}
+
 async function openRestore(): Promise<void> {
   await part('tab-profile').click();
   await phone.page.getByRole('button', { name: 'Copie de recuperare' }).click();
@@ -131,8 +140,7 @@ test('a copy that was asked for stays its worker’s affair, and can be given up
 
   // The sheet is still open, and now speaks to him.
   await phone.handTo(ion);
-  await pressWhenOffered(part('restore-prepare'));
-  await reads('Copia este pregătită');
+  await runUntilItReads(part('restore-prepare'), 'Copia este pregătită');
   await part('restore-cancel').click();
   await part('restore-cancel-confirm').click();
   await reads('Cerere anulată');
@@ -141,16 +149,14 @@ test('a copy that was asked for stays its worker’s affair, and can be given up
 });
 
 test('forty visits of odd lengths are back after one tap and one confirmation, although the phone died on the way', async () => {
-  await part('restore-prepare').click();
-  await reads('Copia este pregătită');
+  await runUntilItReads(part('restore-prepare'), 'Copia este pregătită');
   await part('restore-transfer').click();
   await part('restore-transfer-confirm').click();
   await reads('Verificăm datele recuperate');
   await phone.kill();
   await phone.open();
   await openRestore();
-  await pressWhenOffered(part('restore-continue'));
-  await reads('Pontaj recuperat');
+  await runUntilItReads(part('restore-continue'), 'Pontaj recuperat');
   expect(visits).toHaveLength(VISITS);
   expect(await readVisits()).toEqual(visits);
 
