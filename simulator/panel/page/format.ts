@@ -16,3 +16,6 @@ export function duration(ms: number): string {
   const seconds = Math.ceil((ms % 60_000) / 1_000);
   return minutes > 0 ? `${minutes} min ${seconds} s` : `${seconds} s`;
 }
+
+/** "one; another" */
+export const listOf = (text = '') => text.split(';').flatMap((item) => item.trim() || []);

@@ -85,6 +85,16 @@ export function TextRow(props: { label: string; value: string; onChange(text: st
   );
 }
 
+/** Says inside what belongs there. */
+export function TextField(props: { label: string; value: string; onChange(text: string): void }) {
+  const { label, value, onChange } = props;
+  return (
+    <div className="entry">
+      <input aria-label={label} placeholder={label} value={value} onChange={({ target }) => onChange(target.value)} />
+    </div>
+  );
+}
+
 export function TextEntry({ label, initial, onSend }: { label: string; initial: string; onSend(text: string): void }) {
   const [text, setText] = useState(initial);
   return (

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { backend } from '../links';
-import { Card, Lines, Photos, Select } from '../pieces';
+import { Card, Lines, Photos, Select, TextField } from '../pieces';
 import type { CardProps } from '../readings';
 import { useReading } from '../useReading';
 
@@ -65,14 +65,7 @@ export function MaterialsCard({ workerId, backendReading, act }: CardProps) {
   const quantity = Number(texts.quantity.replace(',', '.'));
 
   const input = (name: keyof typeof texts, label: string) => (
-    <div className="entry">
-      <input
-        aria-label={label}
-        placeholder={label}
-        value={texts[name]}
-        onChange={({ target }) => setTexts({ ...texts, [name]: target.value })}
-      />
-    </div>
+    <TextField label={label} value={texts[name]} onChange={(text) => setTexts({ ...texts, [name]: text })} />
   );
   const button = (label: string, press: () => Promise<unknown>) => (
     <button key={label} type="button" onClick={() => act(press)}>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { dayOf, exactTimeOf } from '../format';
+import { dayOf, exactTimeOf, listOf } from '../format';
 import { backend } from '../links';
-import { Card, Lines, Select } from '../pieces';
+import { Card, Lines, Select, TextField } from '../pieces';
 import type { CardProps } from '../readings';
 import { useReading } from '../useReading';
 
@@ -19,8 +19,6 @@ const TEXTS = {
   coordinator: 'Safety coordinator: name; phone',
 };
 
-const listOf = (text = '') => text.split(';').flatMap((item) => item.trim() || []);
-
 export function SafetyCard({ workerId, backendReading: { projects }, act }: CardProps) {
   const incidents = useReading(() => backend.listSafetyIncidents()).value ?? [];
   const records = useReading(() => backend.readSafetyRecords({ workerId })).value;
@@ -31,14 +29,11 @@ export function SafetyCard({ workerId, backendReading: { projects }, act }: Card
   const version = records?.assessments.find((one) => one.projectId === projectId)?.version ?? 0;
 
   const input = (name: keyof typeof TEXTS) => (
-    <div className="entry">
-      <input
-        aria-label={TEXTS[name]}
-        placeholder={TEXTS[name]}
-        value={texts[name] ?? ''}
-        onChange={({ target }) => setTexts({ ...texts, [name]: target.value })}
-      />
-    </div>
+    <TextField
+      label={TEXTS[name]}
+      value={texts[name] ?? ''}
+      onChange={(text) => setTexts({ ...texts, [name]: text })}
+    />
   );
   const button = (label: string, press: () => Promise<unknown>) => (
     <button type="button" onClick={() => act(press)}>

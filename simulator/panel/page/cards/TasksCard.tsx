@@ -1,6 +1,7 @@
 import { useState } from 'react';
+import { listOf } from '../format';
 import { backend } from '../links';
-import { Card, Lines, Photos, Select, Switch } from '../pieces';
+import { Card, Lines, Photos, Select, Switch, TextField } from '../pieces';
 import type { CardProps } from '../readings';
 import { useReading } from '../useReading';
 
@@ -14,11 +15,6 @@ const TEXTS = {
   reason: 'Why it is blocked',
 };
 
-const listOf = (text: string) =>
-  text
-    .split(';')
-    .map((item) => item.trim())
-    .filter(Boolean);
 const isOpen = ({ status }: Task) => status !== 'completed' && status !== 'cancelled';
 
 function factsOf({ checklist, report, blockReason, completionReviewNote, history }: Task): string {
@@ -48,14 +44,7 @@ export function TasksCard({ workerId, reading, backendReading, act }: CardProps)
   const steps = listOf(texts.steps);
 
   const input = (name: keyof typeof TEXTS) => (
-    <div className="entry">
-      <input
-        aria-label={TEXTS[name]}
-        placeholder={TEXTS[name]}
-        value={texts[name]}
-        onChange={({ target }) => setTexts({ ...texts, [name]: target.value })}
-      />
-    </div>
+    <TextField label={TEXTS[name]} value={texts[name]} onChange={(text) => setTexts({ ...texts, [name]: text })} />
   );
   const button = (label: string, press: () => Promise<unknown>) => (
     <button type="button" onClick={() => act(press)}>
