@@ -30,7 +30,7 @@ async function play(number: number): Promise<string[]> {
       const end = await scenario.run(folder, 'live', number, FIRST === LAST).catch((error: Error) => error);
       if (!(end instanceof Error)) {
         const has = (what: string) => tell(number).steps.some((step) => step.do === what);
-        const tracks = has('handIn') && !has('setClock') ? findTrackDifferences(end) : [];
+        const tracks = has('handIn') ? findTrackDifferences(end) : [];
         return [...findDifferences(end), ...findPaperDifferences(end), ...tracks];
       }
       if (!end.message.includes('process ended: SIGKILL')) return [end.message];
