@@ -2,7 +2,7 @@ import { clock, type TimerHandle } from '#platform/clock';
 import { motion } from '#platform/motion';
 import { getAttendancePrivacyNow } from '@/services/attendanceCore/sensingPrivacy';
 import { hapticFeedbackService } from '@/services/feedback';
-import { finiteOrNull } from '@/utils/plainData';
+import { finiteOrNull, toCount } from '@/utils/plainData';
 import { sensorFusionService } from '../sensorFusionService';
 
 /** What a sensor asks of the run that it serves. */
@@ -56,11 +56,9 @@ export class StepCounter {
 
   private take(steps: number): void {
     if (!this.run.isActive()) return;
-    const [reading, at, { last }] = [
-      Math.max(0, Math.floor(finiteOrNull(steps) ?? 0)),
-      getAttendancePrivacyNow(),
-      this,
-    ];
+    const { last } = this;
+    const reading = toCount(steps);
+    const at = getAttendancePrivacyNow();
     const { first, least, most } = STEP_SECONDS;
     const seconds = last ? Math.min(most, Math.max(least, (at - last.at) / 1000)) : first;
     this.last = { reading, at };
