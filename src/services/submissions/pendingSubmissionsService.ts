@@ -2,7 +2,7 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { createChain } from '@/utils/async';
-import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { type Identity, identifyLeaveRequest, identifyWithdrawal } from './leaveIdentity';
 import {
   itemsOfType,
@@ -22,7 +22,7 @@ export class PendingSubmissionsService {
   private added = 0;
   private readonly inTurn = createChain();
   private readonly draining = new Set<SubmissionType>();
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   /** Answers the stored item; for a leave request or a withdrawal that already waits, that one. */
   enqueue<Type extends SubmissionType>(
@@ -62,8 +62,7 @@ export class PendingSubmissionsService {
   }
 
   subscribe(listener: () => void): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   /** One pass over the items that wait now. The filter is asked for each when its turn comes. */
@@ -105,7 +104,7 @@ export class PendingSubmissionsService {
   private async write(queue: readonly PendingSubmission[]): Promise<void> {
     await keyValue.setItem(PENDING_SUBMISSIONS_KEY, JSON.stringify(queue));
     this.queue = queue;
-    for (const listener of [...this.listeners]) attempt(listener);
+    this.listeners.tell();
   }
 }
 
