@@ -45,6 +45,7 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
 
   return {
     workerId: () => (session().isAuthenticated && !session().needsReLogin ? session().workerId : null),
+    hasLostSession: () => session().needsReLogin,
     async signIn(link: string): Promise<void> {
       const { success } = await session().loginWithToken(link);
       if (success) await offlineSyncService.initialize();

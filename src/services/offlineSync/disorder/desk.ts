@@ -1,18 +1,21 @@
 import type { Backend } from '@simulator/backend';
 import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
+import type { SignIntent } from '@simulator/backend/rules/forms/intents';
 import { createTask } from '@simulator/backend/rules/tasks/task';
 import { takeWorkerStep } from '@simulator/backend/rules/tasks/workerSteps';
 import type { Tables } from '@simulator/backend/schema';
-import { numberIn, taskOf, wordsOf } from './paperWords';
+import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
 import { type Paper, WORKERS, type Worker } from './story';
 
 /** Something that a worker has handed in; the number tells it from all others of its story. */
 export interface HandedIn {
   worker: Worker;
   number: number;
+  /** A signature under another's document, or under other words than it bears. */
+  wronglySigned?: string;
 }
 
-const TABLES: Record<Paper, keyof Tables> = {
+const TABLES: Record<Exclude<Paper, 'signature'>, keyof Tables> = {
   message: 'messages',
   photo: 'messages',
   taskReport: 'taskHistory',
@@ -24,19 +27,39 @@ const TABLES: Record<Paper, keyof Tables> = {
   journalNote: 'dailyLogs',
   leave: 'absences',
   dispute: 'disputes',
-  signature: 'signIntents',
 };
 
 /** What the office has of it, under whose name. */
 export function readDesk({ change, storage }: Backend, paper: Paper): HandedIn[] {
+  if (paper === 'signature') return readSignatures(change((db) => db.all('signIntents')));
   const rows = change((db) => db.all(TABLES[paper])) as Record<string, unknown>[];
   return rows.flatMap((row) => {
-    if (paper === 'signature' && row.status !== 'signed') return [];
     const { objectKey } = (row.attachment ?? {}) as { objectKey?: string };
     const number = numberIn(objectKey ? `${storage.read(objectKey)?.bytes}` : row);
     const worker = WORKERS.find((name) => DEMONSTRATION.workers[name] === (row.byWorkerId ?? row.workerId));
     return number !== null && worker ? [{ worker, number }] : [];
   });
+}
+
+function readSignatures(documents: readonly SignIntent[]): HandedIn[] {
+  return documents.flatMap(({ workerId, notes, signature }) => {
+    const worker = WORKERS.find((name) => DEMONSTRATION.workers[name] === workerId);
+    const number = numberIn(notes);
+    if (!signature || !worker || number === null) return [];
+    const isRight = signature.signatureData === signatureUnder(workerId, notes);
+    return [{ worker, number, ...(!isRight && { wronglySigned: signature.signatureData }) }];
+  });
+}
+
+/** The office rewords what waits for a signature: what was drawn under the earlier words does not count. */
+export function changeDocuments({ controls }: Backend, revision: number): void {
+  for (const workerId of WORKERS.map((name) => DEMONSTRATION.workers[name])) {
+    for (const { _id: signIntentId, notes, status } of controls.listDocumentsToSign({ workerId })) {
+      const number = numberIn(notes);
+      if (status !== 'pending' || number === null) continue;
+      controls.changeDocumentToSign({ signIntentId, notes: `${wordsOf(number)}, varianta ${revision}` });
+    }
+  }
 }
 
 /** Some things a worker hands in only when the office has asked for them. */

@@ -4,6 +4,8 @@ import type { End } from './life';
 import type { Visit } from './life.scenario';
 import { SITE_IDS, SPOILT_SITE } from './story';
 
+/** What a phone says of a paper that the office has. */
+const DELIVERED = /^(done|sent|accepted|duplicate)$/;
 /** The core looks once a minute. */
 const TOLERANCE_MS = 60_000;
 
@@ -49,14 +51,16 @@ export function findPaperDifferences({
   onDesk,
   onPhone,
 }: Pick<End, 'onDesk' | 'onPhone'> & { papers: HandedIn[] }) {
-  const isSame = (one: HandedIn) => (other: HandedIn) => one.worker === other.worker && one.number === other.number;
+  const isSame = (one: HandedIn) => (other: HandedIn) =>
+    one.worker === other.worker && one.number === other.number && !other.wronglySigned;
   const unknownPapers = [...onDesk];
   const lostPapers = papers.filter((paper) => {
     const place = unknownPapers.findIndex(isSame(paper));
     if (place !== -1) unknownPapers.splice(place, 1);
     return place === -1;
   });
-  return tell({ lostPapers, unknownPapers, onPhone: onPhone.filter((one) => one.isWaiting || lostPapers.length > 0) });
+  const shownOtherwise = onPhone.filter(({ state }) => !DELIVERED.test(state) || lostPapers.length > 0);
+  return tell({ lostPapers, unknownPapers, onPhone: shownOtherwise });
 }
 
 /** The core notes a position each minute of a visit: which of them the office lacks, has twice or under another's name. */

@@ -4,7 +4,7 @@ import type { HeldTime } from '@simulator/testing/heldTime';
 import { phone } from '@simulator/testing/phone';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { Application } from './application';
-import { askFor, readDesk, readTrack } from './desk';
+import { askFor, changeDocuments, readDesk, readTrack } from './desk';
 import type { Progress } from './life.scenario';
 import {
   type CoreMember,
@@ -58,8 +58,9 @@ export async function startLife(story: Story, time: HeldTime, progress: Progress
   if (kind === 'withoutLedger') process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
   const { startApplication } = await import('./application');
   const application = await time.until(startApplication(kind, handedInAt.length > 0 ? paper : undefined));
-  if (progress.wasSwitchedOff) await time.until(application.synchronise('sync'));
-  return new Life(kind, paper, time, backend, application, progress);
+  const life = new Life(kind, paper, time, backend, application, progress);
+  if (progress.wasSwitchedOff) await life.lookAfterRestart();
+  return life;
 }
 
 function assignToEverySite(backend: Backend): void {
@@ -97,6 +98,13 @@ class Life {
     private readonly progress: Progress,
   ) {}
 
+  /** A session may have ended meanwhile, and then nothing tells the core the time before the worker signs in. */
+  async lookAfterRestart(): Promise<void> {
+    const { application, progress, time } = this;
+    if (application.hasLostSession()) await this.signIn(progress.worker);
+    await time.until(application.synchronise('sync'));
+  }
+
   async take(step: Exclude<Step, { do: 'switchPhoneOffAndOn' }>): Promise<void> {
     const { application, time } = this;
     const { controls } = this.backend;
@@ -123,6 +131,8 @@ class Life {
         return time.pass(10 * MINUTE);
       case 'handIn':
         return this.handIn();
+      case 'changeDocuments':
+        return changeDocuments(this.backend, this.progress.steps);
       case 'wait':
         return time.pass(step.minutes * MINUTE);
       case 'signOut':
@@ -228,13 +238,8 @@ class Life {
       for (const state of ['background', 'active'] as const) phone.application.setState(state);
       await time.pass(MINUTE);
       const papers = await time.until(application.papers());
-      const onPhone = papers.map(({ state, ...paper }) => ({
-        worker,
-        ...paper,
-        state,
-        isWaiting: WAITING.test(state),
-      }));
-      if (passes === MOST_LAST_PASSES || !onPhone.some(({ isWaiting }) => isWaiting)) return onPhone;
+      const isWaiting = papers.some(({ state }) => WAITING.test(state));
+      if (passes === MOST_LAST_PASSES || !isWaiting) return papers.map((paper) => ({ worker, ...paper }));
       await time.pass(HOUR / 2);
     }
   }
@@ -262,7 +267,7 @@ class Life {
   private async handIn(): Promise<void> {
     const { application, backend, paper, progress, time } = this;
     const number = progress.steps;
-    // It is signed in the office's presence, as it were.
+    // The phone keeps no document to read without a connection.
     if (paper === 'signature') phone.network.connect();
     const isAtOffice = () => readDesk(backend, paper).some((one) => one.number === number);
     for (let tries = 1; tries <= MOST_TRIES; tries += 1) {
@@ -273,6 +278,8 @@ class Life {
         return;
       }
       if (tries === MOST_TRIES / 2) this.repairEverything();
+      // Told that the session has ended, the worker goes back to the first screen, which renews it or asks for a new one.
+      await time.until(application.synchronise('sync'));
       await time.pass(MINUTE);
     }
     throw new Error(`The phone never takes the ${paper}`);

@@ -7,3 +7,6 @@ export function numberIn(record: unknown): number | null {
 }
 
 export const taskOf = (workerId: string, number: number) => `task_${workerId}_${number}`;
+
+/** It tells who has drawn it, and what he had read. */
+export const signatureUnder = (workerId: string, text: string | null) => `<svg><!-- ${workerId}: ${text} --></svg>`;

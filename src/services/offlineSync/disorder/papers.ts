@@ -24,6 +24,7 @@ import {
   recordMobileAgentRelease1WorkerConversationPhoto,
   release1MediaOutbox,
   retrySavedWorkerDocumentConfirmation,
+  type SavedDocumentConfirmation,
   saveWorkerDocumentConfirmation,
 } from '@/services/mobileAgent/bridge';
 import { ConversationDraftEditor } from '@/services/mobileAgent/conversations/draftEditor';
@@ -40,7 +41,7 @@ import {
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
 import { answerWithin } from '@/utils/timeLimit';
-import { numberIn, taskOf, wordsOf } from './paperWords';
+import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
 import type { Paper } from './story';
 
 const SITE = 'site_bloc_aviatiei';
@@ -252,27 +253,31 @@ export const FORMS: Record<Paper, Form> = {
   },
 
   signature: {
-    async fillIn(_, number) {
+    async fillIn({ workerId }, number) {
+      const sign = async (wanted: number) => {
+        const intents = await listMobileAgentRelease1WorkerDocumentSignIntents();
+        const intent = intents.find(({ notes }) => numberIn(notes) === wanted);
+        if (!intent) return;
+        const signatureData = signatureUnder(workerId, intent.notes);
+        await saveWorkerDocumentConfirmation({ intent, operationId: createDocumentOperationId(), signatureData });
+        await retrySavedWorkerDocumentConfirmation().catch(() => undefined);
+      };
+      const before = await getSavedWorkerDocumentConfirmation();
+      if (before && !before.receipt) await retrySavedWorkerDocumentConfirmation().catch(() => undefined);
       const saved = await getSavedWorkerDocumentConfirmation();
-      if (saved && !saved.receipt) await retrySavedWorkerDocumentConfirmation();
-      if (number === null) return;
-      const intents = await listMobileAgentRelease1WorkerDocumentSignIntents();
-      const intent = intents.find(({ notes }) => numberIn(notes) === number);
-      if (!intent) return;
-      await saveWorkerDocumentConfirmation({
-        intent,
-        operationId: createDocumentOperationId(),
-        signatureData: '<svg/>',
-      });
-      await retrySavedWorkerDocumentConfirmation();
+      if (isRefused(saved)) await sign(numberIn(saved!.payload.intent.notes)!);
+      if (number !== null) await sign(number);
     },
     async list() {
       const saved = await getSavedWorkerDocumentConfirmation();
-      const state = saved?.receipt?.status ?? 'waiting';
-      return saved ? [{ number: numberIn(saved.payload.intent.notes), state }] : [];
+      // The document of a refused one is to be signed once more.
+      const number = isRefused(saved) ? null : numberIn(saved?.payload.intent.notes);
+      return saved ? [{ number, state: saved.receipt?.status ?? 'waiting' }] : [];
     },
   },
 };
+
+const isRefused = (saved: SavedDocumentConfirmation | null) => saved?.receipt?.status === 'rejected';
 
 async function listSubmissions(type: 'leave_request' | 'dispute'): Promise<OnPhone[]> {
   const { workerId } = consentOwner(useAuthStore.getState());

@@ -18,8 +18,6 @@ const CORE_MEMBERS = [
 const OCCASIONS = ['sync', 'forceSync', 'background'] as const;
 const SESSION_ENDS = ['expireSession', 'revokeSession', 'rotateToken'] as const;
 
-/** So many of two hundred stories: they take a quarter longer than those of attendance alone. */
-const WITH_PAPERS = 112;
 /** What a worker hands in beside his hours, and what takes it on the server. */
 const PAPERS = {
   message: ['mobileAgentControlPlane:replyToThreadForSession'],
@@ -73,6 +71,8 @@ export type Step =
   | { do: 'forgetToGo' }
   /** Something of the story's kind of paper. */
   | { do: 'handIn' }
+  /** The office has changed what no signature has reached yet. */
+  | { do: 'changeDocuments' }
   | { do: 'wait'; minutes: number }
   | { do: 'signOut' }
   | { do: 'signIn'; worker: Worker }
@@ -109,15 +109,18 @@ const TARGETS = [
   'mobileSessionBootstrap:getMobileSessionBootstrapV2',
   '/auth/worker/refresh',
 ];
-const FAULTS: Fault[] = [
+/** The server says of an ended session in two ways: to attendance, and to all else. */
+const faultsWith = (code: string): Fault[] => [
   { do: 'drop' },
   { do: 'drop' },
   { do: 'drop', lost: 'request' },
   { do: 'hold' },
   { do: 'hide' },
   { do: 'fail' },
-  { do: 'fail', data: { code: 'invalid_worker_session', message: 'Worker session is invalid' } },
+  { do: 'fail', data: { code, message: 'Worker session is invalid' } },
 ];
+const FAULTS = faultsWith('invalid_worker_session');
+const PAPER_FAULTS = faultsWith('invalid_session');
 
 /** What happens to two workers who share a phone. The same number always tells the same. */
 export function tell(number: number): Story {
@@ -201,15 +204,14 @@ export function tell(number: number): Story {
   const steps: Step[] = [{ do: 'signIn', worker: 'ion' }, ...Array.from({ length: 2 + below(3) }, visit).flat()];
   const papers = Object.keys(PAPERS) as Paper[];
   const paper = papers[number % papers.length]!;
-  const hasPapers = (number - 1) % 200 < WITH_PAPERS;
-  return { phone, paper, steps: hasPapers ? withPapers(steps, paper, number) : steps };
+  return { phone, paper, steps: withPapers(steps, paper, number) };
 }
 
 /** Twice a worker hands something in. The dice are others, so that the story around it stays as it was. */
 function withPapers(steps: Step[], paper: Paper, number: number): Step[] {
   const { below, oneIn, anyOf } = createDice(-number);
   const meetFault = (): Step => {
-    return { do: 'meetFault', target: anyOf(PAPERS[paper]), fault: anyOf(FAULTS), times: 1 + below(3) };
+    return { do: 'meetFault', target: anyOf(PAPERS[paper]), fault: anyOf(PAPER_FAULTS), times: 1 + below(3) };
   };
   const failStorage = (): Step => {
     const effect = anyOf(['die', 'die', 'fail'] as const);
@@ -220,6 +222,7 @@ function withPapers(steps: Step[], paper: Paper, number: number): Step[] {
     ...(oneIn(2) ? [meetFault()] : []),
     ...(oneIn(3) ? [failStorage()] : []),
     { do: 'handIn' },
+    ...(paper === 'signature' && oneIn(2) ? [{ do: 'changeDocuments' } as const] : []),
   ];
   let isSignedIn = false;
   const places = steps.flatMap((step, place) => {
