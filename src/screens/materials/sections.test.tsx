@@ -155,6 +155,24 @@ describe('site deliveries', () => {
     expect(sent.map(({ itemReceipts }) => itemReceipts[0]!.quantityReceived)).toEqual([3, 1]);
   });
 
+  test.each([
+    ['in its answer', { receiptStatus: 'refused', committed: 0, reason: 'over_delivery_unconfirmed' }],
+    ['in words alone', new Error('Uncaught Error: over_delivery_unconfirmed')],
+  ])('a receipt that the server refused %s does not lock its form', async (_, refused) => {
+    await open('Nord');
+    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+      sent.push(receipt);
+      return refused instanceof Error ? Promise.reject(refused) : Promise.resolve({ receipt: refused });
+    });
+    await press('Confirm ce a venit');
+    await sees(/^Pe un rând a venit mai mult/);
+    fireEvent.press(screen.getByRole('checkbox', { name: 'A venit mai mult Nisip' }));
+    fireEvent.changeText(quantity(), '4');
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent[1]!.itemReceipts).toEqual([{ itemId: 'nisip', quantityReceived: 4, acceptOverDelivery: true }]);
+  });
+
   test('an order that a colleague has received in part meanwhile is counted anew, and what is left can be confirmed', async () => {
     await open('Nord');
     fails(refusal('order_snapshot_stale'));

@@ -150,7 +150,7 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
         change(sent, { error, isUnderWay: false });
         return takeAnew(sent);
       }
-      if (!isReceiptRefused(answer, failure)) return change(sent, { ...told, error, isUnderWay: true });
+      if (!isReceiptRefused(answer, failure, error)) return change(sent, { ...told, error, isUnderWay: true });
       receipts.current.set(version, { intentId, told: null });
       return change(sent, { error, isUnderWay: false });
     }

@@ -116,14 +116,11 @@ export function gateReceiptAccepted(answer: GateReceiptAnswer | null): boolean {
   return isDone && (receipt.committed === 1 || answer?.idempotentReplay === true);
 }
 
-/** The server did not count the receipt, and says so. After any other failure it may have. */
-export const isReceiptRefused = (answer: GateReceiptAnswer | null, failure: unknown) =>
-  readCallFailure(failure).code !== null || answer?.receipt?.failed === 1;
+const UNCLEAR = 'Primirea nu a fost confirmată. Încearcă din nou; nu se numără de două ori.';
 
 /** The first row of which the failure holds a piece. */
 const textFor = (message: string, rows: readonly (readonly [pieces: readonly string[], text: string])[]) =>
-  rows.find(([pieces]) => pieces.some((piece) => message.includes(piece)))?.[1] ??
-  'Primirea nu a fost confirmată. Încearcă din nou; nu se numără de două ori.';
+  rows.find(([pieces]) => pieces.some((piece) => message.includes(piece)))?.[1] ?? UNCLEAR;
 
 const NOT_ON_SITE = 'Nu mai ești repartizat pe acest șantier.';
 
@@ -150,3 +147,13 @@ export const gateReceiptErrorText = (answer: GateReceiptAnswer | null, message =
 /** The delivery changed after it was listed, so that neither the list nor the intent is worth keeping. */
 export const isOutdated = (answer: GateReceiptAnswer | null, message: string) =>
   answer?.receipt?.snapshotMismatch === 1 || message.includes('stale') || message.includes('snapshot');
+
+/**
+ * The server did not count the receipt, and says so. After any other failure it may have. Whoever is told what to mend
+ * must be able to mend it, whether the server said it with a code or in words alone.
+ */
+export const isReceiptRefused = (answer: GateReceiptAnswer | null, failure: unknown, errorText: string) =>
+  errorText !== UNCLEAR ||
+  readCallFailure(failure).code !== null ||
+  answer?.receipt?.failed === 1 ||
+  answer?.receipt?.committed === 0;
