@@ -5,7 +5,7 @@ import { useMobileCopy } from '@/i18n';
 import { homeWaitingWords } from '@/services/worksiteQuantities/quantityRules';
 import {
   countPhoneQuantitiesWaiting,
-  listSitesOfRefusedQuantities,
+  listSitesOfUnsentQuantities,
 } from '@/services/worksiteQuantities/quantityRuntime';
 import { useAuthStore } from '@/store/authStore';
 
@@ -19,8 +19,8 @@ function Door() {
   const [{ count, isRefused }, setKept] = useState({ count: 0, isRefused: false });
   useFocusedRun('', async (isCurrent) => {
     const waiting = await countPhoneQuantitiesWaiting().catch(() => 0);
-    const refusedAt = await listSitesOfRefusedQuantities().catch(() => []);
-    if (isCurrent()) setKept({ count: waiting, isRefused: refusedAt.length > 0 });
+    const sites = await listSitesOfUnsentQuantities().catch(() => []);
+    if (isCurrent()) setKept({ count: waiting, isRefused: sites.some(({ hasRefused }) => hasRefused) });
   });
   // A quantity that no longer waits may have been refused while no screen was open.
   const idle = isRefused ? 'Ai cantități refuzate de birou' : 'Notează ce s-a lucrat pe șantier';

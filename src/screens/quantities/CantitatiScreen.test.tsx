@@ -104,6 +104,22 @@ test('a form comes back with the picture that was taken behind a kill, and never
   expect(screen.queryByLabelText('Cantitatea în mc')).toBeNull();
 });
 
+test('a waiting quantity is seen after a restart without a network, when nobody tells the sites', async () => {
+  const owner = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId };
+  const input = pouredConcrete({ projectId: 'Hală', projectName: 'Hală', lineLabel: '07 · Șapă' });
+  await worksiteQuantitiesStore.enqueue(owner, 'quantity-waiting', input);
+  jest.spyOn(convex, 'watchQuery').mockReturnValue({
+    onUpdate: () => () => undefined,
+    localQueryResult: () => undefined,
+  });
+  phone.network.disconnect();
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await screen.findByRole('radio', { name: 'Șantierul Hală' });
+  await screen.findByText(/Șapă/);
+  act(() => phone.network.connect());
+});
+
 describe('a refused quantity', () => {
   const DAY = '2026-06-01';
   async function refuse(projectId: string, changes: Partial<QuantityInput> = {}) {

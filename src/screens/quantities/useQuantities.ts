@@ -5,6 +5,7 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useStateOf } from '@/hooks/useStateOf';
 import { feedback } from '@/services/feedback';
 import { saysOffline } from '@/services/foundation/phoneOnline';
@@ -19,7 +20,7 @@ import {
 import {
   drainWorksiteQuantities,
   listPhoneQuantities,
-  listSitesOfRefusedQuantities,
+  listSitesOfUnsentQuantities,
   loadMonthEntries,
   loadSiteLines,
   type MonthQuantityEntry,
@@ -30,6 +31,7 @@ import {
   type SiteLinesResult,
   saveQuantityOnPhone,
 } from '@/services/worksiteQuantities/quantityRuntime';
+import type { SiteOfUnsent } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { errorText } from '@/utils/errorText';
 import { type PhotoSource, pickQuantityPhotos } from './pickQuantityPhotos';
 import {
@@ -73,20 +75,24 @@ export type QuantitiesState = ReturnType<typeof useQuantities>;
 /** One chief's quantities: whoever signs in next gets a screen of his own. */
 export function useQuantities(showForm: () => void) {
   const { sites: assigned, isLoading: areSitesLoading } = useSites();
-  const [refusedAt, setRefusedAt] = useState<Site[]>([]);
-  const left = areSitesLoading ? [] : refusedAt.filter(({ id }) => !assigned.some((one) => one.id === id));
-  const sites = [...assigned, ...left];
+  const isOnline = usePhoneIsOnline();
+  const [unsentAt, setUnsentAt] = useState<Site[]>([]);
+  // Without a connection nobody tells the chief's sites, and what he noted there would seem lost.
+  const others = areSitesLoading && isOnline ? [] : unsentAt;
+  const sites = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
   const [chosenId, chooseSite] = useState<string | null>(null);
-  const site = sites.find(({ id }) => id === chosenId) ?? sites[0] ?? null;
+  // A form that was begun keeps its site until that can be listed.
+  const first = chosenId && areSitesLoading ? null : sites[0];
+  const site = sites.find(({ id }) => id === chosenId) ?? first ?? null;
   const records = useSiteRecords(site?.id ?? null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the rows may bring a refusal, or take one away
   useEffect(() => {
-    const show = (refused: Site[]) => {
-      setRefusedAt(refused);
+    const show = (unsent: SiteOfUnsent[]) => {
+      setUnsentAt(unsent);
       // The screen opens where something was refused. Later refusals change no site under the chief's hands.
-      chooseSite((chosen) => chosen ?? refused[0]?.id ?? '');
+      chooseSite((chosen) => chosen ?? unsent.find(({ hasRefused }) => hasRefused)?.id ?? '');
     };
-    listSitesOfRefusedQuantities().then(show, () => undefined);
+    listSitesOfUnsentQuantities().then(show, () => undefined);
   }, [records.phoneRows]);
   const [query, setQuery] = useStateOf(site?.id ?? '', '');
   const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(siteId));

@@ -240,6 +240,17 @@ test('a refused quantity gives its photos to its correction, and stays until tha
   await removeRefusedQuantity(row!.operationKey);
 });
 
+test('a form that is saved a second time, by a late tap or from a second screen, leaves its quantity and photo alone', async () => {
+  const refused = await save('99.99', { photoUris: [await photo('one.jpg')] });
+  await force();
+  const input = pouredConcrete({ photoUris: refused.photoUris });
+  const resend = () => resendRefusedQuantity(refused.operationKey, input, 'phone:quantity:corrected');
+  const saved = await resend();
+  expect(await resend()).toEqual(saved);
+  await force();
+  expect(office().listSiteQuantities({ projectId })).toMatchObject([{ photoStorageIds: [expect.any(String)] }]);
+});
+
 test('without a network the lines are those kept at the last visit, at once', async () => {
   phone.network.disconnect();
   expect(await loadSiteLines(projectId)).toEqual({ source: 'none' });

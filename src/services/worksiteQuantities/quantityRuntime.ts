@@ -9,6 +9,7 @@ import {
   type QuantityEntry,
   type QuantityInput,
   type QuantityScope,
+  type SiteOfUnsent,
   worksiteQuantitiesStore as store,
 } from './worksiteQuantitiesStore';
 
@@ -102,10 +103,10 @@ export async function listPhoneQuantities(projectId: string): Promise<QuantityEn
   return scope ? store.listForProject(scope, projectId) : [];
 }
 
-/** The chief may have left them since, and must still learn what was refused there. */
-export async function listSitesOfRefusedQuantities(): Promise<{ id: string; name: string }[]> {
+/** The chief may have left them since, or the phone not know his sites, and he must still see what became of his work. */
+export async function listSitesOfUnsentQuantities(): Promise<SiteOfUnsent[]> {
   const scope = currentQuantityScope();
-  return scope ? store.listSitesOfRefused(scope) : [];
+  return scope ? store.listSitesOfUnsent(scope) : [];
 }
 
 export async function countPhoneQuantitiesWaiting(): Promise<number> {

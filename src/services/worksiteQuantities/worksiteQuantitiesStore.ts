@@ -45,6 +45,12 @@ export interface QuantityEntry extends QuantityScope, QuantityInput {
 }
 
 export const MAX_PENDING_QUANTITIES = 500;
+export interface SiteOfUnsent {
+  id: string;
+  name: string;
+  hasRefused: boolean;
+}
+
 /** The code of a correction whose refused quantity is gone. */
 export const NOT_REFUSED = 'quantity_not_refused';
 /** What one pass of the sending takes. */
@@ -218,13 +224,15 @@ export class WorksiteQuantitiesStore {
     return rows.map(mapRow);
   }
 
-  async listSitesOfRefused(scope: QuantityScope): Promise<{ id: string; name: string }[]> {
+  /** Those where something was refused first. */
+  async listSitesOfUnsent(scope: QuantityScope): Promise<SiteOfUnsent[]> {
     const { company_id, worker_id } = ownerColumns(scope);
-    return (await this.provider.getDb()).all(
-      `SELECT project_id AS id, MAX(project_name) AS name FROM ${OUTBOX}
-        WHERE company_id = ? AND worker_id = ? AND state = 'rejected' GROUP BY project_id`,
+    const rows = await (await this.provider.getDb()).all<{ id: string; name: string; refused: number }>(
+      `SELECT project_id AS id, MAX(project_name) AS name, SUM(state = 'rejected') AS refused FROM ${OUTBOX}
+        WHERE company_id = ? AND worker_id = ? AND state <> 'sent' GROUP BY project_id ORDER BY refused = 0`,
       [company_id, worker_id],
     );
+    return rows.map(({ id, name, refused }) => ({ id, name, hasRefused: refused > 0 }));
   }
 
   /** Those that any chief's quantities may still need. */
