@@ -2,7 +2,8 @@ import type { Clock } from '../clock/clock.types';
 import { createLongTimers } from '../clock/longTimers';
 import type { PhoneState } from './protocol';
 
-const timers = createLongTimers();
+/** Whoever waits for them holds the process by other means: a phone's connection, a test's limit. */
+const timers = createLongTimers({ keepProcessAlive: false });
 let time: Pick<PhoneState['time'], 'aheadMs' | 'wallErrorMs'> = { aheadMs: 0, wallErrorMs: 0 };
 let skippedMs = 0;
 
