@@ -36,9 +36,6 @@ describe('the evidence of a shift', () => {
     const { control, office } = phone;
     const panel = await phone.browser.newPage({ viewport: { width: 1500, height: 1400 } });
     const evidence = () => office.readEvidence({ workerId: ion });
-    const syncUntil = async (isSo: () => boolean) => {
-      for (let pass = 0; pass < 20 && !isSo(); pass += 1) await control.application.wake('AttendanceCoreSyncTask', {});
-    };
     /** Time that passes at once would end the calls of an open application; a closed one is woken, and waited for. */
     const whileClosed = async (move: () => void, ms: number) => {
       await phone.kill();
@@ -52,18 +49,22 @@ describe('the evidence of a shift', () => {
     control.device.set({ environment: { ...environment, ...flags } });
     await phone.beginShift(ion);
     await whileClosed(() => phone.standOn(aviatiei), 25 * MINUTE);
-    await control.application.wake('AttendanceCoreSyncTask', {});
-    await syncUntil(() => (evidence().received.decision ?? 0) > 1 && evidence().chunks.length > 0);
-    expect(evidence().livePosition).not.toBeNull();
+    await phone.wakeUntil(() => {
+      expect(evidence().received.decision).toBeGreaterThan(1);
+      expect(evidence().chunks).not.toEqual([]);
+      expect(evidence().livePosition).not.toBeNull();
+    });
     const kinds = office.listEvidenceRecords({ workerId: ion, kind: 'decision' }).map(({ eventType }) => eventType);
     expect(kinds).toEqual(expect.arrayContaining(['ATTENDANCE_CHECKIN', 'DWELL_PROOF_SUMMARY']));
     // The copy of the check-out's own fix would follow the last proof, in a chunk of its own.
     control.device.set({ environment });
 
     await whileClosed(() => phone.leave(), 10 * MINUTE);
-    await syncUntil(() => evidence().chunks.every(({ status }) => status === 'verified'));
+    await phone.wakeUntil(() => {
+      expect(evidence().chunks.filter(({ status }) => status !== 'verified')).toEqual([]);
+      expect(evidence().chunks.at(-1)).toMatchObject({ closeReason: 'checkout' });
+    });
     const { chunks } = evidence();
-    expect(chunks.at(-1)).toMatchObject({ closeReason: 'checkout', status: 'verified' });
     expect(chunks.slice(1).map((chunk) => chunk.previousChunkHash)).toEqual(
       chunks.slice(0, -1).map((chunk) => chunk.objectSha256),
     );
@@ -84,8 +85,7 @@ describe('without a network', () => {
     phone.control.storage.setFaults([
       { store: 'databases', operation: 'write', matching: statement, effect: 'die', times: 1 },
     ]);
-    await phone.pass(10 * MINUTE);
-    await phone.page.waitForURL('**/closed.html');
+    await phone.passUntil(() => expect(phone.page.url()).toMatch(/closed\.html$/), 10 * MINUTE);
     await phone.open();
     await hasArrived(phone);
   }

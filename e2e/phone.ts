@@ -207,6 +207,14 @@ export class BrowserPhone {
     }, 2 * PATIENCE_MS);
   }
 
+  /** Wakes the application for its background work until the check no longer throws. */
+  async wakeUntil(check: () => unknown): Promise<void> {
+    await until(async () => {
+      await this.control.application.wake('AttendanceCoreSyncTask', {});
+      await check();
+    }, 2 * PATIENCE_MS);
+  }
+
   /** To five minutes before the worker's next shift. */
   async passUntilShift(workerId: string): Promise<void> {
     const startsAt = this.office.nextShift({ workerId });

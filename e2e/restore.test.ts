@@ -65,12 +65,6 @@ async function readVisits(): Promise<unknown[][]> {
   return entries.map((entry) => [entry.entry_id, entry.check_in_ts, entry.check_out_ts]);
 }
 
-async function syncUntil(isDone: () => boolean): Promise<void> {
-  for (let pass = 0; pass < 60 && !isDone(); pass += 1) {
-    await phone.control.application.wake('AttendanceCoreSyncTask', {});
-  }
-}
-
 /** On a busy machine an answer can come too late. The worker then asks again. */
 async function pressWhenOffered(button: Locator): Promise<void> {
   await until(async () => {
@@ -117,7 +111,7 @@ beforeAll(async () => {
     await writeVisits(first, last);
     await phone.open();
     await part('home-ready-anchor').waitFor();
-    await syncUntil(() => copiedRows(phone, ion, 'time_entries_v2').length === last);
+    await phone.wakeUntil(() => expect(copiedRows(phone, ion, 'time_entries_v2')).toHaveLength(last));
   }
   visits = await readVisits();
   await phone.kill();
@@ -162,8 +156,7 @@ test('forty visits of odd lengths are back after one tap and one confirmation, a
 
   const { office } = phone;
   const received = () => office.listEntries({ workerId: ion }).flatMap(({ mobileSegmentId }) => mobileSegmentId ?? []);
-  await syncUntil(() => received().length === VISITS);
-  expect(received().sort()).toEqual(visits.map(([id]) => id).sort());
+  await phone.wakeUntil(() => expect(received().sort()).toEqual(visits.map(([id]) => id).sort()));
 
   await phone.kill();
   phone.standOn(aviatiei);

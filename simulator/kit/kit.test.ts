@@ -29,8 +29,21 @@ async function openKit(
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
+/** The place of a piece that has come to rest after its way onto the screen. */
+async function restingBox(piece: Locator) {
+  let box = await piece.boundingBox();
+  await until(async () => {
+    const before = box;
+    await page.waitForTimeout(100);
+    box = await piece.boundingBox();
+    expect(box).not.toBeNull();
+    expect(box).toEqual(before);
+  });
+  return box!;
+}
+
 async function drag(on: Locator, by: { x: number; y: number }, steps = 12): Promise<void> {
-  const box = (await on.boundingBox())!;
+  const box = await restingBox(on);
   const start = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   await page.mouse.move(start.x, start.y);
   await page.mouse.down();
@@ -51,10 +64,8 @@ test.each(['no-preference', 'reduce'] as const)(
     await button('Foaie').click();
     const title = page.getByRole('heading', { name: 'Ziua de ieri' });
     await title.waitFor();
-    await page.waitForTimeout(700);
     await drag(title, { x: 0, y: 60 });
-    await page.waitForTimeout(500);
-    expect(await title.isVisible()).toBe(true);
+    await restingBox(title);
     await drag(title, { x: 0, y: 160 });
     await title.waitFor({ state: 'detached' });
   },
@@ -82,11 +93,9 @@ test('a toast springs back from a small push and flies out from a large one', as
   await button('info').click();
   const toast = page.getByRole('alert').filter({ hasText: 'Ești fără internet' });
   await toast.waitFor();
-  await page.waitForTimeout(600);
   const text = toast.getByText('Ești fără internet');
   await drag(text, { x: 60, y: 0 });
-  await page.waitForTimeout(600);
-  expect(Math.round((await toast.boundingBox())!.x)).toBe(16);
+  await until(async () => expect(Math.round((await toast.boundingBox())!.x)).toBe(16));
   await drag(text, { x: 160, y: 0 });
   await toast.waitFor({ state: 'detached' });
 });
