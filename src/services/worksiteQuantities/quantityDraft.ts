@@ -71,7 +71,7 @@ export const quantityDrafts = createDraftStore<QuantityScope, QuantityForm>({
 export async function reopenQuantityForm(scope: QuantityScope): Promise<QuantityForm> {
   const form = await quantityDrafts.load(scope);
   const isOld = !form.refused && !offeredDayKeys().includes(form.dayKey);
-  if (isOld || (await worksiteQuantitiesStore.has(form.operationKey))) return emptyForm();
+  if (isOld || (await worksiteQuantitiesStore.read(scope, form.operationKey))) return emptyForm();
   const taken = form.isPicking ? await camera.takeLeftPhotos().catch(() => []) : [];
   const photoUris: string[] = [];
   for (const uri of [...form.photoUris, ...taken].map((one) => inCurrentContainer(one))) {

@@ -83,6 +83,9 @@ async function keep(
   const scope = currentQuantityScope();
   if (!scope) throw noSessionError();
   await tidyPhotos();
+  // A late tap, or a second screen with the same form. The photos of the first saving may be leaving just now.
+  const saved = await store.read(scope, operationKey);
+  if (saved) return saved;
   const photoUris = input.photoUris.length > 0 ? await keepQuantityPhotos(input.photoUris, operationKey) : [];
   try {
     return await storeRow(scope, operationKey, { ...input, photoUris });

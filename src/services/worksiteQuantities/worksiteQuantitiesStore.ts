@@ -185,8 +185,11 @@ export class WorksiteQuantitiesStore {
     return { row, created: true };
   }
 
-  async has(operationKey: string): Promise<boolean> {
-    return (await this.find(await this.provider.getDb(), operationKey)) !== null;
+  /** What was saved under the key, in any state. */
+  async read(scope: QuantityScope, operationKey: string): Promise<QuantityEntry | null> {
+    const key = { ...ownerColumns(scope), operation_key: operationKey };
+    const row = await findRow<OutboxRow>(await this.provider.getDb(), OUTBOX, key);
+    return row && mapRow(row);
   }
 
   /** Oldest first. `now` is the time by which a row's waiting must be over. */
