@@ -5,7 +5,7 @@ import { removePlainPdf } from './documentEffects';
 import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { qaLinks } from './qaLinks';
-import { releaseRestoredLedger } from './restoreEffects';
+import { releaseHeldPhone } from './restoreEffects';
 import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
 import { StartupEffects } from './runner';
 import { runSafetyIncidents } from './safetyEffects';
@@ -38,7 +38,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     createRouteTelemetry(),
     loadConsent,
     finishTrackingStop,
-    releaseRestoredLedger,
+    releaseHeldPhone,
     synchronise,
     stopCollectionWhenSignedOut,
     resetBadge,

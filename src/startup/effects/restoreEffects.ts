@@ -1,12 +1,12 @@
 import { attendanceRestoreForeground } from '@/services/restore/runner';
 import type { StartupEffect } from './runner';
 
-/** The process may have died in the last moment of a restore. Attendance is not to wait for its screen. */
-export const releaseRestoredLedger: StartupEffect = {
-  name: 'restored_ledger',
+/** A restore may hold the phone for nothing any more. Attendance is not to wait for its screen. */
+export const releaseHeldPhone: StartupEffect = {
+  name: 'restore_holds',
   watches: ({ session }) => [session.isAuthenticated],
   start({ session }) {
-    if (session.isAuthenticated) attendanceRestoreForeground.releaseActivated().catch(() => undefined);
+    if (session.isAuthenticated) attendanceRestoreForeground.releaseEnded().catch(() => undefined);
     return undefined;
   },
 };

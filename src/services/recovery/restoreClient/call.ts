@@ -3,6 +3,7 @@ import {
   demand,
   importText,
   isRestoreDraft,
+  type RecoveryScope,
   type RestoreAuthority,
   type RestoreDraft,
   type RestoreReceipt,
@@ -25,6 +26,10 @@ export interface RestoreClientDependencies {
 }
 
 const LOCAL_INVALID = 'recovery_restore_local_invalid';
+
+/** Under which a phone keeps what it asks of the server for this worker. */
+export const restoreIntentKey = ({ companyId, workerId, installKeyId }: RecoveryScope) =>
+  `recovery_restore_intent_v1:${JSON.stringify([companyId, workerId, installKeyId])}`;
 
 /** The signature of the install key over exactly this array, made for the current owner only. */
 export async function signRestoreMessage(authority: RestoreAuthority, message: unknown[]): Promise<string> {
@@ -71,7 +76,7 @@ export async function beginCall(dependencies: RestoreClientDependencies, options
   checkOwner();
   const { companyId, workerId, installId, installKeyId, grantId } = authority;
   demand([companyId, workerId, installId, installKeyId, grantId].every(importText), 'recovery_restore_authority');
-  const key = `recovery_restore_intent_v1:${JSON.stringify([companyId, workerId, installKeyId])}`;
+  const key = restoreIntentKey(authority);
   const draft = await storage.read(key);
   checkOwner();
   demand(draft === null || isRestoreDraft(draft), LOCAL_INVALID);

@@ -13,7 +13,7 @@ import { CANDIDATES_PER_PAGE, checkedCandidatesPage, checkedReceipt, isCursor } 
 import { beginCall, type RestoreClientDependencies } from './call';
 
 export type { RestoreCandidatesPage } from './answers';
-export { type RestoreClientDependencies, signRestoreMessage } from './call';
+export { type RestoreClientDependencies, restoreIntentKey, signRestoreMessage } from './call';
 
 const NOT_STARTED = 'recovery_restore_not_started';
 const TRANSFER_PENDING = 'recovery_restore_transfer_pending';

@@ -14,3 +14,16 @@ export async function endHolds(
   if ((await native.read(hold)).status === 'held') await native.release(hold, outcome);
   await local.release(hold);
 }
+
+/**
+ * A process may die when the ledger is filled and still held, or before the move was asked for, and a phone can lose the
+ * ledger or the key with which it asked. Whoever has the phone then can record at its next start, also without a
+ * connection.
+ */
+export async function releaseEnded(dependencies: RestoreForegroundDependencies): Promise<void> {
+  const hold = await dependencies.local.read();
+  await dependencies.native.releaseForgotten(hold);
+  if (!hold) return;
+  if (await dependencies.activated(hold)) return endHolds(dependencies, hold, 'activated');
+  if (!(await dependencies.canGoOn(hold))) await endHolds(dependencies, hold, 'cancelled');
+}

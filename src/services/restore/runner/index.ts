@@ -10,13 +10,16 @@ import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetS
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { attendanceRecoveryService } from '@/services/recovery';
 import { demand, type RestoreDraft, type RestoreReceipt } from '@/services/recovery/formats';
+import { restoreIntentKey } from '@/services/recovery/restoreClient';
 import { readActivatedRestore, restoreActivationTarget } from '../activation';
 import { attendanceRestoreService } from '../client';
+import { createRecoveryRestoreIntentStore } from '../client/intentStore';
 import { attendanceRestoreImportService } from '../importing';
 import { openLiveLedger } from '../liveLedger';
 import type { RestoreActivationReceipt } from '../types';
 import { cancelRestore, freePhone } from './cancel';
-import { endHolds } from './endHolds';
+import { acquireCoreHold, releaseForgottenCoreHold } from './coreHold';
+import { releaseEnded } from './endHolds';
 import {
   HOLD_CHANGED,
   heldFor,
@@ -79,15 +82,7 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
 
     freePhone: (isForeground: () => boolean) => alone(() => freePhone(dependencies, isForeground)),
 
-    /**
-     * A process may die when the ledger is filled and still held. Whoever holds the phone then can record at its next
-     * start, also without a connection.
-     */
-    releaseActivated: () =>
-      alone(async () => {
-        const hold = await dependencies.local.read();
-        if (hold && (await dependencies.activated(hold))) await endHolds(dependencies, hold, 'activated');
-      }),
+    releaseEnded: () => alone(() => releaseEnded(dependencies)),
   };
 }
 
@@ -100,8 +95,9 @@ export const attendanceRestoreForeground = createAttendanceRestoreForeground({
   importer: attendanceRestoreImportService,
   native: {
     read: core.getRecoveryRestoreHold,
-    acquire: core.acquireRecoveryRestoreHold,
+    acquire: acquireCoreHold,
     release: core.releaseRecoveryRestoreHold,
+    releaseForgotten: releaseForgottenCoreHold,
   },
   local: {
     read: async () => readRestoreCaptureHold(await openLiveLedger()),
@@ -111,6 +107,12 @@ export const attendanceRestoreForeground = createAttendanceRestoreForeground({
   },
   activated: async (scope, transfer) =>
     readActivatedRestore(await openLiveLedger(), scope, transfer, (text) => crypto.sha256(text)),
+  async canGoOn(hold) {
+    const identity = await core.getDeviceIdentity();
+    const hasOtherKey = identity?.status === 'ready' && identity.keyId && identity.keyId !== hold.installKeyId;
+    const draft = await createRecoveryRestoreIntentStore(await openLiveLedger()).read(restoreIntentKey(hold));
+    return !hasOtherKey && draft?.transfer?.restoreId === hold.restoreId;
+  },
   async clockLag() {
     await anchorServerTime();
     return serverTimeOffsetService.currentOffsetMs();

@@ -56,7 +56,7 @@ test('a restore that dies at every turn moves attendance once, and brings every 
     expect([death, end]).toEqual([death, expect.stringContaining('SIGKILL')]);
   }
   const colleague = { workerId: ANDREI, sessionToken: 'unasked' };
-  expect(await newPhone.run(folder, 'openByColleague', colleague)).toEqual([true, false]);
+  expect(await newPhone.run(folder, 'openOffline', colleague)).toEqual([true, false]);
   const { end, capturePaused, rows } = await newPhone.run(folder, 'restore', session);
   expect([end, capturePaused]).toEqual([
     { stage: 'complete', receipt: expect.objectContaining({ entries: VISITS.length, historicalInterruptions: 1 }) },

@@ -1,8 +1,12 @@
 import '../testing/phoneEngine';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { phone } from '@simulator/testing/phone';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
+import { findRow } from '@/database/sql';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { submitNativeAuthorityCheckIn } from '@/services/attendanceCore/authoritySubmit';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { COMPANY, SITE } from '@/services/offlineSync/testing/visits';
 import { exportedRows, type Session, signIn } from '@/services/recovery/testing/onPhone';
@@ -10,10 +14,11 @@ import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
 import { attendanceRestoreForeground } from '.';
 
+/** The oldest copy: this phone may have made others, under a key that it has lost. */
 export async function request(session: Session): Promise<string> {
   signIn(session);
   const { candidates } = await attendanceRestoreService.list(null);
-  return (await attendanceRestoreService.request(candidates[0]!)).restoreId;
+  return (await attendanceRestoreService.request(candidates.at(-1)!)).restoreId;
 }
 
 /** What the worker does each time he opens the application: he lets the restore go on. */
@@ -29,15 +34,28 @@ export async function restore(session: Session, faults: StorageFault[] = []) {
   return { end, capturePaused, rows: await exportedRows(session.workerId) };
 }
 
-/** A colleague opens the application on a site without a connection. Answers whether a restore held it, and still does. */
-export async function openByColleague(session: Session): Promise<boolean[]> {
+/** The application is opened on a site without a connection. Answers whether a restore held the phone, and still does. */
+export async function openOffline(session: Session): Promise<boolean[]> {
   signIn(session);
   phone.network.disconnect();
-  const isHeld = async () => (await readRestoreCaptureHold(await openLiveLedger())) !== null;
+  const isHeld = async () => {
+    const { blockingReasonCode } = await attendanceCoreModule.getUiProjection();
+    return blockingReasonCode === 'restore_hold' || (await readRestoreCaptureHold(await openLiveLedger())) !== null;
+  };
   const before = await isHeld();
-  await attendanceRestoreForeground.releaseActivated();
+  await attendanceRestoreForeground.releaseEnded();
   phone.network.connect();
   return [before, await isHeld()];
+}
+
+/** The next start finds a page that cannot be read, and begins another ledger. */
+export async function damageLedger(): Promise<void> {
+  const ledger = await openLiveLedger();
+  const table = { type: 'table', name: 'policy_violations_v2' };
+  const { rootpage } = (await findRow<{ rootpage: number }>(ledger, 'sqlite_master', table))!;
+  const path = ledger.databasePath;
+  await offlineV2SqliteClient.destroy();
+  writeFileSync(path, readFileSync(path).fill(7, (rootpage - 1) * 4096, rootpage * 4096));
 }
 
 /** Sends what waits on the phone, then begins a visit. */

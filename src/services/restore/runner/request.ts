@@ -23,6 +23,8 @@ export interface RestoreForegroundDependencies {
     read: typeof recoveryBridge.getRecoveryRestoreHold;
     acquire: typeof recoveryBridge.acquireRecoveryRestoreHold;
     release: typeof recoveryBridge.releaseRecoveryRestoreHold;
+    /** Ends a hold other than this one of the ledger. */
+    releaseForgotten(hold: RestoreHoldScope | null): Promise<void>;
   };
   local: {
     read(): Promise<RestoreHoldScope | null>;
@@ -34,6 +36,8 @@ export interface RestoreForegroundDependencies {
     scope: RestoreHoldScope,
     transfer?: RestoreTransfer | RestoreTransferIntent,
   ): Promise<{ receipt: RestoreActivationReceipt; transfer: RestoreTransfer } | null>;
+  /** Attendance may have moved for this hold, to a key that the phone still has. */
+  canGoOn(hold: RestoreHoldScope): Promise<boolean>;
   /** How far this phone's clock is behind the server's; null while that is unknown. */
   clockLag(): Promise<number | null>;
   /** Lets the screen draw. */
