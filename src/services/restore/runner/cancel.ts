@@ -2,7 +2,6 @@ import { demand, isTerminalReceipt, type RestoreReceipt } from '@/services/recov
 import { endHolds } from './endHolds';
 import {
   HOLD_CHANGED,
-  heldFor,
   isOfSameOwner,
   isSameRequest,
   type RestoreForegroundDependencies,
@@ -36,17 +35,14 @@ export async function cancelRestore(
 }
 
 /**
- * A worker can neither finish nor cancel the restore that he began at the company before, or that a colleague began. It
- * keeps its request and its copy, and can go on as long as this phone has recorded nothing.
+ * Nobody has to do without this phone because a restore cannot end: his own, that of a colleague, or one that he began at
+ * the company before. It keeps its request and its copy, and can go on as long as this phone has recorded nothing.
  */
 export async function freePhone(
   dependencies: RestoreForegroundDependencies,
   isForeground: () => boolean,
 ): Promise<void> {
-  const authority = await dependencies.authority(false);
-  const work = watchedWork(authority, isForeground);
-  const hold = await work.step(dependencies.local.read());
-  if (!hold) return;
-  demand(heldFor(hold, authority), HOLD_CHANGED);
-  await endHolds(dependencies, hold, 'cancelled');
+  const hold = await dependencies.local.read();
+  demand(dependencies.owner() && isForeground(), 'recovery_restore_paused');
+  if (hold) await endHolds(dependencies, hold, 'cancelled');
 }

@@ -1,3 +1,4 @@
+import { phone } from '@simulator/testing/phone';
 import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveAttendanceCore } from '@/services/attendanceCore/nativeModule';
@@ -32,9 +33,11 @@ test('a colleague, and a worker who changes companies, free a phone from a resto
 
   await attendanceRecoveryService.clearForLogout();
   signIn(world.newSession(ANDREI));
+  phone.network.disconnect();
   const held = { draft: null, receipt: null, capturePaused: true };
   expect(await attendanceRestoreForeground.inspect()).toEqual({ ...held, heldFor: 'colleague' });
   await attendanceRestoreForeground.freePhone(isForeground);
+  phone.network.connect();
   expect(await attendanceRestoreForeground.inspect()).toEqual({ ...held, capturePaused: false });
 
   await attendanceRecoveryService.clearForLogout();
@@ -42,7 +45,6 @@ test('a colleague, and a worker who changes companies, free a phone from a resto
   await runUntilMoved();
   const hold = (await readRestoreCaptureHold(await openLiveLedger()))!;
 
-  await expect(attendanceRestoreForeground.freePhone(isForeground)).rejects.toThrow('hold_scope_changed');
   const former = await moveWorkerTo(world, newCompany(world));
   expect(await attendanceRestoreForeground.inspect()).toEqual({ ...held, heldFor: 'other_company' });
   await attendanceRestoreForeground.freePhone(isForeground);
@@ -52,6 +54,12 @@ test('a colleague, and a worker who changes companies, free a phone from a resto
 
   await moveWorkerTo(world, former);
   const { receipt: moved } = await attendanceRestoreForeground.inspect();
+  // His own he can leave as well, where it does not come to an end.
+  await runUntilMoved();
+  phone.network.disconnect();
+  await attendanceRestoreForeground.freePhone(isForeground);
+  expect(await attendanceRestoreForeground.isHeld()).toBe(false);
+  phone.network.connect();
   const run = () => attendanceRestoreForeground.run(moved!, 'restore', { isForeground, onProgress: () => undefined });
   const acquire = jest.spyOn(resolveAttendanceCore()!, 'acquireRecoveryRestoreHold');
   acquire.mockRejectedValueOnce(new Error('core ended'));

@@ -10,6 +10,7 @@ import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetS
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { attendanceRecoveryService } from '@/services/recovery';
 import { demand, type RestoreDraft, type RestoreReceipt } from '@/services/recovery/formats';
+import { readRecoveryOwner } from '@/services/recovery/owner';
 import { restoreIntentKey } from '@/services/recovery/restoreClient';
 import { readActivatedRestore, restoreActivationTarget } from '../activation';
 import { attendanceRestoreService } from '../client';
@@ -60,12 +61,14 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
 
   return {
     async inspect(): Promise<RestoreSnapshot> {
+      const [present, owner] = [await dependencies.local.read(), dependencies.owner()];
+      const other = present && owner && heldFor(present, owner);
+      if (other) return { draft: null, receipt: null, capturePaused: true, heldFor: other };
+
       const authority = await dependencies.authority(false);
       const { step } = watchedWork(authority, () => true);
       const { draft, receipt } = await step(dependencies.control.read());
       const hold = await step(dependencies.local.read());
-      const other = hold && heldFor(hold, authority);
-      if (other) return { draft, receipt, capturePaused: true, heldFor: other };
       const isOurs =
         !hold || (isOfSameOwner(hold, authority) && draft && (!receipt || receipt.restoreId === hold.restoreId));
       demand(isOurs, HOLD_CHANGED);
@@ -80,6 +83,9 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
     cancel: (receipt: RestoreReceipt, isForeground: () => boolean) =>
       alone(() => cancelRestore(dependencies, receipt, isForeground)),
 
+    /** Whether nothing can be recorded, also without a connection. */
+    isHeld: async () => (await dependencies.local.read()) !== null,
+
     freePhone: (isForeground: () => boolean) => alone(() => freePhone(dependencies, isForeground)),
 
     releaseEnded: () => alone(() => releaseEnded(dependencies)),
@@ -87,6 +93,7 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
 }
 
 export const attendanceRestoreForeground = createAttendanceRestoreForeground({
+  owner: readRecoveryOwner,
   authority: (isForRun) =>
     attendanceRecoveryService.getRestoreAuthority(
       isForRun ? { archiveRead: true, transfer: true, captureHold: true } : {},

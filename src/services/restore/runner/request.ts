@@ -14,6 +14,8 @@ import type { AttendanceRestoreImportService } from '../importing';
 import type { RestoreActivationReceipt } from '../types';
 
 export interface RestoreForegroundDependencies {
+  /** Who is signed in, also without a connection. */
+  owner(): Pick<RestoreAuthority, 'companyId' | 'workerId'> | null;
   /** A run needs all that a restore asks of the native core; looking and cancelling do not. */
   authority(isForRun: boolean): Promise<RestoreAuthority>;
   control: Pick<AttendanceRestoreClient, 'read' | 'transfer' | 'cancel'>;
@@ -60,7 +62,10 @@ const REQUEST = [
 export const isSameRequest = (a: RestoreReceipt, b: RestoreReceipt) => agreeIn(a, b, REQUEST);
 export const isOfSameOwner = (hold: RestoreHoldScope, authority: RestoreAuthority) => agreeIn(hold, authority, OWNER);
 /** For whom a restore holds the phone, where that is not the worker who is signed in. */
-export function heldFor(hold: RestoreHoldScope, { companyId, workerId }: RestoreAuthority) {
+export function heldFor(
+  hold: RestoreHoldScope,
+  { companyId, workerId }: Pick<RestoreAuthority, 'companyId' | 'workerId'>,
+) {
   if (hold.companyId !== companyId) return 'other_company';
   return hold.workerId === workerId ? null : 'colleague';
 }
