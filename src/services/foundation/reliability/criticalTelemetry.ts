@@ -68,7 +68,7 @@ export class CriticalOperationTelemetryService {
     this.events.records.push(event);
     await this.initialize();
     this.events.records = keepWithinLimit(this.events.records);
-    await this.events.save();
+    await this.persist();
     return event;
   }
 
@@ -96,7 +96,7 @@ export class CriticalOperationTelemetryService {
       context: readContext(),
     });
     this.evidence.records = records;
-    await this.evidence.save();
+    await this.persist();
     return copyOf(record);
   }
 
@@ -115,7 +115,7 @@ export class CriticalOperationTelemetryService {
     const changed = this.events.records.filter((event) => event.synced === 0 && uploaded.has(event.id));
     if (changed.length === 0) return;
     for (const event of changed) event.synced = 1;
-    await this.events.save();
+    await this.persist();
   }
 
   getStats(): { total: number; unsynced: number } {
@@ -153,6 +153,10 @@ export class CriticalOperationTelemetryService {
       .filter((record) => id !== undefined && record.operation_id === id)
       .sort((a, b) => a.captured_at - b.captured_at)
       .map(copyOf);
+  }
+
+  private async persist(): Promise<void> {
+    await Promise.all([this.events.save(), this.evidence.save()]);
   }
 }
 

@@ -176,7 +176,10 @@ export class SafetyIncidentRuntime {
   }
 
   private isSettled(context: Context): boolean {
-    return this.settled?.key === contextKey(context) && this.settled.writes === countDatabaseWrites();
+    const key = contextKey(context);
+    // Reports that wait for a session have no wake timer: only a pass that could free them settles anything.
+    if (this.releasedAuthKey !== key || this.settled?.key !== key) return false;
+    return this.settled.writes === countDatabaseWrites();
   }
 
   private cancelWakeTimer(): void {
