@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { build, type Plugin } from 'esbuild';
+import type { Plugin } from 'esbuild';
 import { writeFileAtomically } from '@/platform/node/atomicWrite';
+import { bundled } from '../bundling';
 
 const ROOT = resolve(__dirname, '../..');
 const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');
@@ -31,19 +32,16 @@ export function bundleForNode(name: string, source: string): Promise<string> {
 }
 
 async function bundle(id: string, source: string): Promise<string> {
-  const { outputFiles } = await build({
+  const [program] = await bundled({
     stdin: { contents: source, resolveDir: ROOT, sourcefile: `${id}.ts`, loader: 'ts' },
-    bundle: true,
-    write: false,
     platform: 'node',
     target: 'node20',
     format: 'cjs',
     external: UNBUNDLED,
     plugins: [keepBackendFolders],
-    logLevel: 'silent',
   });
   mkdirSync(BUNDLES, { recursive: true });
   const path = join(BUNDLES, `${id}.js`);
-  writeFileAtomically(path, outputFiles[0]!.text);
+  writeFileAtomically(path, program!.text);
   return path;
 }

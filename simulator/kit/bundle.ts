@@ -1,14 +1,12 @@
 import { join, resolve } from 'node:path';
-import { build } from 'esbuild';
+import { bundled } from '../bundling';
 
 const ROOT = resolve(__dirname, '../..');
 
 /** One script for a browser, with the phone's toolkit replaced by its counterpart for the web. */
 export async function bundleKit(): Promise<string> {
-  const { outputFiles } = await build({
+  const [script] = await bundled({
     entryPoints: [join(ROOT, 'simulator/kit/page.tsx')],
-    bundle: true,
-    write: false,
     platform: 'browser',
     format: 'iife',
     jsx: 'automatic',
@@ -23,7 +21,6 @@ export async function bundleKit(): Promise<string> {
       'process.env.NODE_ENV': '"development"',
       'process.env.EXPO_OS': '"web"',
     },
-    logLevel: 'silent',
   });
-  return outputFiles[0]!.text;
+  return script!.text;
 }

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { extname, join, relative, resolve } from 'node:path';
-import { build } from 'esbuild';
+import { bundled } from '../bundling';
 
 export interface Page {
   type: string;
@@ -34,21 +34,18 @@ export function readApplicationPages(): Map<string, Page> {
 }
 
 export async function buildPanelPages(): Promise<Map<string, Page>> {
-  const { outputFiles } = await build({
+  const files = await bundled({
     entryPoints: [
       { in: join(PANEL, 'index.tsx'), out: 'panel' },
       { in: join(PANEL, 'panel.css'), out: 'panel' },
     ],
     outdir: '/',
-    bundle: true,
-    write: false,
     minify: true,
     platform: 'browser',
     jsx: 'automatic',
     define: { 'process.env.NODE_ENV': '"production"' },
-    logLevel: 'silent',
   });
-  const pages = outputFiles.map(({ path, text }): [string, Page] => [path, { type: typeOf(path), body: text }]);
+  const pages = files.map(({ path, text }): [string, Page] => [path, { type: typeOf(path), body: text }]);
   const html = (name: string): Page => ({ type: typeOf(name), body: readFileSync(join(PANEL, name)) });
   return new Map([...pages, ['/panel', html('panel.html')], ['/closed.html', html('closed.html')]]);
 }
