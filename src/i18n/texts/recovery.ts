@@ -73,6 +73,9 @@ export const recoveryTexts = {
   'Continuă recuperarea': 'Continue the recovery',
   'Mutarea a fost cerută. Verifică rezultatul înainte să începi pontajul pe acest telefon.':
     'The move was requested. Check the result before you start attendance on this phone.',
+  'Pontezi fără orele de pe telefonul vechi?': 'Record without the hours from the old phone?',
+  'După un pontaj nou, copia nu mai poate fi adăugată aici. Dacă ai ore netrimise, cere firmei să le verifice.':
+    'After a new check-in, the copy can no longer be added here. If you have unsent hours, ask your company to check them.',
   'Încheie anularea': 'Finish the cancellation',
   'Cererea este închisă. Mai trebuie să confirmăm reluarea pontajului pe acest telefon.':
     'The request is closed. We still have to confirm that attendance resumes on this phone.',

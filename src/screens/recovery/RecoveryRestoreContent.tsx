@@ -7,9 +7,10 @@ import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { CopyChoice } from './CopyChoice';
 import { StateHeader, styles } from './parts';
-import { RestoreActions } from './RestoreActions';
+import { Leaving, RestoreActions } from './RestoreActions';
 import { RestoreButton } from './RestoreButton';
 import { RestoreOutcome, RestoreSteps } from './RestoreSteps';
+import { restoreRequestCopy } from './restoreViews';
 import { useOwnerKey } from './useOwnerKey';
 import { type RecoveryRestore, useRecoveryRestore } from './useRecoveryRestore';
 
@@ -62,6 +63,9 @@ function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: R
           <CopyChoice restore={restore} />
           <RestoreActions restore={restore} />
         </>
+      )}
+      {failure && restore.isHeld && (
+        <Leaving restore={restore} question={restoreRequestCopy.transfer_pending.leaving} />
       )}
       {(!failure || failure.canRetry) && !restore.selected && !isComplete && (
         <RestoreButton

@@ -72,7 +72,9 @@ export function RestoreActions({ restore }: { restore: RecoveryRestore }) {
           onPress={() => restore.browse(null)}
         />
       )}
-      {request.leaving && <Leaving restore={restore} question={request.leaving} />}
+      {request.leaving && (!event || event.stage === 'review') && (
+        <Leaving restore={restore} question={request.leaving} isPrimary={!request.canContinue} />
+      )}
       {request.canCancel && event?.stage !== 'complete' && <Cancellation restore={restore} />}
     </>
   );
@@ -128,14 +130,15 @@ function Move({ restore }: { restore: RecoveryRestore }) {
   );
 }
 
-/** The worker who is signed in cannot finish what was begun at another company, or by a colleague. */
-function Leaving({ restore, question }: { restore: RecoveryRestore; question: Message }) {
+/** For a restore that cannot end, or that another would have to finish: the phone records again without it. */
+export function Leaving(props: { restore: RecoveryRestore; question: Message; isPrimary?: boolean }) {
+  const { restore, question, isPrimary = false } = props;
   if (restore.asking !== 'leave') {
     return (
       <RestoreButton
         testID="restore-leave"
         restore={restore}
-        primary
+        primary={isPrimary}
         label="Oprește recuperarea"
         onPress={() => restore.confirmFirst('leave')}
       />

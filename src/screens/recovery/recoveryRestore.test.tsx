@@ -89,6 +89,25 @@ test('a restore of another company is left only after a question, and then this 
   expect(leave).toHaveBeenCalledTimes(1);
 });
 
+test('a worker whose restore does not end can record without it, also without a connection', async () => {
+  const moved = { ...asked('approved'), capturePaused: true };
+  inspect.mockResolvedValueOnce({ ...moved, draft: { ...moved.draft!, transfer: {} as never } });
+  inspect.mockRejectedValue(new Error('recovery_network_pending'));
+  run.mockRejectedValue(new Error('recovery_restore_candidate_changed'));
+  jest.spyOn(attendanceRestoreForeground, 'isHeld').mockResolvedValueOnce(true);
+  const leave = jest.spyOn(attendanceRestoreForeground, 'freePhone').mockReset().mockResolvedValue();
+  await show();
+  await screen.findByText('Oprește recuperarea');
+  await press('Continuă recuperarea');
+  await screen.findByText('Recuperarea trebuie verificată');
+  await press('Oprește recuperarea');
+  screen.getByText('Pontezi fără orele de pe telefonul vechi?');
+  expect(leave).not.toHaveBeenCalled();
+  await press('Da, oprește recuperarea');
+  await screen.findByText('Alege copia de pe telefonul vechi');
+  expect(leave).toHaveBeenCalledTimes(1);
+});
+
 test('what the worker cannot mend himself is not offered to be tried again', async () => {
   inspect.mockRejectedValueOnce(new Error('recovery_network_pending'));
   await show();

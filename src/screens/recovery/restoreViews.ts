@@ -8,7 +8,7 @@ export interface Message {
 }
 
 interface RequestMessage extends Message {
-  /** What the worker is asked before this phone records again without a restore that is not his to finish. */
+  /** What the worker is asked before this phone records again without a restore that does not end. */
   leaving?: Message;
 }
 
@@ -40,6 +40,10 @@ export const restoreRequestCopy = {
   transfer_pending: {
     title: 'Continuă recuperarea',
     body: 'Mutarea a fost cerută. Verifică rezultatul înainte să începi pontajul pe acest telefon.',
+    leaving: {
+      title: 'Pontezi fără orele de pe telefonul vechi?',
+      body: 'După un pontaj nou, copia nu mai poate fi adăugată aici. Dacă ai ore netrimise, cere firmei să le verifice.',
+    },
   },
   release_pending: {
     title: 'Încheie anularea',
@@ -105,11 +109,13 @@ function requestKind({ draft, receipt, capturePaused, heldFor }: RequestState): 
 
 export function deriveRestoreRequestView(state: RequestState): RestoreRequestView {
   const kind = requestKind(state);
-  const { receipt } = state;
+  const { receipt, capturePaused } = state;
+  const { leaving, ...message }: RequestMessage = restoreRequestCopy[kind];
   const isOneOf = (...kinds: RequestKind[]) => kinds.includes(kind);
   return {
     kind,
-    ...restoreRequestCopy[kind],
+    ...message,
+    ...(capturePaused && { leaving }),
     canBrowse: isOneOf('choose', 'cancelled', 'rejected'),
     canResume: kind === 'local' || (kind === 'cancellation_pending' && receipt !== null),
     canPrepare: kind === 'approved',

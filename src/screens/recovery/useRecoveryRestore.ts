@@ -31,6 +31,8 @@ type Question = 'transfer' | 'cancel' | 'leave';
 
 const NOTHING_SHOWN = {
   failure: null as RestoreFailureView | null,
+  /** After a failure: nothing can be recorded meanwhile. */
+  isHeld: false,
   event: null as RestoreForegroundStage | null,
   selected: null as RestoreCandidate | null,
   /** The question that the worker has to answer before attendance moves, or the request ends. */
@@ -38,6 +40,8 @@ const NOTHING_SHOWN = {
 };
 
 const notBrowsing = (snapshot: RestoreSnapshot): Content => ({ snapshot, browsing: false, cursor: null, page: null });
+
+const NO_REQUEST: RestoreSnapshot = { draft: null, receipt: null, capturePaused: false };
 
 async function inspect(): Promise<Content> {
   const snapshot = await attendanceRestoreForeground.inspect();
@@ -77,7 +81,8 @@ export function useRecoveryRestore(active: boolean) {
         const answer = await task(isCurrent);
         if (isCurrent()) setContent(answer);
       } catch (error) {
-        if (isCurrent()) setShown({ ...NOTHING_SHOWN, failure: restoreRequestFailure(error) });
+        const isHeld = await attendanceRestoreForeground.isHeld().catch(() => false);
+        if (isCurrent()) setShown({ ...NOTHING_SHOWN, failure: restoreRequestFailure(error), isHeld });
       }
       if (!isCurrent()) return;
       isInFlight.current = false;
@@ -114,11 +119,7 @@ export function useRecoveryRestore(active: boolean) {
     event,
     content,
     isDisabled: isLoading || !(content || failure),
-    request:
-      content &&
-      deriveRestoreRequestView(
-        content.browsing ? { draft: null, receipt: null, capturePaused: false } : content.snapshot,
-      ),
+    request: content && deriveRestoreRequestView(content.browsing ? NO_REQUEST : content.snapshot),
     progress: event && !failure ? restoreProgressView(event, Boolean(snapshot?.draft?.transfer)) : null,
 
     select(selected: RestoreCandidate | null) {
@@ -140,7 +141,8 @@ export function useRecoveryRestore(active: boolean) {
     leave: () =>
       void ask(async (isCurrent) => {
         await attendanceRestoreForeground.freePhone(() => isCurrent() && isForeground.current);
-        return inspect();
+        // The phone is free, also where the server cannot be asked what comes next.
+        return inspect().catch(() => notBrowsing(NO_REQUEST));
       }),
     run: (mode: RestoreMode) =>
       snapshot &&
