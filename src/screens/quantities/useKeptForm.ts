@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
 import {
   emptyForm,
@@ -8,6 +9,7 @@ import {
   reopenQuantityForm,
 } from '@/services/worksiteQuantities/quantityDraft';
 import { currentQuantityScope } from '@/services/worksiteQuantities/quantityRuntime';
+import { type QuantityScope, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 
 /** The chief's form, which outlives the application: Android may end it behind the camera. */
 export function useKeptForm(onReopened: (form: QuantityForm) => void) {
@@ -16,22 +18,26 @@ export function useKeptForm(onReopened: (form: QuantityForm) => void) {
   /** What cannot be read is not written over. */
   const [isKept, setKept] = useState(false);
   const latest = useLatest({ form, onReopened });
+  const isFocused = useIsScreenFocused();
   useEffect(() => {
     let isOver = false;
-    async function reopen(): Promise<void> {
-      const reopened = scope && (await reopenQuantityForm(scope).catch(() => null));
-      if (!reopened || isOver) return;
-      if (isUntouched(latest.current.form) && !isUntouched(reopened)) {
+    async function reopen(owner: QuantityScope): Promise<void> {
+      const reopened = await reopenQuantityForm(owner);
+      const held = latest.current.form;
+      // A double tap opens two screens with the same form, and the other one may have saved it.
+      const isSaved = (await worksiteQuantitiesStore.read(owner, held.operationKey)) !== null;
+      if (isOver) return;
+      if (isSaved || (isUntouched(held) && !isUntouched(reopened))) {
         setForm(reopened);
         latest.current.onReopened(reopened);
       }
       setKept(true);
     }
-    void reopen();
+    if (scope && isFocused) reopen(scope).catch(() => undefined);
     return () => {
       isOver = true;
     };
-  }, [scope, latest]);
+  }, [scope, isFocused, latest]);
   useEffect(() => {
     if (scope && isKept) quantityDrafts.save(scope, form).catch(() => undefined);
   }, [scope, isKept, form]);
