@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { NavigationContext } from 'expo-router/react-navigation';
 import { View } from 'react-native';
 import { camera } from '#platform/camera';
 import { press, showSignedIn } from '@/components/testing';
@@ -7,6 +8,8 @@ import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { emptyForm, quantityDrafts } from '@/services/worksiteQuantities/quantityDraft';
+import type { DevizLine } from '@/services/worksiteQuantities/quantityRules';
+import { saveQuantityOnPhone } from '@/services/worksiteQuantities/quantityRuntime';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type QuantityInput, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
@@ -102,6 +105,50 @@ test('a form comes back with the picture that was taken behind a kill, and never
   screen.rerender(<CantitatiScreen />);
   await screen.findByRole('button', { name: '01 Zid la Bloc' });
   expect(screen.queryByLabelText('Cantitatea în mc')).toBeNull();
+});
+
+describe('a form that was begun', () => {
+  const line = { lineCode: '01', description: 'Zid la Pod', chapterName: '', unit: 'mc', unitMultiplier: 1 };
+  const begun = { ...emptyForm(), siteId: 'Bloc', line: line as DevizLine, text: '2,5', note: 'Axa B' };
+  beforeEach(() => {
+    for (const { open } of gates.values()) open();
+  });
+  afterEach(async () => {
+    await (await worksiteQuantitiesV1SqliteClient.getDb()).exec('DELETE FROM quantity_outbox_v1');
+  });
+
+  test('on a site that the chief has left since is not taken for one of another site', async () => {
+    await quantityDrafts.save(BOGDAN, { ...begun, siteId: 'Pod' });
+    await showSignedIn(<CantitatiScreen />);
+    await become(BOGDAN, 'sef_santier');
+    await waitFor(async () => expect(await quantityDrafts.load(BOGDAN)).toMatchObject({ siteId: null, line: null }));
+    screen.getByRole('button', { name: '01 Zid la Bloc' });
+  });
+
+  test('is empty when the chief comes back to it after he has saved it on a second screen', async () => {
+    await quantityDrafts.save(BOGDAN, begun);
+    const navigation = {
+      isFocused: () => isFocused,
+      addListener: jest.fn((_event, _listener: () => void) => jest.fn()),
+    };
+    let isFocused = true;
+    const focus = (isNow: boolean) =>
+      act(async () => {
+        isFocused = isNow;
+        for (const [, listener] of navigation.addListener.mock.calls) listener();
+      });
+    await showSignedIn(
+      <NavigationContext.Provider value={navigation as never}>
+        <CantitatiScreen />
+      </NavigationContext.Provider>,
+    );
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByDisplayValue('2,5');
+    await focus(false);
+    await saveQuantityOnPhone(pouredConcrete({ projectId: 'Bloc', lineCode: '01' }), begun.operationKey);
+    await focus(true);
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
+  });
 });
 
 test('a waiting quantity is seen after a restart without a network, when nobody tells the sites', async () => {

@@ -102,9 +102,11 @@ export function useQuantities(showForm: () => void) {
   const lastSave = useRef<string | null>(null);
 
   const siteId = site?.id;
+  // Also of a form that comes back after the chief has left its site: the same code is other work there.
+  const isOfAnotherSite = !!siteId && form.siteId !== null && form.siteId !== siteId;
   useEffect(() => {
-    if (siteId) setForm((last) => (last.siteId === siteId ? last : ofAnotherSite(last, offeredDays)));
-  }, [siteId, offeredDays, setForm]);
+    if (isOfAnotherSite) setForm((last) => ofAnotherSite(last, offeredDays));
+  }, [isOfAnotherSite, offeredDays, setForm]);
 
   const choosable = useMemo(
     () => linesToChoose(records.result, records.phoneRows, records.month),
