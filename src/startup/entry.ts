@@ -1,3 +1,5 @@
+import { holdEarlyLinks } from './earlyLinks';
 import { runStage0Bootstrap } from './stage0';
 
+holdEarlyLinks();
 runStage0Bootstrap();

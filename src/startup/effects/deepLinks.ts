@@ -6,6 +6,7 @@ import { isAutomationDeepLink } from '@/services/qa/automation/links';
 import { resolveAuthDeepLink } from '@/utils/authDeepLink';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
 import applicationConfig from '../../../app.json';
+import { takeEarlyLinks } from '../earlyLinks';
 import { type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
 import { followQaLink, isQaLink, noteAutomationLink, type QaLinks } from './qaLinks';
 import type { ShellView, StartupEffect } from './runner';
@@ -75,6 +76,7 @@ export class DeepLinkIntake {
         },
       );
       const stopListening = links.subscribe((url) => void this.handle(url, 'event'));
+      for (const url of takeEarlyLinks()) void this.handle(url, 'event');
       return () => {
         stopListening();
         clock.clearTimeout(this.timer);

@@ -6,6 +6,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { useAuthStore } from '@/store/authStore';
 import { getNotifications } from '@/utils/notifications';
+import { holdEarlyLinks } from '../earlyLinks';
 import type { NavigationState } from '../navigation';
 import { beginStartupHandoff, getPendingStartupHandoff } from '../startupHandoff';
 import { createStartupEffects, type ShellView, type StartupEffects } from '.';
@@ -43,10 +44,6 @@ async function stagesSince() {
 
 async function start(initialUrl: string | null = null): Promise<void> {
   jest.spyOn(links, 'initialUrl').mockResolvedValue(initialUrl);
-  jest.spyOn(links, 'subscribe').mockImplementation((listener) => {
-    openLink = listener;
-    return () => undefined;
-  });
   openedTokens = [];
   effects = createStartupEffects((token) => openedTokens.push(token));
   const session = { ...useAuthStore.getState(), isLoading: true, isAuthenticated: false };
@@ -57,6 +54,10 @@ async function start(initialUrl: string | null = null): Promise<void> {
 
 beforeEach(async () => {
   jest.useFakeTimers();
+  jest.spyOn(links, 'subscribe').mockImplementation((listener) => {
+    openLink = listener;
+    return () => undefined;
+  });
   await stagesSince();
 });
 
@@ -106,6 +107,15 @@ describe('a sign-in link', () => {
     await afterwards(1);
     expect(openedTokens).toEqual([TOKEN]);
     expect(JSON.stringify(await stagesSince())).not.toContain(TOKEN);
+  });
+
+  test('that comes before the first screen is not lost', async () => {
+    holdEarlyLinks();
+    openLink(`kestrane://login?token=${TOKEN}`);
+    await start();
+    goTo('/login', '(auth)', 'login');
+    await afterwards(175);
+    expect(openedTokens).toEqual([TOKEN]);
   });
 
   test('that started the application on the magic-link screen is used once', async () => {
