@@ -6,7 +6,7 @@ import type { ActiveSession, CheckInResult, CheckOutResult } from './timeTrackin
 const HOUR_MS = 3_600_000;
 
 /** What the native core, or whoever stopped waiting for it, says of a manual check-in or check-out. */
-export type NativeCommandAnswer = Partial<NativeManualFallbackAnswer>;
+export type NativeCommandAnswer = Partial<NativeManualFallbackAnswer> & Pick<CheckInResult, 'errorCode'>;
 
 type Action = 'checkin' | 'checkout';
 
@@ -47,7 +47,7 @@ export function isNativeMaterializationFailedTerminal(
 
 function resolveResult(action: Action, answer: NativeCommandAnswer, worked: { hoursWorked?: number }): CheckOutResult {
   const operationId = typeof answer.operationId === 'string' ? { operationId: answer.operationId } : {};
-  const { accepted, reason, progressState, localMaterializationState: materialization } = answer;
+  const { accepted, reason, errorCode, progressState, localMaterializationState: materialization } = answer;
   if (materialization === 'pending' || materialization === 'progress_unknown' || materialization === 'done') {
     return { ...operationId, ...resolveLocalResult(answer, materialization) };
   }
@@ -60,7 +60,9 @@ function resolveResult(action: Action, answer: NativeCommandAnswer, worked: { ho
       fallbackReason: `progress_unknown:${reason || `native_manual_${action}_timeout`}`,
     };
   }
-  if (accepted !== true) return { success: false, error: reason || REJECTED[action], ...operationId };
+  if (accepted !== true) {
+    return { success: false, error: reason || REJECTED[action], ...(errorCode && { errorCode }), ...operationId };
+  }
   const isFailed = isNativeMaterializationFailedTerminal(answer.projection);
   return {
     success: true,

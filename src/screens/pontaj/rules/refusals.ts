@@ -1,4 +1,9 @@
 import { RESTORE_HOLD_MESSAGE } from '@/services/timeTracking/manualRescue';
+import type { CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
+
+/** For whatever broke off: nobody knows whether the visit is recorded. */
+export const NOT_CONFIRMED =
+  'Starea înregistrării nu este confirmată. Verifică istoricul înainte de a încerca din nou.';
 
 const CHANGED = 'Starea pontajului sau contul s-a schimbat. Verifică istoricul înainte de a continua.';
 
@@ -16,7 +21,8 @@ const WORDS: Readonly<Record<string, string>> = {
 const CODE = /^\S+$|^Native manual check-/;
 
 /** A refusal as the worker reads it. Some come in words; a code that nobody has put into words says nothing to him. */
-export function explainRefusal(refusal: string | undefined, otherwise: string): string {
-  if (!refusal) return otherwise;
-  return WORDS[refusal] ?? (CODE.test(refusal) ? otherwise : refusal);
+export function explainRefusal({ error = '', errorCode }: CheckInResult, otherwise: string): string {
+  if (WORDS[error]) return WORDS[error];
+  if (errorCode === 'native_core_failed') return NOT_CONFIRMED;
+  return error === '' || CODE.test(error) ? otherwise : error;
 }

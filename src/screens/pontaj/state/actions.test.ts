@@ -126,6 +126,18 @@ test.each([
   expect(alerts[1]!.message).not.toMatch(/_/);
 });
 
+test('a core that broke off may have recorded the visit, and its own words say nothing to a worker', async () => {
+  const message = expect.stringContaining('Verifică istoricul');
+  const BROKEN = { success: false, error: 'check-out: binder died', errorCode: 'native_core_failed' } as const;
+  checkIn.mockResolvedValue(BROKEN);
+  checkOut.mockResolvedValue(BROKEN);
+  await actions.handleCheckIn();
+  await actions.handleManualNoGpsPick('casa');
+  Object.assign(facts.tracking, { activeSession: SESSION });
+  await actions.handleCheckOut({ skipConfirmation: true });
+  expect(alerts).toMatchObject([{ message }, { message }, { message }]);
+});
+
 describe('without a position', () => {
   beforeEach(async () => {
     facts.readFix = () => null;
@@ -159,6 +171,14 @@ describe('with a photo', () => {
     phone.permissions.set('camera', 'granted');
     phone.camera.setUsed(true);
     actions.store.setState({ lastFix: fixAt(44) });
+  });
+
+  test('a check-in that breaks off is explained in words, and its cause stays in the log', async () => {
+    const cause = new Error('binder died');
+    checkIn.mockRejectedValue(cause);
+    await actions.handlePhotoCheckIn();
+    expect(alerts).toMatchObject([{ message: expect.stringContaining('Verifică istoricul') }]);
+    expect(console.error).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ cause }));
   });
 
   test.each([

@@ -17,7 +17,7 @@ import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, isSameOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { formatWorkerTime } from '@/utils/workerDate';
-import { explainRefusal } from '../rules/refusals';
+import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { deriveShiftReceipt, type ShiftReceipt } from '../rules/shiftReceipt';
 import {
   confirmCheckOut,
@@ -139,7 +139,7 @@ export class PontajActions {
       const result = await facts.tracking.checkIn(project.projectId, project.projectName, options);
       if (explainPendingManualResult(result)) return;
       if (!result.success) {
-        const message = explainRefusal(result.error, 'Verifică istoricul înainte de a încerca din nou.');
+        const message = explainRefusal(result, 'Verifică istoricul înainte de a încerca din nou.');
         return tell('Pontaj neconfirmat', message);
       }
       tellSuccess(
@@ -147,12 +147,7 @@ export class PontajActions {
         'Pontajul fără GPS a fost salvat local și necesită verificarea responsabilului.',
       );
     };
-    await this.checkingIn(checkIn, () =>
-      tell(
-        'Pontaj neconfirmat',
-        'Starea înregistrării nu este confirmată. Verifică istoricul înainte de a încerca din nou.',
-      ),
-    );
+    await this.checkingIn(checkIn, () => tell('Pontaj neconfirmat', NOT_CONFIRMED));
   };
 
   /** For a position too weak to prove anything: a photo stands in for it. */
@@ -217,9 +212,12 @@ export class PontajActions {
 
     const result = await tracking.checkIn(projectIdOf(project) ?? '', project.name ?? '');
     if (explainPendingManualResult(result)) return;
-    if (result.success) tellCheckedIn(result, config.mode === 'supervisor_approval' && requiresSupervisorApproval);
-    else if (result.error && /deja pontat|check-out/.test(result.error)) void this.resolveConflict(result.error);
-    else tellFailure('Eroare', explainRefusal(result.error, NOT_RECORDED));
+    if (result.success) {
+      return tellCheckedIn(result, config.mode === 'supervisor_approval' && requiresSupervisorApproval);
+    }
+    const refusal = explainRefusal(result, NOT_RECORDED);
+    if (/deja pontat|check-out/.test(refusal)) void this.resolveConflict(refusal);
+    else tellFailure('Eroare', refusal);
   }
 
   private async resolveConflict(error: string): Promise<void> {
@@ -234,7 +232,7 @@ export class PontajActions {
   }
 
   private async commitPhotoCheckIn(record: ManualCheckInRecord, projectName: string): Promise<string> {
-    const result = await this.readFacts().tracking.checkIn(record.project_id, projectName, {
+    const options = {
       manualSource: record.source,
       manualOverride: record.manual_override,
       manualPhotoUri: record.manual_photo_uri,
@@ -242,11 +240,15 @@ export class PontajActions {
       missingGps: record.missing_gps,
       locationUnavailableReason: record.location_unavailable_reason,
       supervisorReviewRequired: record.supervisor_review_required,
+    };
+    const { checkIn } = this.readFacts().tracking;
+    const result = await checkIn(record.project_id, projectName, options).catch((cause) => {
+      throw new Error(NOT_CONFIRMED, { cause });
     });
     if (explainPendingManualResult(result)) throw new Error(STILL_PENDING);
     // The native core names its operation; the entry comes later.
     const id = result.entry?.id ?? result.operationId;
-    if (!result.success || !id) throw new Error(explainRefusal(result.error, NOT_RECORDED));
+    if (!result.success || !id) throw new Error(explainRefusal(result, NOT_RECORDED));
     return id;
   }
 
@@ -261,7 +263,7 @@ export class PontajActions {
     }
     const result = await checkOut();
     if (explainPendingManualResult(result)) return;
-    if (!result.success) return tellFailure('Eroare', explainRefusal(result.error, 'Nu s-a putut înregistra ieșirea'));
+    if (!result.success) return tellFailure('Eroare', explainRefusal(result, 'Nu s-a putut înregistra ieșirea'));
     haptics.notification('success');
     const { projectName, checkInTime: checkIn } = session;
     const shift = {

@@ -64,7 +64,8 @@ export interface CheckInResult {
   success: boolean;
   /** For the worker, or the native core's own reason. */
   error?: string;
-  errorCode?: 'not_saved_storage_full' | 'local_storage_write_failed';
+  /** "native_core_failed" when the core broke off: the error is in its own words, and the visit may be recorded. */
+  errorCode?: 'not_saved_storage_full' | 'local_storage_write_failed' | 'native_core_failed';
   entry?: TimeEntry;
   replicationStatus?: 'queued_for_sync' | 'local_saved_not_replicated';
   /** "D" waits for a supervisor. */

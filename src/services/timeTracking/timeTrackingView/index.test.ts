@@ -4,6 +4,7 @@ import { clock } from '#platform/clock';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
 import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { CAME, DAN, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
@@ -115,7 +116,9 @@ describe('one tap is one visit', () => {
       'the core fails after it has recorded',
       async (view) => {
         misbehave('submitManualFallback', { fails: 'binder died', afterItsWork: true });
-        expect(await tap(view)).toMatchObject({ success: false, error: 'binder died' });
+        const errorCode = 'native_core_failed';
+        expect(await tap(view)).toMatchObject({ success: false, error: 'binder died', errorCode });
+        expect(errorReportingService.getErrorLog()).toMatchObject([{ message: 'binder died' }]);
       },
     ],
     [

@@ -7,6 +7,7 @@ import {
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { reportFailure } from '@/services/offlineSync/reporting';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
@@ -93,7 +94,8 @@ export async function runNativeManualCommand(
     if (!reason.includes('_timeout')) {
       // It may have failed after its work.
       view.refreshNativeProjection().catch(() => undefined);
-      return refuse(reason);
+      reportFailure(error, `native_manual_${action}_failed`);
+      return { ...refuse(reason), errorCode: 'native_core_failed' };
     }
     isOutcomeOpen = true;
     void learnOutcome(action, view).finally(() => {
