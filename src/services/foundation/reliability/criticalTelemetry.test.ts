@@ -38,6 +38,16 @@ test('an event is normalised, carries its build and phone, and survives a restar
   expect(afterRestart.getRecentEvents()).toEqual([JSON.parse(JSON.stringify(event))]);
 });
 
+test('what a full disk did not take is stored with whatever comes next', async () => {
+  const service = new CriticalOperationTelemetryService();
+  await service.initialize();
+  const write = jest.spyOn(keyValue, 'setItem').mockRejectedValue(new Error('ENOSPC'));
+  await service.captureTransitionEvidence({ operationId: 'arrival' } as never);
+  write.mockRestore();
+  await service.captureEvent({ operationId: 'o', operationType: 'sync', stage: 'sent', outcome: 'info' } as never);
+  expect(await stored(EVIDENCE_KEY)).toHaveLength(1);
+});
+
 test('what the orchestrator reports becomes an event of its owner and project', async () => {
   const service = new CriticalOperationTelemetryService();
   const report = (type: string, stage: 'fallback' | 'failed') =>

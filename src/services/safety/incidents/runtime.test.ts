@@ -134,6 +134,19 @@ test('a report refused for its session keeps no token, and goes only with a new 
   expect(second).toEqual({ ...first, sessionToken: 'new' });
 });
 
+test('a report that a new session could not free at once leaves with the next cycle', async () => {
+  sendReport.mockRejectedValueOnce(new Error('UNAUTHORIZED'));
+  await watched!.report(fall('a'));
+  await expectRows({ state: 'blocked_auth' });
+  jest.spyOn(outbox, 'releaseBlockedAuth').mockRejectedValueOnce(new Error('database is locked'));
+  const drain = jest.spyOn(runtime, 'drain');
+  const renewed = { ...ION, sessionToken: 'new' };
+  await runtime.reconcile(renewed);
+  await expect(drain.mock.results[0]!.value).rejects.toThrow('database is locked');
+  await runtime.reconcile(renewed);
+  await expectRows({ state: 'accepted' });
+});
+
 test('a report that needs a person holds up none of the twelve behind it', async () => {
   sendReport.mockRejectedValueOnce(Object.assign(new Error('Server Error'), { data: { code: 'semantic_conflict' } }));
   await watched!.report(fall('refused'));
