@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { IconTile } from '@/components/hours/IconTile';
 import { look } from '@/components/hours/look';
 import { InkGlow } from '@/components/InkGlow';
@@ -11,6 +11,8 @@ import type { ResolvedScheduleDay } from '@/utils/workerSchedule';
 
 export const TomorrowBand = memo(({ siteName, startTime, endTime }: ResolvedScheduleDay) => {
   const { copy } = useMobileCopy();
+  // Who has chosen larger letters gets more lines instead.
+  const shrinksToFit = useWindowDimensions().fontScale <= 1;
   const site = siteName || copy('locul tău de muncă');
   const from = startTime ? `, ${copy('de la {{time}}', { time: startTime })}` : '';
   return (
@@ -29,7 +31,12 @@ export const TomorrowBand = memo(({ siteName, startTime, endTime }: ResolvedSche
             <FontScaleText style={look.label}>{endTime ? `${startTime}–${endTime}` : startTime}</FontScaleText>
           )}
         </View>
-        <FontScaleText numberOfLines={2} style={type.strong}>
+        <FontScaleText
+          adjustsFontSizeToFit={shrinksToFit}
+          minimumFontScale={0.86}
+          numberOfLines={1}
+          style={type.strong}
+        >
           {site}
         </FontScaleText>
       </View>
