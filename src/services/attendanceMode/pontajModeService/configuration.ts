@@ -129,8 +129,10 @@ export class WorkerConfiguration {
       attempt(() => this.seamlessTrackingRef?.setPontajMode(MODES[mode].seamless));
       if (isStoredModeKnown) announceMode(mode);
     }
+    // An answer that names no mode leaves the stored one, which memory does not show yet.
+    const isModeNamed = accepted.mode !== undefined;
     merged.then(
-      (before) => !isStoredModeKnown && before.mode !== mode && announceMode(mode),
+      (before) => !isStoredModeKnown && isModeNamed && before.mode !== mode && announceMode(mode),
       () => undefined,
     );
     this.notify();

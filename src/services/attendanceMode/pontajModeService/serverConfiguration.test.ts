@@ -263,18 +263,20 @@ test('a start tells of the mode only when it is another than the phone had store
   const show = jest.spyOn(toastService, 'show');
   await service.initialize(workers.ion);
   await service.setConfig({ mode: 'manual' });
-  const startWith = async (mode: string) => {
+  const startWith = async (answered: object) => {
     service = new PontajModeService();
     const starting = service.initialize(workers.ion);
     while (!service.getConfig().runtimeOwner) await Promise.resolve();
     // The home screen's own read can be faster than the phone's storage.
-    service.applyServerConfig({ mode });
+    service.applyServerConfig(answered);
     await starting;
   };
-  await startWith('manual');
+  await startWith({ mode: 'manual' });
+  await service.setConfig({ mode: 'manual' });
+  await startWith({ requirePhoto: true });
   expect(show).not.toHaveBeenCalled();
   await service.setConfig({ mode: 'manual' });
-  await startWith('semi_auto');
+  await startWith({ mode: 'semi_auto' });
   expect(show.mock.calls).toMatchObject([[{ description: 'Mod: Semi-automat' }]]);
   show.mockRestore();
 });
