@@ -1,4 +1,5 @@
 import { PartnerRegistry } from '@/utils/partners';
+
 /** Services that this store leans on at the moment of use. Handed over at the start of the application. */
 export interface OfflineDbPartners {
   /** Tells the worker, outside the application too, that data is held in memory only. */

@@ -1,4 +1,5 @@
 import { Listeners } from '@/utils/listeners';
+
 export interface AlertRequest {
   title: string;
   message?: string;

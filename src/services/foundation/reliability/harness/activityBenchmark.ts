@@ -1,6 +1,5 @@
 import { TIER_A_ACTIVITY_CLAIMS, TIER_B_ACTIVITY_CLAIMS } from '@/utils/activityVocabulary';
-import type { PlainRecord } from '@/utils/plainData';
-import { isFiniteNumber } from '@/utils/plainData';
+import { isFiniteNumber, type PlainRecord } from '@/utils/plainData';
 import { type ConfusionEntry, macroF1, mergeConfusion, scoreOf, weightedF1 } from './confusion';
 import { roundTo, toAmount, toShare } from './numbers';
 

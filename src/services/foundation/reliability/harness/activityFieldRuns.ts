@@ -4,8 +4,7 @@ import {
   TIER_B_ACTIVITY_CLAIMS,
 } from '@/utils/activityVocabulary';
 import { groupBy } from '@/utils/groupBy';
-import type { PlainRecord } from '@/utils/plainData';
-import { isFiniteNumber } from '@/utils/plainData';
+import { isFiniteNumber, type PlainRecord } from '@/utils/plainData';
 import {
   type ActivityClassificationBenchmarkInput,
   type ActivityEventClaims,

@@ -1,4 +1,5 @@
 import { isFiniteNumber } from '@/utils/plainData';
+
 /** To the nearest multiple, halves upwards. */
 export function roundTo(value: number, decimals: number): number {
   const factor = 10 ** Math.max(0, decimals);

@@ -10,7 +10,6 @@ import {
 } from './bundleReading';
 import type { FailureSeverity } from './failureTaxonomy';
 import { PAYLOAD_LABEL } from './fieldEvidence';
-
 import { type ExecutionEvidence, violationsOf } from './swarmEvidence';
 
 export interface RootCause {
