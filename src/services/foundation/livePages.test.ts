@@ -15,7 +15,7 @@ test('a list that comes page by page grows on request, follows changes, and tell
   jest.spyOn(console, 'error').mockImplementation();
   const folder = mkdtempSync(join(tmpdir(), 'pages-backend-'));
   const backend = await createBackend({ folder, clock });
-  const client = new ConvexClient(backend.address, { webSocketConstructor: webSocket });
+  const client = new ConvexClient(backend.address, { webSocketConstructor: webSocket, logger: false });
   Object.assign(
     convex,
     createBackendClient(() => client),

@@ -47,7 +47,7 @@ export function withSyncEngine() {
     Object.assign(
       convex,
       createBackendClient(() => {
-        connected = new ConvexClient(backend.address, { webSocketConstructor: webSocket });
+        connected = new ConvexClient(backend.address, { webSocketConstructor: webSocket, logger: false });
         return connected;
       }),
     );
