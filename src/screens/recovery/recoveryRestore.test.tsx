@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react-native';
+import { act, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
 import type { RestoreCandidate, RestoreReceipt } from '@/services/recovery/formats';
 import { attendanceRestoreService } from '@/services/restore/client';
@@ -103,8 +103,10 @@ test('a worker whose restore does not end can record without it, also without a 
   await press('Oprește recuperarea');
   screen.getByText('Pontezi fără orele de pe telefonul vechi?');
   expect(leave).not.toHaveBeenCalled();
+  inspect.mockReturnValue(new Promise(() => undefined));
   await press('Da, oprește recuperarea');
-  await screen.findByText('Alege copia de pe telefonul vechi');
+  await waitFor(() => expect(screen.queryByTestId('restore-leave')).toBeNull());
+  screen.getByTestId('restore-continue');
   expect(leave).toHaveBeenCalledTimes(1);
 });
 

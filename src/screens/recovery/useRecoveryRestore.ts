@@ -141,8 +141,10 @@ export function useRecoveryRestore(active: boolean) {
     leave: () =>
       void ask(async (isCurrent) => {
         await attendanceRestoreForeground.freePhone(() => isCurrent() && isForeground.current);
-        // The phone is free, also where the server cannot be asked what comes next.
-        return inspect().catch(() => notBrowsing(NO_REQUEST));
+        // To be read at once: without a connection, the question what comes next takes its time and stays open.
+        const free = notBrowsing({ ...(snapshot ?? NO_REQUEST), capturePaused: false, heldFor: undefined });
+        if (isCurrent()) setContent(free);
+        return inspect().catch(() => free);
       }),
     run: (mode: RestoreMode) =>
       snapshot &&
