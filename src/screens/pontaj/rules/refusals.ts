@@ -16,6 +16,8 @@ const WORDS: Readonly<Record<string, string>> = {
   native_manual_action_in_progress: 'Telefonul verifică încă acțiunea dinainte. Încearcă din nou peste câteva secunde.',
   stale_auth_worker_mismatch: CHANGED,
   stale_auth_company_mismatch: CHANGED,
+  'No worker ID available': CHANGED,
+  'Missing workerId or projectId': CHANGED,
 };
 
 const CODE = /^\S+$|^Native manual check-/;

@@ -116,6 +116,7 @@ const HELD = expect.stringContaining('închei recuperarea');
 test.each([
   ['restore_hold', HELD],
   ['session_already_open', expect.stringContaining('alt loc de muncă')],
+  ['No worker ID available', expect.stringContaining('contul s-a schimbat')],
   ['worker_scope_missing', 'Nu s-a putut înregistra pontajul'],
   ['Acest muncitor poate fi pontat doar din kiosk', 'Acest muncitor poate fi pontat doar din kiosk'],
 ])('a check-in that is refused with "%s" is explained in words', async (error, message) => {
@@ -194,6 +195,12 @@ describe('with a photo', () => {
     });
     expect([titles(), (await manualCheckInService.getHistory()).length]).toEqual([told, recorded]);
     expect(alerts.map(({ message }) => message).join()).not.toContain('_');
+  });
+
+  test('a worker whose session has ended reads so in his language', async () => {
+    facts.owner = { companyId: null, workerId: null };
+    await actions.handlePhotoCheckIn();
+    expect(alerts).toMatchObject([{ message: expect.stringContaining('contul s-a schimbat') }]);
   });
 
   test('a position of more than five minutes ago names no site', async () => {

@@ -167,7 +167,7 @@ export class PontajActions {
     if (answer.success) haptics.notification('success');
     else if (answer.error === 'photo_required')
       tell('Foto necesara', 'Pentru check-in manual este necesara o fotografie.');
-    else if (answer.error !== STILL_PENDING) tellFailure('Eroare', answer.error || NOT_RECORDED);
+    else if (answer.error !== STILL_PENDING) tellFailure('Eroare', explainRefusal(answer, NOT_RECORDED));
   };
 
   readonly handleCheckOut = async ({ skipConfirmation = false } = {}): Promise<void> => {
