@@ -16,7 +16,7 @@ import {
 } from '../serverTimeEntries';
 import type { ServerVisibleTransition } from '../telemetry';
 import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './conflicts';
-import { failWith, type ItemPush, notifySessionErrorOf, tokenFor } from './serverCall';
+import { failWith, type ItemPush, notifySessionErrorOf, tokenFor } from './pushContext';
 import { validateTimeEntryData } from './timeEntryPayload';
 
 const ORIGIN = 'legacy_sync_queue';

@@ -8,8 +8,8 @@ import { offlineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
 import { callServer } from '../serverCall';
 import { pushCheckIn, pushCheckOut } from './attendancePush';
+import { currentOwner, failWith, type ItemPush, type QueueOwner, tokenFor } from './pushContext';
 import { attachOperationMetadata, getOperationTypeForQueueItem } from './rows';
-import { currentOwner, failWith, type ItemPush, type QueueOwner, tokenFor } from './serverCall';
 import { normalizeTimeEntryData } from './timeEntryPayload';
 
 export interface SyncItemTelemetry {

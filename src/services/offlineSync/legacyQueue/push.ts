@@ -9,8 +9,8 @@ import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { messageOf } from '../reporting';
 import type { SyncPhase } from '../status';
+import { currentOwner, notifySessionErrorOf, type QueueOwner } from './pushContext';
 import { attachOperationMetadata, getSyncQueueItemCompanyId, getSyncQueueItemWorkerId, isCriticalRow } from './rows';
-import { currentOwner, notifySessionErrorOf, type QueueOwner } from './serverCall';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from './storedLists';
 
 export interface LegacyPushResult {
