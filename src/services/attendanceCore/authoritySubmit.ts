@@ -1,7 +1,7 @@
 import type { NativeManualFallbackAnswer, NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { isFiniteNumber, trimmedOrNull } from '@/utils/plainData';
+import { isFiniteNumber, numberOrNull, trimmedOrNull } from '@/utils/plainData';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from './module';
 
 export interface NativeAuthoritySubmitRequest {
@@ -88,12 +88,7 @@ function readLocation(location: unknown): { latitude: number | null; longitude: 
   const text = trimmedOrNull(location) ?? '';
   const comma = text.indexOf(',');
   const [latitude, longitude] = comma < 0 ? [text, ''] : [text.slice(0, comma), text.slice(comma + 1)];
-  return { latitude: toNumber(latitude), longitude: toNumber(longitude) };
-}
-
-function toNumber(text: string): number | null {
-  const number = text.trim() === '' ? Number.NaN : Number(text);
-  return Number.isFinite(number) ? number : null;
+  return { latitude: numberOrNull(latitude), longitude: numberOrNull(longitude) };
 }
 
 function flag<Name extends string>(name: Name, value: unknown): Partial<Record<Name, boolean>> {

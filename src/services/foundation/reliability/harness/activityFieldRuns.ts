@@ -4,7 +4,7 @@ import {
   TIER_B_ACTIVITY_CLAIMS,
 } from '@/utils/activityVocabulary';
 import { groupBy } from '@/utils/groupBy';
-import { isFiniteNumber, type PlainRecord } from '@/utils/plainData';
+import { isFiniteNumber, type PlainRecord, toCount } from '@/utils/plainData';
 import {
   type ActivityClassificationBenchmarkInput,
   type ActivityEventClaims,
@@ -24,7 +24,7 @@ import {
   weightedF1,
 } from './confusion';
 import { compareFieldRuns, type FieldBenchmarkInput, type FieldDataset, type ProfileNames } from './fieldDatasets';
-import { mean, toAmount, toCount } from './numbers';
+import { mean, toAmount } from './numbers';
 
 type Measure = number | null;
 

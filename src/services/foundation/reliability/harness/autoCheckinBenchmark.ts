@@ -1,6 +1,6 @@
-import { isFiniteNumber } from '@/utils/plainData';
+import { isFiniteNumber, toCount } from '@/utils/plainData';
 import { compareFieldRuns, type FieldBenchmarkInput, type FieldDataset, type ProfileNames } from './fieldDatasets';
-import { mean, roundTo, toAmount, toCount, toShare } from './numbers';
+import { mean, roundTo, toAmount, toShare } from './numbers';
 
 type Measure = number | null;
 

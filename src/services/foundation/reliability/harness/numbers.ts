@@ -9,8 +9,6 @@ export function roundTo(value: number, decimals: number): number {
 /** What cannot be a count or an amount counts as none. */
 export const toAmount = (value: unknown): number => (isFiniteNumber(value) ? Math.max(0, value) : 0);
 
-export const toCount = (value: unknown): number => Math.floor(toAmount(value));
-
 export const toShare = (value: number): number => Math.min(1, toAmount(value));
 
 export function mean(values: readonly number[]): number | null {
