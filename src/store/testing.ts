@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
@@ -73,9 +74,5 @@ export async function signIn(application: Application, workerId: string): Promis
 export async function askedAgain(name: string): Promise<void> {
   const count = () => backend.controls.readJournal().filter((entry) => entry.name === name).length;
   const before = count();
-  const giveUpAt = Date.now() + 20_000;
-  while (count() === before) {
-    if (Date.now() > giveUpAt) throw new Error(`Nobody asked for ${name}`);
-    await new Promise((resume) => setTimeout(resume, 5));
-  }
+  await until(() => expect(count()).toBeGreaterThan(before));
 }

@@ -1,5 +1,6 @@
 import './testing/backendAddress';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
@@ -101,9 +102,10 @@ test('a recount that a later one has overtaken changes nothing', async () => {
     answer = () => resolve([]);
   });
   const { getNativeAttendanceOutboxRows } = engine;
-  Object.assign(engine, { getNativeAttendanceOutboxRows: () => slow });
+  const readSlowly = jest.fn(() => slow);
+  Object.assign(engine, { getNativeAttendanceOutboxRows: readSlowly });
   const overtaken = engine.updatePendingCounts();
-  await new Promise((resume) => setTimeout(resume, 50));
+  await until(() => expect(readSlowly).toHaveBeenCalled());
   Object.assign(engine, { getNativeAttendanceOutboxRows });
   await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
   await engine.updatePendingCounts();

@@ -1,6 +1,7 @@
 import '../testing/backendAddress';
 import type { Fault } from '@simulator/backend/faults';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -66,14 +67,6 @@ const callsOf = (name: string) =>
     .controls.readJournal()
     .filter((entry) => entry.name === name).length;
 
-async function until(isReached: () => boolean): Promise<void> {
-  const giveUpAt = Date.now() + 5000;
-  while (!isReached()) {
-    if (Date.now() > giveUpAt) throw new Error('It never came to that');
-    await new Promise((resume) => setTimeout(resume, 5));
-  }
-}
-
 test.each<[string, string, Fault | null]>([
   ['every answer arrives', CHECK_IN, null],
   ['the answer to the check-in is lost', CHECK_IN, { do: 'drop' }],
@@ -99,7 +92,7 @@ test('a check-out that falls into the sending of its check-in is sent, too', asy
   backend().controls.addFault({ target: CHECK_IN, fault: { do: 'delay', ms: 100 } });
   const calls = callsOf(CHECK_IN);
   const sending = pass();
-  await until(() => callsOf(CHECK_IN) > calls);
+  await until(() => expect(callsOf(CHECK_IN)).toBeGreaterThan(calls));
   const checkOut = clock.now();
   await Promise.all([sending, engine.updateLocalTimeEntry(id, checkOut)]);
   await passUntilQuiet();
@@ -123,7 +116,7 @@ test('whoever signs in while rows are sent does not send them as his own', async
   backend().controls.addFault({ target: CHECK_IN, fault: { do: 'hold' }, times: 1 });
   const calls = callsOf(CHECK_IN);
   const sending = pass();
-  await until(() => callsOf(CHECK_IN) > calls);
+  await until(() => expect(callsOf(CHECK_IN)).toBeGreaterThan(calls));
   await signIn(ANDREI);
   backend().controls.liftFault();
   await sending;

@@ -61,7 +61,10 @@ afterEach(async () => {
 afterAll(() => offlineV2SqliteClient.destroy());
 
 /** What was started beside a check-in or check-out has ended. */
-const settled = () => new Promise((done) => setTimeout(done, 50));
+async function settled(): Promise<void> {
+  // In turns, since a busy machine can sleep through one pause.
+  for (let turn = 0; turn < 20; turn += 1) await new Promise((next) => setTimeout(next, 5));
+}
 
 const checkIn = (options: CheckInOptions = {}, site = SITE_A) =>
   service.checkIn(site.id, site.name, workerId, undefined, options);
