@@ -143,9 +143,12 @@ async function requireLedger(connection: SqliteConnection): Promise<void> {
 
 async function requireNothingToLose(connection: SqliteConnection): Promise<void> {
   const owesSalvage = (await readSchemaMeta(connection, SCHEMA_META_KEYS.quarantineRecoveryRequired)) === '1';
+  if (owesSalvage || (await holdsAttendance(connection))) throw new Error('recovery_restore_target_not_empty');
+}
+
+export async function holdsAttendance(connection: SqliteConnection): Promise<boolean> {
   for (const table of GUARDED_TABLES) {
-    if (owesSalvage || (await connection.first(`SELECT 1 FROM ${table} LIMIT 1`))) {
-      throw new Error('recovery_restore_target_not_empty');
-    }
+    if (await connection.first(`SELECT 1 FROM ${table} LIMIT 1`)) return true;
   }
+  return false;
 }

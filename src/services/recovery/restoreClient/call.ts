@@ -21,6 +21,8 @@ export interface RestoreClientDependencies {
     /** False when what is stored is no longer the expected draft. */
     compareAndSet(key: string, expected: RestoreDraft | null, next: RestoreDraft): Promise<boolean>;
   };
+  /** The copy of this restore is on the phone: it asks nothing of the server any more. */
+  isActivated(restoreId: string): Promise<boolean>;
   /** The functions of "attendanceRecoveryRestores", by their short names. */
   remote: Record<'query' | 'mutation', (name: string, args: Arguments) => Promise<unknown>>;
 }

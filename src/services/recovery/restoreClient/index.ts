@@ -45,8 +45,9 @@ export function createAttendanceRestoreClient(dependencies: RestoreClientDepende
       const { draft, status, send, saveAndSend } = await beginCall(dependencies);
       if (draft) {
         const receipt = await status(draft);
+        const isActivated = draft.transfer && (await dependencies.isActivated(draft.transfer.restoreId));
         // A closed request moves nothing any more, even when this phone had already asked for it.
-        if (!receipt || !isTerminalReceipt(receipt)) {
+        if (!isActivated && (!receipt || !isTerminalReceipt(receipt))) {
           demand(!draft.transfer, TRANSFER_PENDING);
           demand(!draft.cancellation, CANCEL_PENDING);
           demand(isSameSource(draft.candidate, candidate), 'recovery_restore_active');

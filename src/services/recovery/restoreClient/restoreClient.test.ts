@@ -25,6 +25,7 @@ const dependencies: RestoreClientDependencies = {
   authority: (options) => attendanceRecoveryService.getRestoreAuthority(options),
   randomId: () => crypto.randomUuid(),
   digest,
+  isActivated: async () => false,
   storage: {
     read: async (key) => drafts.get(key) ?? null,
     compareAndSet: async (key, expected, next) =>

@@ -1,7 +1,9 @@
 import { crypto } from '#platform/crypto';
+import { readSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import { convex } from '@/services/foundation/convex';
 import { attendanceRecoveryService, boundedRecoveryCall, readRecoveryAssignmentQuery } from '@/services/recovery';
 import { createAttendanceRestoreClient } from '@/services/recovery/restoreClient';
+import { restoreActivationKey } from '../activation/activationRecord';
 import { openLiveLedger } from '../liveLedger';
 import { createRecoveryRestoreIntentStore } from './intentStore';
 
@@ -17,6 +19,8 @@ export const attendanceRestoreService = createAttendanceRestoreClient({
     compareAndSet: async (key, expected, next) =>
       createRecoveryRestoreIntentStore(await openLiveLedger()).compareAndSet(key, expected, next),
   },
+  isActivated: async (restoreId) =>
+    (await readSchemaMeta(await openLiveLedger(), restoreActivationKey({ restoreId }))) !== null,
   remote: {
     query: (name, args) => readRecoveryAssignmentQuery(convex.watchQuery(nameOf(name), args)),
     mutation: (name, args) => boundedRecoveryCall(convex.mutation(nameOf(name), args)),

@@ -2,6 +2,7 @@ import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import {
   acquireRestoreCaptureHold,
+  holdsAttendance,
   readRestoreCaptureHold,
   releaseRestoreCaptureHold,
 } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
@@ -74,6 +75,9 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
       demand(isOurs, HOLD_CHANGED);
       if (hold || !draft?.transfer) return { draft, receipt, capturePaused: hold !== null };
       const activated = await step(dependencies.activated(holdScope(authority, draft.transfer), draft.transfer));
+      // What came with it has been sent and cleared since, or there was nothing: the phone is as ready as a new one.
+      const isOver = activated && !(await step(dependencies.local.holdsAttendance()));
+      if (isOver) return { draft: null, receipt: null, capturePaused: false };
       return { draft, receipt, capturePaused: false, ...(activated && { activation: activated.receipt }) };
     },
 
@@ -108,6 +112,7 @@ export const attendanceRestoreForeground = createAttendanceRestoreForeground({
   },
   local: {
     read: async () => readRestoreCaptureHold(await openLiveLedger()),
+    holdsAttendance: async () => holdsAttendance(await openLiveLedger()),
     acquire: (scope, check) => restoreActivationTarget.use((ledger) => acquireRestoreCaptureHold(ledger, scope, check)),
     release: (scope) =>
       restoreActivationTarget.use((ledger) => releaseRestoreCaptureHold(ledger, scope, () => undefined)),

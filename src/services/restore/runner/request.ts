@@ -30,6 +30,7 @@ export interface RestoreForegroundDependencies {
   };
   local: {
     read(): Promise<RestoreHoldScope | null>;
+    holdsAttendance(): Promise<boolean>;
     acquire(scope: RestoreHoldScope, check: CurrencyCheck): Promise<void>;
     release(scope: RestoreHoldScope): Promise<void>;
   };

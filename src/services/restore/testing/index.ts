@@ -62,7 +62,8 @@ export function withRestores() {
       await attendanceRecoveryService.clearForLogout();
       signIn(world.newSession(workerId));
       const { draft, receipt } = await attendanceRestoreService.read();
-      if (draft && receipt && receipt.status !== 'cancelled') await attendanceRestoreService.cancel(receipt);
+      if (draft && receipt && !receipt.transfer && receipt.status !== 'cancelled')
+        await attendanceRestoreService.cancel(receipt);
       const { candidates } = await attendanceRestoreService.list(null);
       const { restoreId } = await attendanceRestoreService.request(candidates[0]!);
       world.backend().controls.decideRestore({ restoreId, outcome: 'approved' });
