@@ -94,6 +94,28 @@ test('what a worker asked for is in the stock once, though the phone dies before
   expect([stock(), request().status]).toEqual([before + 20, 'completed']);
 });
 
+test('a request whose task went to somebody else while the phone was offline goes out again with all that was written', async () => {
+  const task = phone.office.listTasks({ workerId: ion }).at(-1)!;
+  await openMaterials();
+  await press('Cerere nouă de materiale');
+  await phone.page.getByText(task.title).locator('visible=true').last().click();
+  await field('Ce material?').fill('Distanțiere');
+  await field('Cantitate').fill('200');
+  await press('Detalii (opțional)');
+  await field('Detalii (opțional)').fill('De 25 mm');
+  phone.control.network.disconnect();
+  await press('Trimite cererea de materiale');
+  await press('Gata');
+  phone.simulator.backend.change((db) => db.patch('tasks', task._id, { workerId: vasile }));
+  phone.control.network.connect();
+  await press('Corectează și trimite din nou');
+  await press('Trimite cererea de materiale');
+  await press('Gata');
+  await waiting().waitFor({ state: 'hidden' });
+  const requests = ofIon(materials().requests).filter(({ items }) => items[0]!.materialName === 'Distanțiere');
+  expect(requests).toMatchObject([{ notes: 'De 25 mm', items: [{ quantityMilli: 200_000, unit: 'buc' }] }]);
+});
+
 test('without a network nothing is lost or sent twice, and the next worker sees and sends none of it', async () => {
   const counts = () => [ofIon(materials().requests).length, ofIon(materials().uses).length];
   const [requests, uses] = counts() as [number, number];

@@ -17,13 +17,15 @@ interface QueuedMaterialWorkCardProps {
   onRetry(operationId: string): Promise<unknown>;
   /** Follows every retry, so that the row shows its real state also after a failed one. */
   onReload(): void;
+  /** A refused request stays refused: its text goes back into the form. */
+  onCorrect?(): void;
 }
 
 /** A request or a use declaration that is still on the phone. */
-export function QueuedMaterialWorkCard({ action, onRetry, onReload }: QueuedMaterialWorkCardProps) {
+export function QueuedMaterialWorkCard({ action, onRetry, onReload, onCorrect }: QueuedMaterialWorkCardProps) {
   const { copy } = useMobileCopy();
   const { title, name, amount } = queuedMaterialWorkLine(action);
-  const { label, color, caption, canRetry } = queuedMaterialWorkState(action);
+  const { label, color, caption, canRetry, canCorrect } = queuedMaterialWorkState(action);
   const reload = () => onReload();
   return (
     <View style={[layout.card, materialSheetStyles.group]}>
@@ -54,6 +56,9 @@ export function QueuedMaterialWorkCard({ action, onRetry, onReload }: QueuedMate
           label={copy('Retrimite')}
           onPress={() => onRetry(action.operationId).then(reload, reload)}
         />
+      )}
+      {canCorrect && onCorrect && (
+        <Button variant="outline" label={copy('Corectează și trimite din nou')} onPress={onCorrect} />
       )}
     </View>
   );

@@ -95,6 +95,7 @@ function Materials() {
                 action={action}
                 onRetry={retryMobileAgentRelease1FieldAction}
                 onReload={queued.reload}
+                onCorrect={() => screen.correctRequest(action)}
               />
             ))}
           </View>

@@ -2,6 +2,7 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { useCallback, useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { network } from '#platform/network';
+import type { FieldAction } from '@/database/mobileAgentV1';
 import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
@@ -16,7 +17,7 @@ import { drainPendingSubmissions } from '@/services/submissions';
 import { isCompleteOwner } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { trimmedOrNull } from '@/utils/plainData';
-import type { MaterialPreset } from './forms/formRules';
+import { isUntouched, type MaterialPreset, refusedRequest } from './forms/formRules';
 import { useRequestForm } from './forms/useRequestForm';
 import { useUsageForm } from './forms/useUsageForm';
 import { useReceiptForm } from './receipt/useReceiptForm';
@@ -115,6 +116,12 @@ export function useMaterialsScreen() {
     receipt,
     openRequest: () => openSheet('request', null),
     openUse: () => openSheet('use', { projectId, taskId }),
+    /** A form that was begun goes first, and is not written over. */
+    correctRequest(refused: FieldAction): void {
+      const { value, editor } = requestForm.draft;
+      if (value && isUntouched(value)) editor.update(refusedRequest(refused));
+      openSheet('request', null);
+    },
     closeSheet: () => setOpening(null),
     async refresh(): Promise<void> {
       setRefreshing(true);

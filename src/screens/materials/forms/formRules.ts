@@ -1,6 +1,8 @@
+import type { FieldAction } from '@/database/mobileAgentV1';
 import { type SiteTaskChoices, TASK_CHOICES_SHOWN } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
-import type { MaterialRequestDraft } from '@/services/materials/drafts/requestDraft';
+import { type MaterialRequestDraft, URGENCIES } from '@/services/materials/drafts/requestDraft';
+import { toText } from '@/utils/plainData';
 
 /** Where the worker came from: a form that is still empty is for that site and task. */
 export interface MaterialPreset {
@@ -25,4 +27,14 @@ export function isUntouched(draft: MaterialDraft & Partial<MaterialRequestDraft>
 export function offeredTasks({ tasks }: SiteTaskChoices, presetId: string | null): SiteTaskChoices['tasks'] {
   const isPreset = ({ id }: { id: string }) => id === presetId;
   return [...tasks.filter(isPreset), ...tasks.filter((task) => !isPreset(task))].slice(0, TASK_CHOICES_SHOWN);
+}
+
+/** As the worker wrote it. Its task may be somebody else's by now, and the catalogue may know the material no more. */
+export function refusedRequest({ subject, payload }: Pick<FieldAction, 'subject' | 'payload'>) {
+  const { materialName = '', quantity = '', unit = 'buc', notes = '' } = payload;
+  return {
+    ...{ projectId: subject.subjectId, taskId: null, materialId: null },
+    ...{ materialName: toText(materialName), quantity: toText(quantity), unit: toText(unit), notes: toText(notes) },
+    urgency: URGENCIES.find((urgency) => urgency === payload.urgency) ?? 'normal',
+  };
 }
