@@ -20,7 +20,7 @@ export async function listBegunCaptures(store: MobileAgentV1Store): Promise<Medi
 
 /** A file holds one recording: an earlier note of the same file no longer describes it. */
 async function replaceNote(store: MobileAgentV1Store, sourceUri: string, notes: MediaCaptureRequest[]): Promise<void> {
-  const others = (await listBegunCaptures(store)).filter((one) => one.sourceUri !== sourceUri);
+  const others = (await listBegunCaptures(store)).filter((one) => one.sourceUri !== inCurrentContainer(sourceUri));
   await store.setMeta(KEY, JSON.stringify([...others, ...notes]));
 }
 

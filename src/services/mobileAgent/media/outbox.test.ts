@@ -3,7 +3,7 @@ import { files } from '#platform/files';
 import type { MediaManifest, MediaReceipt } from '@/database/mobileAgentV1';
 import { COLLEAGUE, openTestStore } from '@/database/mobileAgentV1/testing';
 import { damage, emptyVault, SESSION, sealedFiles, withStoppedClock } from '../testing';
-import { listBegunCaptures, noteCaptureBegun } from './begunCaptures';
+import { listBegunCaptures, noteCaptureBegun, noteCaptureEnded } from './begunCaptures';
 import { type MediaRemote, MobileAgentMediaOutbox } from './outbox';
 
 const MIB = 1024 * 1024;
@@ -100,6 +100,15 @@ test('a capture that was begun is finished for its own worker, whoever is signed
   await outbox.drain({ ...SESSION, ...COLLEAGUE });
   expect([await rows(), await files.exists(sourceUri)]).toMatchObject([[{ state: 'pending' }], false]);
   expect([await listBegunCaptures(store), upload.mock.calls]).toEqual([[], []]);
+});
+
+test('a capture that ended is not begun again, whatever name an iPhone gives to its folder', async () => {
+  const { store, item } = await setUp();
+  const container = `file:///private/var/mobile/Containers/Data/Application/${'A'.repeat(36)}`;
+  const request = { ...item, mediaId: 'voice', sourceUri: `${container}/Library/Caches/voice.m4a` };
+  await noteCaptureBegun(store, request);
+  await noteCaptureEnded(store, request);
+  expect(await listBegunCaptures(store)).toEqual([]);
 });
 
 test('a begun capture that can never be stored leaves no plain file', async () => {
