@@ -37,5 +37,8 @@ export const layout = StyleSheet.create({
   target: { minHeight: 48, justifyContent: 'center' },
 });
 
+/** Above this font scale, what stands side by side no longer fits. */
+export const LARGE_FONT_SCALE = 1.3;
+
 /** The largest titles need not grow as far as the texts that have to be read. */
 export const TITLE_SCALE = 1.5;

@@ -2,9 +2,6 @@ import { StyleSheet } from 'react-native';
 import { INK_SURFACES } from '@/theme/ink';
 import { layout, type } from '../pageStyles';
 
-/** Above this font scale, what stands side by side no longer fits. */
-export const LARGE_FONT_SCALE = 1.3;
-
 /** What the screens of hours and pay add to the styles of every page: they are denser, and full of figures. */
 export const look = StyleSheet.create({
   column: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 12, paddingHorizontal: 16 },

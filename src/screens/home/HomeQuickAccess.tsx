@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { IconTile } from '@/components/hours/IconTile';
-import { LARGE_FONT_SCALE, look } from '@/components/hours/look';
+import { look } from '@/components/hours/look';
 import { LiquidPressable } from '@/components/LiquidPressable';
-import { type } from '@/components/pageStyles';
+import { LARGE_FONT_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, RADII, TONES } from '@/theme/ink';

@@ -1,10 +1,10 @@
 import { Animated, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { CardButton } from '@/components/hours/CardButton';
-import { LARGE_FONT_SCALE, look } from '@/components/hours/look';
+import { look } from '@/components/hours/look';
 import { MonthGrid } from '@/components/hours/MonthGrid';
 import { Icon } from '@/components/Icon';
 import { useEasedValue } from '@/components/motion';
-import { layout, type } from '@/components/pageStyles';
+import { LARGE_FONT_SCALE, layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerCalendar } from '@/services/hours/workerCalendar';

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
-import { layout, type } from '@/components/pageStyles';
+import { LARGE_FONT_SCALE, layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
@@ -12,8 +12,6 @@ import { type PdfReaderInputs, usePdfReader } from './usePdfReader';
 
 const MARGINS = 32;
 const LEAST_PAGE_WIDTH = 200;
-/** Beyond it two labels no longer fit side by side. */
-const LARGE_FONT_SCALE = 1.3;
 
 export const WorkerPdfReader = memo(function WorkerPdfReader(inputs: PdfReaderInputs) {
   const { copy } = useMobileCopy();
