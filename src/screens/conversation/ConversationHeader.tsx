@@ -1,10 +1,10 @@
 import { router } from 'expo-router';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { AuroraIdentity, AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { chatLayout, IconControl } from '@/components/conversations/pieces';
 import { Icon } from '@/components/Icon';
-import { layout, type } from '@/components/pageStyles';
+import { LARGE_FONT_SCALE, layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import type { FieldSubject } from '@/database/mobileAgentV1';
 import { useMobileCopy } from '@/i18n';
@@ -14,6 +14,7 @@ import type { Conversation } from './useConversation';
 
 export function ConversationHeader({ view, isOffice, isLoading, isOffline, refresh, draft }: Conversation) {
   const { copy } = useMobileCopy();
+  const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
   const notice = readNoticeOf(view, isOffline);
   const needsSignIn = view?.readStatus === 'session_required';
   const readAgain = () => void refresh({ isExplicit: true });
@@ -23,12 +24,13 @@ export function ConversationHeader({ view, isOffice, isLoading, isOffline, refre
         <IconControl icon="chevron-back" label={copy('Înapoi')} onPress={() => void draft.leave()} />
         <AuroraIdentity name={titleOf(isOffice, view)} size={40} />
         <View style={layout.grow}>
-          <FontScaleText accessibilityRole="header" numberOfLines={1} style={type.heading}>
+          {/* What stands still above the messages must leave them some room. */}
+          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.3} numberOfLines={1} style={type.heading}>
             {titleOf(isOffice, view)}
           </FontScaleText>
           <View style={styles.connection}>
             {!view?.remoteAvailable && <Icon name="cloud-offline-outline" size={13} color={INK_SURFACES.textMuted} />}
-            <FontScaleText style={[type.small, layout.grow, styles.connectionText]}>
+            <FontScaleText maxFontSizeMultiplier={1.4} style={[type.small, layout.grow, styles.connectionText]}>
               {connectionLine(view, isLoading, isOffline)}
             </FontScaleText>
           </View>
@@ -42,8 +44,12 @@ export function ConversationHeader({ view, isOffice, isLoading, isOffline, refre
       </View>
       <AuroraRule />
       {notice && (
-        <View style={[layout.row, styles.band, styles.notice]}>
-          <FontScaleText accessibilityLiveRegion="polite" style={[type.small, layout.grow, styles.noticeText]}>
+        <View style={[isLarge ? styles.stacked : layout.row, styles.band, styles.notice]}>
+          <FontScaleText
+            accessibilityLiveRegion="polite"
+            maxFontSizeMultiplier={1.4}
+            style={[type.small, !isLarge && layout.grow, styles.noticeText]}
+          >
             {notice}
           </FontScaleText>
           <Button
@@ -95,6 +101,7 @@ const styles = StyleSheet.create({
   connection: { flexDirection: 'row', alignItems: 'center', gap: 4 },
   connectionText: { fontSize: 12, lineHeight: 16 },
   band: { paddingHorizontal: 16, paddingVertical: 8 },
+  stacked: { gap: 6 },
   notice: { backgroundColor: TONES.amber.tint },
   noticeText: { color: TONES.amber.onTint },
   subject: { backgroundColor: INK_SURFACES.surface },
