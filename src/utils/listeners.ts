@@ -1,5 +1,3 @@
-import { attempt } from './attempt';
-
 /** Those who want to hear of something. One that fails keeps nobody else from hearing of it. */
 export class Listeners<Told extends unknown[] = []> {
   private readonly all = new Set<(...told: Told) => unknown>();
@@ -12,7 +10,13 @@ export class Listeners<Told extends unknown[] = []> {
 
   readonly tell = (...told: Told): void => {
     // Whoever stops listening at this moment, or begins to, changes nothing for the others.
-    for (const listener of [...this.all]) attempt(() => listener(...told));
+    for (const listener of [...this.all]) {
+      try {
+        listener(...told);
+      } catch (error) {
+        console.warn('A listener failed:', error);
+      }
+    }
   };
 
   clear(): void {
