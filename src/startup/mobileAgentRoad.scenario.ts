@@ -13,6 +13,8 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { waitForStoredSession } from '@/store/storedSession';
+import type { ShellView } from './effects/runner';
+import { synchronise } from './effects/serviceEffects';
 
 // What the worker does on the screens.
 
@@ -61,8 +63,9 @@ async function startEngine(): Promise<void> {
   await offlineSyncService.waitForRunningPass();
 }
 
-/** As with the application open: the process lives on after the pass that the engine's start begins. */
+/** As with the application open: the process lives on, and synchronises every few minutes. */
 backgroundTasks.register('StayOpen', async () => {
-  await offlineSyncService.initialize();
+  await waitForStoredSession();
+  synchronise.start({ session: useAuthStore.getState() } as ShellView);
   await new Promise(() => undefined);
 });

@@ -136,6 +136,18 @@ test('a voice note waits sealed, and arrives once and whole, wherever the proces
   expect(recordingsAtOffice()).toEqual([words]);
 });
 
+test('a voice note that the storage refuses is sent again by the application that only stays open', async () => {
+  await inOneProcess('Speak', { words: 'Am venit' });
+  backend.controls.addFault({ target: STORAGE_PATHS.put, times: 1, fault: { do: 'hide' } });
+  phone.application.wake('StayOpen', {}).catch(() => undefined);
+  const untilItIs = (state: string) =>
+    until(async () => expect(await readAgentOutboxes(join(folder, 'phone'))).toMatchObject([{ state, count: 1 }]));
+  await untilItIs('retry_waiting');
+  await phone.time.advance(10 * MINUTE);
+  await untilItIs('done');
+  expect(recordingsAtOffice()).toEqual(['Am venit']);
+});
+
 test.each<[string, Omit<StorageFault, 'effect'>]>([
   ['before it is sealed', { store: 'files', operation: 'write', matching: 'mobile-agent-media-v1' }],
   ['between seal and row', { store: 'databases', operation: 'write', matching: 'INTO media_manifest_outbox_v1' }],
