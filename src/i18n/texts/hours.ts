@@ -40,6 +40,8 @@ export const hoursTexts = {
   'Istoric parțial · afișăm înregistrările încărcate.': 'Partial history · showing the records loaded so far.',
   'Îți adunăm orele…': 'Adding up your hours…',
   'Încă nicio zi pontată': 'No days recorded yet',
+  'Orele primite de firmă apar când revine internetul.':
+    'The hours your company has received appear when the internet is back.',
   'După prima tură, fiecare zi lucrată apare aici: intrare, ieșire, durată și statusul aprobării — dovada muncii tale, mereu la îndemână.':
     'After your first shift, every day you work appears here: check-in, check-out, duration and approval status — proof of your work, always at hand.',
   LUCRATE: 'WORKED',

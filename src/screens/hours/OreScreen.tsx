@@ -68,7 +68,16 @@ function LocalHistoryNotice({ localHistory: { available, error, coverage, isLoad
 function Body(history: HoursHistory) {
   const { copy } = useMobileCopy();
   const { rows, pay, localHistory } = history;
-  if (rows.length === 0 && history.isLoading) return <BusyNotice text={copy('Îți adunăm orele…')} />;
+  if (rows.length === 0 && history.isLoading) {
+    if (history.isOnline || localHistory.isLoading) return <BusyNotice text={copy('Îți adunăm orele…')} />;
+    return (
+      <CentredNotice
+        body={copy('Orele primite de firmă apar când revine internetul.')}
+        icon="cloud-offline-outline"
+        title={copy('Nu ești conectat la internet acum.')}
+      />
+    );
+  }
   if (rows.length === 0 && !localHistory.error) {
     return (
       <CentredNotice

@@ -4,6 +4,7 @@ import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntries';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useRomaniaToday } from '@/hooks/useTicking';
 import { buildHoursRows, type HoursRow } from './hoursRows';
@@ -37,6 +38,7 @@ export function useHoursHistory() {
     projects: server.myProjects,
     pay: useMonthPay(server.payroll),
     isLoading: server.isLoading || localHistory.isLoading,
+    isOnline: usePhoneIsOnline(),
     /** As it is now: the office may decide while its sheet is open. */
     chosenRow: chosen && (rows.find(({ key }) => key === chosen.row.key) ?? chosen.row),
     isDisputing: chosen?.isDisputed ?? false,
