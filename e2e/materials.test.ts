@@ -31,8 +31,15 @@ async function chooseCement(): Promise<void> {
   await press(`Alege ${CEMENT}`);
 }
 
+/** A tap that meets the session's renewal opens nothing, and the worker taps again. */
+const openReceipt = () =>
+  until(async () => {
+    if (!(await button('Confirmă cantitățile primite').isVisible())) await press('Confirmă primirea');
+    await button('Confirmă cantitățile primite').waitFor({ timeout: 5000 });
+  });
+
 async function enterReceipt(quantity: string): Promise<void> {
-  await press('Confirmă primirea');
+  await openReceipt();
   await field(`Cantitate primită ${CEMENT}`).fill(quantity);
   await press('Confirmă cantitățile primite');
 }
@@ -70,7 +77,7 @@ test('what a worker asked for is in the stock once, though the phone dies before
   await until(() => expect(stock()).toBe(before + 15));
   await phone.kill();
   await openMaterials();
-  await press('Confirmă primirea');
+  await openReceipt();
   await sees(/^Există o confirmare în curs/);
   await press('Confirmă cantitățile primite');
   await isConfirmed();
@@ -85,7 +92,7 @@ test('what a worker asked for is in the stock once, though the phone dies before
   phone.office.changeMaterialQuantity({ id: requestId, quantity: 21 });
   phone.office.changeMaterialQuantity({ id: requestId, quantity: 20 });
   await openMaterials();
-  await press('Confirmă primirea');
+  await openReceipt();
   await press('Confirmă cantitățile primite');
   await sees(/^Livrarea s-a schimbat/);
   await enterReceipt('20');
