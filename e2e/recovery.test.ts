@@ -40,7 +40,7 @@ test('a day at work reaches the recovery copy by itself, and the copy outlives t
     .getByRole('region', { name: 'Recovery copy' })
     .getByText(/^verified/)
     .waitFor();
-  await panel.getByRole('button', { name: 'The phone' }).click();
+  await panel.getByRole('button', { name: 'The phone', exact: true }).click();
   await panel.getByRole('button', { name: 'Replace the phone' }).click();
   await until(() => expect(control.handsets.state().inUse).toBe(2));
   await panel.close();

@@ -11,17 +11,23 @@ const sees = (words: string | RegExp) => text(words).first().waitFor();
 const alarms = () =>
   phone.control.notifications.state().shown.filter(({ content }) => content.data?.type === 'fall_detected');
 
-/** Nothing on the screen tells when the detector has begun to watch. */
+/**
+ * Nothing on the screen tells when the detector has begun to watch. A busy phone needs longer to see that the worker lies
+ * still, and another fall would have it begin anew.
+ */
 async function fallUntilAlarm(): Promise<void> {
-  let fellAt = Number.NEGATIVE_INFINITY;
-  await until(() => {
-    if (alarms().length > 0) return;
-    if (performance.now() - fellAt > 4_000) {
-      phone.control.motion.fall();
-      fellAt = performance.now();
-    }
-    throw new Error('No alarm');
-  });
+  const sees = () => expect(alarms()).not.toEqual([]);
+  for (const lyingMs of [4_000, 8_000, 16_000, 32_000, 64_000]) {
+    phone.control.motion.fall();
+    if (
+      await until(sees, lyingMs).then(
+        () => true,
+        () => false,
+      )
+    )
+      return;
+  }
+  sees();
 }
 
 beforeAll(() => phone.beginShift(ion));
