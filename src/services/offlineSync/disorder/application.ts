@@ -15,7 +15,6 @@ import { connectServices } from '@/startup/connectServices';
 import { runMobileAgent } from '@/startup/effects/mobileAgentCycle';
 import { StartupEffects } from '@/startup/effects/runner';
 import { runSafetyIncidents } from '@/startup/effects/safetyEffects';
-import { synchronise } from '@/startup/effects/serviceEffects';
 import { createSubmissionSync } from '@/startup/effects/submissionsEffects';
 import { type AuthState, type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
@@ -125,9 +124,9 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
   };
 }
 
-/** As long as the application is open. Only its regular passes send a refused photo again. */
+/** As long as the application is open. */
 function startSendingPapers(): void {
-  const effects = new StartupEffects([synchronise, runMobileAgent, runSafetyIncidents, createSubmissionSync()]);
+  const effects = new StartupEffects([runMobileAgent, runSafetyIncidents, createSubmissionSync()]);
   const show = (session: AuthState) =>
     effects.show({ session, hasScreens: false, pathname: null, navigation: null, handoff: null });
   show(useAuthStore.getState());

@@ -234,8 +234,9 @@ class Life {
     if (!progress.papers.some((paper) => paper.worker === worker)) return [];
     for (let passes = 1; ; passes += 1) {
       if (application.workerId() !== DEMONSTRATION.workers[worker]) await this.signIn(worker);
-      // The worker opens the application.
+      // The worker opens the application, which synchronises every few minutes.
       for (const state of ['background', 'active'] as const) phone.application.setState(state);
+      await time.until(application.synchronise('sync'));
       await time.pass(MINUTE);
       const papers = await time.until(application.papers());
       const isWaiting = papers.some(({ state }) => WAITING.test(state));
