@@ -58,6 +58,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   runtime.clearAuthenticatedContext();
+  jest.restoreAllMocks();
   jest.useRealTimers();
 });
 
@@ -145,6 +146,18 @@ test('a report that a new session could not free at once leaves with the next cy
   await expect(drain.mock.results[0]!.value).rejects.toThrow('database is locked');
   await runtime.reconcile(renewed);
   await expectRows({ state: 'accepted' });
+});
+
+test('a report that fell due while the phone slept, and its timers with it, leaves with the next cycle', async () => {
+  sendReport.mockRejectedValueOnce(new Error('Network request failed'));
+  await watched!.report(fall('a'));
+  await expectRows({ state: 'retrying' });
+  await runtime.drain(ION);
+  const drain = jest.spyOn(runtime, 'drain');
+  jest.spyOn(clock, 'now').mockReturnValue(clock.now() + 30_000);
+  await runtime.reconcile(ION);
+  await drain.mock.results[0]?.value;
+  expect(await rows()).toMatchObject([{ state: 'accepted' }]);
 });
 
 test('a report that needs a person holds up none of the twelve behind it', async () => {

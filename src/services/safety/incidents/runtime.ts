@@ -179,6 +179,8 @@ export class SafetyIncidentRuntime {
     const key = contextKey(context);
     // Reports that wait for a session have no wake timer: only a pass that could free them settles anything.
     if (this.releasedAuthKey !== key || this.settled?.key !== key) return false;
+    // The timer stands still while the phone sleeps, and knows nothing of a clock that was put forward.
+    if (this.wake && this.wake.at <= clock.now()) return false;
     return this.settled.writes === countDatabaseWrites();
   }
 
@@ -196,7 +198,6 @@ export class SafetyIncidentRuntime {
       .catch(() => clock.now() + WAKE_WHEN_UNREADABLE_MS);
     if (!this.isCurrent(context)) return;
     this.settled = settled;
-    if (at !== null && this.wake && this.wake.at <= at) return;
     this.cancelWakeTimer();
     if (at === null) return;
     const wakeUp = () => {
