@@ -16,6 +16,7 @@ test.each<[string, boolean, number, object, object | null]>([
   ['stationary_throttle', false, 60_000, { ...north(39), accuracy: 40 }, { accuracy: 35 }],
   ['meaningful_movement', true, 60_000, { ...north(101), accuracy: 250 }, { accuracy: 250 }],
   ['stationary_refresh', true, 300_000, {}, {}],
+  ['stationary_refresh', true, 60_000, {}, { lastSentAt: 3_600_000 }],
 ])('%s', (reason, send, now, candidate, previous) => {
   const decision = decideGpsLivePulse({
     now,

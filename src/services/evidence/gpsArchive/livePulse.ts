@@ -30,7 +30,8 @@ export function decideGpsLivePulse({
   if (now - candidate.recordedAt > STALE_AFTER_MS) return { send: false, reason: 'stale_candidate' };
   if (!previous) return { send: true, reason: 'first_recent_position' };
   if (candidate.recordedAt <= previous.recordedAt) return { send: false, reason: 'stale_recording' };
-  const pause = now - previous.lastSentAt;
+  // One that was sent under a clock that was ahead tells nothing of the pause.
+  const pause = now >= previous.lastSentAt ? now - previous.lastSentAt : Number.POSITIVE_INFINITY;
   if (pause < SHORTEST_PAUSE_MS) return { send: false, reason: 'minimum_interval' };
 
   const [accuracy, earlierAccuracy] = [candidate.accuracy ?? 0, previous.accuracy ?? 0];
