@@ -33,6 +33,7 @@ class FetchTimes {
 }
 
 const fetchedDays = new FetchTimes(REPEAT_PAUSE_MS);
+const answeredDays = new FetchTimes(REPEAT_PAUSE_MS);
 const fetchedWorkers = new FetchTimes(SAME_WORKER_PAUSE_MS);
 /** However many days stay uncovered, one of them is asked for again at a time. */
 const repeatedWorkers = new FetchTimes(REPEAT_PAUSE_MS);
@@ -43,7 +44,7 @@ interface UncoveredDay {
   age: number | null;
 }
 
-/** A day that was not asked for yet, else the one whose answer is the oldest. */
+/** A day that was not answered yet, else the one whose answer is the oldest. */
 function findUncoveredDay(requests: readonly AttendanceCaptureRequest[], now: number): UncoveredDay | null {
   const today = toRomaniaDateKey(now);
   let oldest: UncoveredDay | null = null;
@@ -54,7 +55,7 @@ function findUncoveredDay(requests: readonly AttendanceCaptureRequest[], now: nu
     const day = toRomaniaDateKey(request.at);
     const worker = `${companyId}:${workerId}`;
     if (!day || day >= today || fetchedDays.isRecent(`${worker}:${day}`, now)) continue;
-    const age = fetchedDays.ageOf(`${worker}:${day}`, now);
+    const age = answeredDays.ageOf(`${worker}:${day}`, now);
     if (age === null) return { worker, day, age };
     if (age > (oldest?.age ?? 0)) oldest = { worker, day, age };
   }
@@ -77,7 +78,8 @@ export async function ensureAttendanceCaptureHistory(requests: readonly Attendan
     }
     fetchedDays.record(`${worker}:${day}`, now);
     fetchedWorkers.record(worker, now);
-    await attendanceCorePartner('pontajModeService').ensureCapturePrivacyDay(day);
+    const isAnswered = await attendanceCorePartner('pontajModeService').ensureCapturePrivacyDay(day);
+    if (isAnswered) answeredDays.record(`${worker}:${day}`, now);
   } catch {
     // The evidence waits on the phone: a later pass asks again.
   }

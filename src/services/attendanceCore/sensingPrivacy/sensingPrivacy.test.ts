@@ -333,6 +333,23 @@ it('asks no more often for many days that stay uncovered than for one', async ()
   expect([again.length, new Set(again).size]).toEqual([12, 12]);
 });
 
+it('asks for all days again within minutes when a weak network let none through', async () => {
+  const phone = new PhoneWithCore();
+  onBoard.phone = phone;
+  phone.learnServerTime();
+  phone.now = at(48 * 60);
+  const days = Array.from({ length: 12 }, (_, day) => ({ at: phone.now - (day + 1) * 24 * HOUR }));
+  const askFor = async (ms: number) => {
+    modeService.ensureCapturePrivacyDay.mockClear();
+    for (const end = phone.now + ms; phone.now < end; phone.now += 20_000) await ensureAttendanceCaptureHistory(days);
+    return new Set(modeService.ensureCapturePrivacyDay.mock.calls.flat()).size;
+  };
+  modeService.ensureCapturePrivacyDay.mockResolvedValue(false);
+  expect(await askFor(5 * MINUTE)).toBe(12);
+  modeService.ensureCapturePrivacyDay.mockResolvedValue(true);
+  expect(await askFor(5 * MINUTE)).toBe(12);
+});
+
 it('lets nobody train models on workers', () => {
   expect(hasModelTrainingAuthorization()).toBe(false);
 });
