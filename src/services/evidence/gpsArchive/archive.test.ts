@@ -182,6 +182,22 @@ test('a chunk whose place another phone has filled meanwhile is taken apart, and
   expect(archivedIds()).toEqual(['from the other phone', ...ids]);
 });
 
+test('a chunk that the backend refuses for what it holds draws no later point into its refusal', async () => {
+  const ask = convex.action.bind(convex);
+  jest.spyOn(convex, 'action').mockImplementation(async (name, args) => {
+    if (args?.recordedFrom !== world.shiftStart) return ask(name, args);
+    throw Object.assign(new Error('Server Error'), { data: { code: 'refused_for_good', recoverable: false } });
+  });
+  await world.addSample(world.shiftStart);
+  await drain();
+  const ids: string[] = [];
+  for (const later of [1, 2, 3]) {
+    ids.push(await world.addSample(world.shiftStart + later));
+    await drain();
+  }
+  expect(archivedIds()).toEqual(ids);
+});
+
 test('chunks of a stream that the office replaced still arrive, under their own stream', async () => {
   await world.addSamples(2);
   world.office.holdSensorData({ workerId: ION, isHeld: true });

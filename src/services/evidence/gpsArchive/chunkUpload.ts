@@ -136,12 +136,16 @@ async function beginUpload(drain: Drain, chunk: Chunk) {
       byteLength: chunk.byteLength,
     });
   } catch (error) {
-    // The backend knows the place, and not this chunk in it: another phone was faster, and the points need a new one.
-    const { streamId, nextSequence } = drain.opened;
-    const isPlaceTaken = chunk.streamId !== streamId || chunk.sequence < nextSequence;
-    if (isPlaceTaken && findFinalRefusal(error) && mayGoOn(drain, chunk)) {
+    // The points need a new place. Refused for anything else, they would only draw later ones into their refusal.
+    if (findFinalRefusal(error) && !hasLeft(chunk) && (await isPlaceTaken(drain, chunk)) && mayGoOn(drain, chunk)) {
       await drain.store.releaseGpsArchiveChunk(chunk.companyId, chunk.chunkId);
     }
     throw error;
   }
+}
+
+/** Whether another phone of this worker was faster: its chunk has the receipt for this one's place. */
+async function isPlaceTaken({ remote, sessionToken }: Drain, { streamId, sequence }: Chunk): Promise<boolean> {
+  const { receipts } = await remote.listReceipts({ sessionToken, streamId }).catch(() => ({ receipts: [] }));
+  return recordsOf(receipts).some((receipt) => receipt.sequence === sequence && confirms(receipt.status));
 }

@@ -29,8 +29,6 @@ export interface Drain extends GpsArchiveTools {
   sessionToken: string;
   companyId: string;
   workerId: string;
-  /** The current stream as the backend answered it: all places before the next one are taken. */
-  opened: { streamId: string; nextSequence: number };
   remainingCandidateReads: number;
   /** Only an earlier drain leaves points reserved, and looking for them costs a walk through all that wait. */
   mayFindReserved: boolean;

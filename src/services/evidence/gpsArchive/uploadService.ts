@@ -50,7 +50,6 @@ export class GpsArchiveUploadService {
     const drain: Drain = {
       ...this.tools,
       ...request,
-      opened: { streamId: '', nextSequence: 0 },
       remainingCandidateReads: MOST_CANDIDATE_READS,
       mayFindReserved: true,
       result,
@@ -79,9 +78,8 @@ async function openStream(drain: Drain, request: GpsArchiveDrainRequest): Promis
   drain.assertOwner();
   const opened = await drain.remote.openStream({ sessionToken, protocolVersion: GPS_ARCHIVE_PROTOCOL_VERSION });
   drain.assertOwner();
-  drain.opened = { streamId: asText(opened.streamId) ?? '', nextSequence: asNumber(opened.nextSequence) ?? 0 };
   const stored = await drain.store.upsertGpsArchiveStream({
-    streamId: drain.opened.streamId,
+    streamId: asText(opened.streamId) ?? '',
     companyId,
     workerId,
     localSessionId,
