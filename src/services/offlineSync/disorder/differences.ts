@@ -72,7 +72,7 @@ export function findTrackDifferences({ visits, tracks }: Pick<End, 'tracks'> & {
       const known = [visit.from, ...times.filter((time) => time > visit.from && time < visit.until), visit.until];
       return known.flatMap((time, place) => {
         const next = known[place + 1] ?? time;
-        return next - time > 2 * TOLERANCE_MS ? [{ worker, from: time, until: next }] : [];
+        return next - time >= 2 * TOLERANCE_MS ? [{ worker, from: time, until: next }] : [];
       });
     }),
   );
