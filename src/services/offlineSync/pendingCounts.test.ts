@@ -77,6 +77,17 @@ test('who comes by every few seconds has it counted anew only when something can
   expect(await comeBy()).toEqual([2, 4]);
 });
 
+test('samples that were sent after the end of their pass leave the banner at once', async () => {
+  const waiting = jest.spyOn(offlineDb, 'countUnsyncedActivitySamples');
+  const shown: number[] = [];
+  engine.subscribe(({ activitySamplesPending }) => shown.push(activitySamplesPending));
+  for (const count of [3, 3, 0]) {
+    waiting.mockResolvedValue(count);
+    await engine.refreshActivitySamplesPendingCount();
+  }
+  expect(shown).toEqual([0, 3, 0]);
+});
+
 test('a native core that does not answer may hold attendance', async () => {
   Object.assign(engine, { getNativeAttendanceOutboxRows: () => Promise.reject(new Error('silent')) });
   await engine.updatePendingCounts();

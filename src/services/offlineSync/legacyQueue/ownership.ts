@@ -130,6 +130,7 @@ async function countLedgerRows(engine: OfflineSyncService, workerId: string | nu
 /** How many activity samples wait; the last known number when nobody can say. */
 export async function refreshActivitySamplesPendingCount(engine: OfflineSyncService): Promise<number> {
   const { status } = engine;
+  const shown = status.activitySamplesPending;
   const [companyId, workerId] = [engine.getAuthenticatedCompanyId(), engine.getAuthenticatedWorkerId()];
   try {
     status.activitySamplesPending =
@@ -139,5 +140,7 @@ export async function refreshActivitySamplesPendingCount(engine: OfflineSyncServ
   } catch {
     // The status keeps what it last knew.
   }
+  // The evidence may outlast its pass, whose end would have told.
+  if (status.activitySamplesPending !== shown) engine.notifyListeners();
   return status.activitySamplesPending;
 }
