@@ -11,23 +11,20 @@ const sees = (words: string | RegExp) => text(words).first().waitFor();
 const alarms = () =>
   phone.control.notifications.state().shown.filter(({ content }) => content.data?.type === 'fall_detected');
 
-/**
- * Nothing on the screen tells when the detector has begun to watch. A busy phone needs longer to see that the worker lies
- * still, and another fall would have it begin anew.
- */
+/** After this long the detector has forgotten a blow, and another one no longer counts as movement after it. */
+const FORGOTTEN_MS = 12_000;
+
+/** Nothing on the screen tells when the detector has begun to watch, and a busy phone misses a fall. */
 async function fallUntilAlarm(): Promise<void> {
-  const sees = () => expect(alarms()).not.toEqual([]);
-  for (const lyingMs of [4_000, 8_000, 16_000, 32_000, 64_000]) {
+  const end = performance.now() + 8 * MINUTE;
+  for (;;) {
     phone.control.motion.fall();
-    if (
-      await until(sees, lyingMs).then(
-        () => true,
-        () => false,
-      )
-    )
-      return;
+    try {
+      return await until(() => expect(alarms()).not.toEqual([]), FORGOTTEN_MS);
+    } catch (complaint) {
+      if (performance.now() > end) throw complaint;
+    }
   }
-  sees();
 }
 
 beforeAll(() => phone.beginShift(ion));
