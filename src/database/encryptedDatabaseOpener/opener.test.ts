@@ -142,14 +142,15 @@ test('a failed last move of the migration puts the source back', async () => {
   await db.close();
 });
 
+function openerThatDeletesNothing() {
+  const fileSystem = { ...files, remove: () => Promise.reject(new Error('EIO: i/o error')) };
+  return new MobileAgentV1EncryptedDatabaseOpener(() => ({ sqlite, fileSystem, secureStore, crypto }), profile);
+}
+
 test('a leftover that cannot be deleted keeps nobody from the database, and goes with the next opening', async () => {
   await write('', null);
-  const readOnly = { ...files, remove: () => Promise.reject(new Error('EIO: i/o error')) };
   await (await opener.open()).db.close();
-  const hampered = new MobileAgentV1EncryptedDatabaseOpener(
-    () => ({ sqlite, fileSystem: readOnly, secureStore, crypto }),
-    profile,
-  );
+  const hampered = openerThatDeletesNothing();
   for (const one of [hampered, opener]) {
     const { db, confirmSuccessfulInitialization } = await one.open();
     await confirmSuccessfulInitialization();
@@ -161,12 +162,8 @@ test('a leftover that cannot be deleted keeps nobody from the database, and goes
 
 test('a source that could not be deleted never takes the place of the database that came after it', async () => {
   await write('', null);
-  const readOnly = { ...files, remove: () => Promise.reject(new Error('EIO: i/o error')) };
   await (await opener.open()).db.close();
-  const hampered = new MobileAgentV1EncryptedDatabaseOpener(
-    () => ({ sqlite, fileSystem: readOnly, secureStore, crypto }),
-    profile,
-  );
+  const hampered = openerThatDeletesNothing();
   const { db, confirmSuccessfulInitialization } = await hampered.open();
   await confirmSuccessfulInitialization();
   await db.close();
