@@ -37,7 +37,8 @@ export function createCamera(keep: Keep, folder: string, time: SimulatedTime, pe
       return Promise.all(Array.from({ length: Math.min(limit, kept.value.picked) }, () => newPicture('gallery')));
     },
     async takeLeftPhotos() {
-      const { left } = kept.value;
+      // A phone kept from before it could leave pictures has none.
+      const { left = [] } = kept.value;
       kept.change({ left: [] });
       return left;
     },

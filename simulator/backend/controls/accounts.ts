@@ -2,6 +2,7 @@ import { createSignInLink, resetOfficePassword } from '../rules/accounts';
 import type { VersionGate } from '../schema';
 import type { Document } from '../store';
 import type { ControlParts } from './parts';
+import { workerOf } from './workerOf';
 
 const LINK_LIFE = 24 * 3_600_000;
 
@@ -16,7 +17,7 @@ export function accountControls({ store, now }: ControlParts) {
   return {
     createSignInLink: ({ workerId, livesMs = LINK_LIFE }: { workerId: string; livesMs?: number }) =>
       store.transact((db) => {
-        if (!db.get('workers', workerId)) throw new Error(`There is no worker ${workerId}`);
+        workerOf(db, workerId);
         return createSignInLink(db, workerId, now() + livesMs);
       }),
     /** Answers the new password. */

@@ -89,7 +89,7 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
     if (number < recounts.shown) return;
     recounts.shown = number;
     const beyondLedger = legacy.depth + legacy.foreign + expired.replayableTotal + native.depth;
-    const isSettled = beyondLedger === 0 && !pointer?.critical;
+    const isSettled = beyondLedger === 0 && failedForGood === 0 && !pointer?.critical;
     recounts.settled = isSettled ? { circumstances, at: clock.monotonic() } : null;
     Object.assign(engine.status, {
       pendingCount: legacy.pending + ledger.active + native.depth,
