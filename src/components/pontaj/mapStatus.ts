@@ -94,7 +94,7 @@ export function resolveMapStatus(facts: MapStatusFacts, time: StatusClock): Site
   if (!facts.isSourceTrusted) return verifying(copy('O clipă…'), copy('Identificăm locul de muncă pentru pontaj'));
   if (inRange) {
     const title = inRange.name ? copy('Ești la {{site}}', { site: inRange.name }) : copy('Ești în zona de lucru');
-    return verifying(title, copy('Verificăm semnalul pentru pontaj'));
+    return verifying(title, startsAlone ? copy('Verificăm semnalul pentru pontaj') : null);
   }
   if (zone) {
     const title = copy('Ești la {{site}}', { site: zone.name || copy('lucru') });

@@ -59,6 +59,13 @@ test.each<[Partial<ViewFacts>, string]>([
   [{ health: { ...health, providerHealthy: false } }, 'GPS indisponibil: Așteptăm o poziție recentă'],
   [{ fix: away }, 'O clipă…: Identificăm locul de muncă pentru pontaj'],
   [{ health: { ...health, sitesInRangeCount: 1 } }, 'Ești la Casa: Verificăm semnalul pentru pontaj'],
+  [
+    {
+      health: { ...health, sitesInRangeCount: 1 },
+      projection: { liveGpsCandidateSiteName: 'Casa', lastEvaluatedFix: fix },
+    },
+    'Ești la Casa: null',
+  ],
   [{}, 'Ești la Casa: Pontajul pornește singur'],
   [{ fix: away, projection: { trackingEnabled: true } }, 'Te pontăm când ajungi la lucru: Cel mai aproape: Casa'],
   [{ mode: 'manual' }, 'Ești la Casa: null'],
