@@ -144,6 +144,22 @@ describe('site deliveries', () => {
     expect(sent[1]).toEqual(sent[0]);
   });
 
+  test.each(['invalid_session', 'not_on_site'])(
+    'a receipt that may have been counted stays as it was after the refusal %s of its retry',
+    async (code) => {
+      await open('Nord');
+      fails(new Error('Server Error'));
+      await press('Confirm ce a venit');
+      await sees(/^Există o confirmare în curs/);
+      fails(refusal(code));
+      await press('Confirm ce a venit');
+      fireEvent.changeText(quantity(), '1');
+      await press('Confirm ce a venit');
+      await sees(/Biroul face NIR-ul/);
+      expect(sent).toEqual([sent[0], sent[0], sent[0]]);
+    },
+  );
+
   test('a receipt that the server refused can be corrected', async () => {
     await open('Nord');
     fails(refusal('not_on_site'));
@@ -190,6 +206,20 @@ describe('site deliveries', () => {
       snapshotSemanticFingerprint: 'received in part',
       itemReceipts: [{ quantityReceived: 1 }],
     });
+  });
+
+  test('an order that changes twice is still held against what the worker first saw', async () => {
+    await open('Nord');
+    for (const quantityReceived of [1, 2]) {
+      fails(refusal('order_snapshot_stale'));
+      const lines = [{ ...order('Nord').lines[0]!, quantityReceived }];
+      const fresh = { ...order('Nord'), snapshotSemanticFingerprint: `with ${quantityReceived}`, lines };
+      loadDeliveries.mockResolvedValueOnce({ ...deliveries, orders: [fresh] });
+      await press('Confirm ce a venit');
+      await sees(`Nisip · mai vin ${3 - quantityReceived} mc`);
+      fireEvent.changeText(quantity(), '1');
+    }
+    screen.getByText('Înainte: 3 mc.');
   });
 
   test('an order that a colleague has received whole meanwhile cannot be confirmed again', async () => {

@@ -133,6 +133,7 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
     change(sent, { error: null });
     if (!(await operations.phoneIsOnline())) return change(sent, { error: NO_INTERNET });
 
+    const mayBeCounted = !!receipts.current.get(version)?.told;
     const { intentId, told } = receiptFor(delivery, sent);
     let answer: GateReceiptAnswer | null = null;
     try {
@@ -150,7 +151,9 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
         change(sent, { error, isUnderWay: false });
         return takeAnew(sent);
       }
-      if (!isReceiptRefused(answer, failure, error)) return change(sent, { ...told, error, isUnderWay: true });
+      if (!isReceiptRefused(answer, failure, error, mayBeCounted)) {
+        return change(sent, { ...told, error, isUnderWay: true });
+      }
       receipts.current.set(version, { intentId, told: null });
       return change(sent, { error, isUnderWay: false });
     }
@@ -166,12 +169,12 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
     if (!listed || !isOpen(outdated)) return;
     const delivery = listedAgain(outdated.delivery, listed);
     if (!delivery && listed.partial) return;
-    const { lines: before, entries } = latest.current!;
+    const { lines: before, linesBefore, entries } = latest.current!;
     const lines = delivery ? linesOf(delivery) : before.map((line) => ({ ...line, leftMilli: 0 }));
     edit({
       ...(delivery && { delivery }),
       lines,
-      linesBefore: before,
+      linesBefore: linesBefore ?? before,
       entries: entriesAfterChange(before, lines, entries),
     });
   }

@@ -150,10 +150,16 @@ export const isOutdated = (answer: GateReceiptAnswer | null, message: string) =>
 
 /**
  * The server did not count the receipt, and says so. After any other failure it may have. Whoever is told what to mend
- * must be able to mend it, whether the server said it with a code or in words alone.
+ * must be able to mend it, whether the server said it with a code or in words alone. Who may receive is looked at first:
+ * such a refusal says nothing of an earlier try that may have been counted.
  */
-export const isReceiptRefused = (answer: GateReceiptAnswer | null, failure: unknown, errorText: string) =>
-  errorText !== UNCLEAR ||
-  readCallFailure(failure).code !== null ||
-  answer?.receipt?.failed === 1 ||
-  answer?.receipt?.committed === 0;
+export function isReceiptRefused(
+  answer: GateReceiptAnswer | null,
+  failure: unknown,
+  errorText: string,
+  mayBeCounted: boolean,
+): boolean {
+  const isOfReceipt = errorText !== UNCLEAR && errorText !== NOT_ON_SITE;
+  if (isOfReceipt || answer?.receipt?.failed === 1 || answer?.receipt?.committed === 0) return true;
+  return !mayBeCounted && (errorText === NOT_ON_SITE || readCallFailure(failure).code !== null);
+}
