@@ -14,5 +14,6 @@ export function holdEarlyLinks(): void {
 /** Those that came until now, to whoever listens from here on. */
 export function takeEarlyLinks(): string[] {
   stop?.();
+  stop = null;
   return early.splice(0);
 }

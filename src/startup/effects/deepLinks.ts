@@ -21,6 +21,8 @@ interface PendingLink {
   source: LinkSource;
   /** The router has shown the magic-link screen since the link came. */
   isRouted: boolean;
+  /** The router may show the older link that started the application, and know nothing of this one. */
+  isOvertaken: boolean;
 }
 
 /** The schemes of links that open the application. */
@@ -59,7 +61,8 @@ export class DeepLinkIntake {
   readonly intake: StartupEffect = {
     name: 'deep_links',
     start: () => {
-      links.initialUrl().then(
+      const early = takeEarlyLinks();
+      const launch = links.initialUrl().then(
         (url) => {
           const link = parseLink(url ?? '');
           logStartupStage('startup_initial_url_resolved', {
@@ -69,14 +72,19 @@ export class DeepLinkIntake {
             selectedRoute: redactSecretsInString(routeOfLink(link)),
           });
           if (url) void this.handle(url, 'initial');
+          return url;
         },
         (error) => {
           console.error('[DeepLink] Failed to read initial URL:', error);
           logStartupError('deep_link_initial_url_failed', error);
+          return null;
         },
       );
+      // They are newer than the link that started the application, and the last one counts.
+      void launch.then((initialUrl) => {
+        for (const url of early) if (url !== initialUrl) void this.handle(url, 'event', initialUrl !== null);
+      });
       const stopListening = links.subscribe((url) => void this.handle(url, 'event'));
-      for (const url of takeEarlyLinks()) void this.handle(url, 'event');
       return () => {
         stopListening();
         clock.clearTimeout(this.timer);
@@ -88,7 +96,7 @@ export class DeepLinkIntake {
     return Boolean(this.view?.hasScreens && this.view.navigation?.key);
   }
 
-  private async handle(url: string, source: LinkSource): Promise<void> {
+  private async handle(url: string, source: LinkSource, isOvertaken = false): Promise<void> {
     logStartupStage(source === 'initial' ? 'deep_link_initial_url_received' : 'deep_link_event_received', {
       hasNavigationState: Boolean(this.view?.navigation?.key),
     });
@@ -107,7 +115,7 @@ export class DeepLinkIntake {
       const target = targetOf(withoutSecrets(url));
       if (token) {
         recordLink(link, 'auth', { matchedRoute: target });
-        this.expectMagicLink(token, source);
+        this.expectMagicLink(token, source, isOvertaken);
       } else {
         recordLink(link, 'ordinary', { unmatchedRoute: target });
       }
@@ -117,7 +125,7 @@ export class DeepLinkIntake {
     }
   }
 
-  private expectMagicLink(token: string, source: LinkSource): void {
+  private expectMagicLink(token: string, source: LinkSource, isOvertaken: boolean): void {
     const pathname = this.shownPath;
     if (token === this.lastRoutedToken) {
       logStartupStage('deep_link_magic_link_duplicate_token_ignored', { source, pathname });
@@ -125,7 +133,7 @@ export class DeepLinkIntake {
     }
     // The router knows the first link before this does.
     const isRouted = source === 'initial' && this.view?.pathname === MAGIC_LINK_ROUTE;
-    this.pending = { token, source, isRouted };
+    this.pending = { token, source, isRouted, isOvertaken };
     const fallbackDelayMs = FALLBACK_DELAY_MS[source];
     logStartupStage('deep_link_magic_link_deferred_to_router', { source, fallbackDelayMs, pathname });
     if (this.canOpenScreens) this.awaitRouter();
@@ -143,7 +151,7 @@ export class DeepLinkIntake {
     const { token, source } = link;
     this.pending = null;
     this.lastRoutedToken = token;
-    if (link.isRouted || this.view?.pathname === MAGIC_LINK_ROUTE) {
+    if (!link.isOvertaken && (link.isRouted || this.view?.pathname === MAGIC_LINK_ROUTE)) {
       logStartupStage('deep_link_magic_link_fallback_already_routed', { source });
       return;
     }

@@ -109,13 +109,17 @@ describe('a sign-in link', () => {
     expect(JSON.stringify(await stagesSince())).not.toContain(TOKEN);
   });
 
-  test('that comes before the first screen is not lost', async () => {
+  test.each([
+    ['is not lost', null, '/login', [TOKEN]],
+    ['wins over the older one that started the application', 'kestrane://login?token=old', '/magic-link', [TOKEN]],
+    ['is used once when it also started the application', `kestrane://login?token=${TOKEN}`, '/magic-link', []],
+  ])('that comes before the first screen %s', async (_what, initialUrl, pathname, opened) => {
     holdEarlyLinks();
     openLink(`kestrane://login?token=${TOKEN}`);
-    await start();
-    goTo('/login', '(auth)', 'login');
-    await afterwards(175);
-    expect(openedTokens).toEqual([TOKEN]);
+    await start(initialUrl);
+    goTo(pathname, pathname.slice(1));
+    await afterwards(1_000);
+    expect(openedTokens).toEqual(opened);
   });
 
   test('that started the application on the magic-link screen is used once', async () => {
