@@ -39,27 +39,40 @@ const fetchedWorkers = new FetchTimes(SAME_WORKER_PAUSE_MS);
 const repeatedWorkers = new FetchTimes(REPEAT_PAUSE_MS);
 
 interface UncoveredDay {
+  key: string;
   worker: string;
   day: string;
-  age: number | null;
 }
 
-/** A day that was not answered yet, else the one whose answer is the oldest. */
-function findUncoveredDay(requests: readonly AttendanceCaptureRequest[], now: number): UncoveredDay | null {
+/**
+ * Never asked for yet. They go first, whichever page of evidence names them: days that the server never answers for
+ * would take every turn.
+ */
+const newDays = new Map<string, UncoveredDay>();
+
+function findUncoveredDays(requests: readonly AttendanceCaptureRequest[], now: number): UncoveredDay[] {
   const today = toRomaniaDateKey(now);
-  let oldest: UncoveredDay | null = null;
+  const found = new Map<string, UncoveredDay>();
   for (const request of requests) {
     if (!Number.isFinite(request.at) || request.at <= 0) continue;
     const { allowed, companyId, workerId } = getAttendanceCaptureEligibility(request);
     if (allowed || !companyId || !workerId) continue;
     const day = toRomaniaDateKey(request.at);
     const worker = `${companyId}:${workerId}`;
-    if (!day || day >= today || fetchedDays.isRecent(`${worker}:${day}`, now)) continue;
-    const age = answeredDays.ageOf(`${worker}:${day}`, now);
-    if (age === null) return { worker, day, age };
-    if (age > (oldest?.age ?? 0)) oldest = { worker, day, age };
+    const key = `${worker}:${day}`;
+    if (day && day < today) found.set(key, { key, worker, day });
   }
-  return oldest;
+  return [...found.values()];
+}
+
+/** The day that was asked for the longest ago. */
+function findDayToRepeat(uncovered: readonly UncoveredDay[], now: number): UncoveredDay | undefined {
+  const age = ({ key }: UncoveredDay) => fetchedDays.ageOf(key, now) ?? 0;
+  return uncovered
+    .filter(({ key, worker }) => answeredDays.ageOf(key, now) === null || !repeatedWorkers.isRecent(worker, now))
+    .filter((day) => age(day) >= REPEAT_PAUSE_MS)
+    .sort((one, other) => age(other) - age(one))
+    .at(0);
 }
 
 /**
@@ -69,17 +82,19 @@ function findUncoveredDay(requests: readonly AttendanceCaptureRequest[], now: nu
 export async function ensureAttendanceCaptureHistory(requests: readonly AttendanceCaptureRequest[]): Promise<void> {
   try {
     const now = getAttendancePrivacyNow();
-    const uncovered = findUncoveredDay(requests, now);
-    if (!uncovered || fetchedWorkers.isRecent(uncovered.worker, now)) return;
-    const { worker, day, age } = uncovered;
-    if (age !== null) {
-      if (repeatedWorkers.isRecent(worker, now)) return;
-      repeatedWorkers.record(worker, now);
-    }
-    fetchedDays.record(`${worker}:${day}`, now);
+    const uncovered = findUncoveredDays(requests, now);
+    for (const day of uncovered) if (fetchedDays.ageOf(day.key, now) === null) newDays.set(day.key, day);
+    const worker = uncovered.at(0)?.worker;
+    if (!worker || fetchedWorkers.isRecent(worker, now)) return;
+    const next = [...newDays.values()].find((day) => day.worker === worker) ?? findDayToRepeat(uncovered, now);
+    if (!next) return;
+
+    newDays.delete(next.key);
+    if (answeredDays.ageOf(next.key, now) !== null) repeatedWorkers.record(worker, now);
+    fetchedDays.record(next.key, now);
     fetchedWorkers.record(worker, now);
-    const isAnswered = await attendanceCorePartner('pontajModeService').ensureCapturePrivacyDay(day);
-    if (isAnswered) answeredDays.record(`${worker}:${day}`, now);
+    const isAnswered = await attendanceCorePartner('pontajModeService').ensureCapturePrivacyDay(next.day);
+    if (isAnswered) answeredDays.record(next.key, now);
   } catch {
     // The evidence waits on the phone: a later pass asks again.
   }

@@ -316,39 +316,48 @@ it('asks the server what was allowed on an earlier day, seldom', async () => {
   expect(modeService.ensureCapturePrivacyDay.mock.calls).toEqual([['2026-06-14'], ['2026-06-13'], ['2026-06-14']]);
 });
 
-it('asks no more often for many days that stay uncovered than for one', async () => {
+/** From an hour on that no other test reaches, asks for that many days before it, page by page every 20 seconds. */
+function askAgainAndAgain(dayCount: number, fromHour: number, pageSize = dayCount) {
   const phone = new PhoneWithCore();
   onBoard.phone = phone;
   phone.learnServerTime();
-  phone.now = at(24 * 60);
-  const days = Array.from({ length: 20 }, (_, day) => ({ at: phone.now - (day + 1) * 24 * HOUR }));
-  const callsOf = async (ms: number) => {
+  phone.now = at(fromHour);
+  const days = Array.from({ length: dayCount }, (_, day) => ({ at: phone.now - (day + 1) * 24 * HOUR }));
+  return async (ms: number) => {
     modeService.ensureCapturePrivacyDay.mockClear();
-    for (const end = phone.now + ms; phone.now < end; phone.now += 20_000) await ensureAttendanceCaptureHistory(days);
+    for (const end = phone.now + ms; phone.now < end; phone.now += 20_000) {
+      for (let from = 0; from < dayCount; from += pageSize) {
+        await ensureAttendanceCaptureHistory(days.slice(from, from + pageSize));
+      }
+    }
     return modeService.ensureCapturePrivacyDay.mock.calls.flat();
   };
-  expect(new Set(await callsOf(5 * MINUTE)).size).toBe(15);
-  await callsOf(2 * MINUTE);
-  const again = await callsOf(HOUR);
+}
+
+it('asks no more often for many days that stay uncovered than for one', async () => {
+  const askFor = askAgainAndAgain(20, 24 * 60);
+  expect(new Set(await askFor(5 * MINUTE)).size).toBe(15);
+  await askFor(2 * MINUTE);
+  const again = await askFor(HOUR);
   expect([again.length, new Set(again).size]).toEqual([12, 12]);
 });
 
 it('asks for all days again within minutes when a weak network let none through', async () => {
-  const phone = new PhoneWithCore();
-  onBoard.phone = phone;
-  phone.learnServerTime();
-  phone.now = at(48 * 60);
-  const days = Array.from({ length: 12 }, (_, day) => ({ at: phone.now - (day + 1) * 24 * HOUR }));
-  const askFor = async (ms: number) => {
-    modeService.ensureCapturePrivacyDay.mockClear();
-    for (const end = phone.now + ms; phone.now < end; phone.now += 20_000) await ensureAttendanceCaptureHistory(days);
-    return new Set(modeService.ensureCapturePrivacyDay.mock.calls.flat()).size;
-  };
+  const askFor = askAgainAndAgain(12, 48 * 60);
   modeService.ensureCapturePrivacyDay.mockResolvedValue(false);
-  expect(await askFor(5 * MINUTE)).toBe(12);
+  expect(new Set(await askFor(5 * MINUTE)).size).toBe(12);
   modeService.ensureCapturePrivacyDay.mockResolvedValue(true);
-  expect(await askFor(5 * MINUTE)).toBe(12);
+  expect(new Set(await askFor(5 * MINUTE)).size).toBe(12);
 });
+
+it.each([30, 15])(
+  'asks for the days behind those that the server never answers for, %i on a page',
+  async (pageSize) => {
+    const askFor = askAgainAndAgain(30, (72 + pageSize) * 60, pageSize);
+    modeService.ensureCapturePrivacyDay.mockResolvedValue(false);
+    expect(new Set(await askFor(10 * MINUTE)).size).toBe(30);
+  },
+);
 
 it('lets nobody train models on workers', () => {
   expect(hasModelTrainingAuthorization()).toBe(false);
