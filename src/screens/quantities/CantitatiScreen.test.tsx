@@ -254,6 +254,18 @@ describe('a refused quantity', () => {
     seesCorrection();
   });
 
+  test('that was corrected on a second screen, which took its photo, is told as such, and the form can still be saved', async () => {
+    await refuse('Bloc');
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
+    await press('Corectează și trimite din nou');
+    await worksiteQuantitiesStore.removeRejected(BOGDAN, 'quantity-Bloc-');
+    await press('Salvează cantitatea');
+    await screen.findByText(/^Cea refuzată nu mai e pe telefon/);
+    await press('Salvează cantitatea');
+    await screen.findByText(/^Salvată pe telefon/);
+  });
+
   test('stays in view when the phone cannot read its list again, and the chief is told', async () => {
     await refuse('Bloc');
     await refuse('Bloc', { lineCode: '02', lineLabel: '02 · Tencuială' });

@@ -121,15 +121,19 @@ export function useQuantities(showForm: () => void) {
     setForm(({ refused, dayKey }) => emptyForm(refused ? todayDayKey() : dayKey));
     setQuery('');
   }
+  /** Of a refused quantity that is gone: the form keeps them, and could not be saved without their files. */
+  function dropPhotos(gone: readonly string[]): void {
+    setForm((last) => ({ ...last, photoUris: last.photoUris.filter((uri) => !gone.includes(uri)) }));
+  }
   const warn = (text: string) => setNotice({ tone: 'error', text });
 
   async function store(): Promise<void> {
     if (!site || !assessment?.canSave) return;
     setNotice(null);
     const input = inputOf(form, assessment, site);
+    const { refused } = form;
     let operationKey: string;
     try {
-      const { refused } = form;
       const saved = refused
         ? resendRefusedQuantity(refused.operationKey, input, form.operationKey)
         : saveQuantityOnPhone(input, form.operationKey);
@@ -139,6 +143,7 @@ export function useQuantities(showForm: () => void) {
         return warn('Cantitatea nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.');
       }
       change({ refused: null });
+      dropPhotos(refused?.photoUris ?? []);
       void records.readRows();
       return warn('Cea refuzată nu mai e pe telefon. Vezi mai jos dacă ai corectat-o deja, apoi salvează.');
     }
@@ -211,8 +216,7 @@ export function useQuantities(showForm: () => void) {
     async dismissRefused({ operationKey, photoUris }: QuantityEntry) {
       await removeRefusedQuantity(operationKey).catch(() => undefined);
       if (form.refused?.operationKey === operationKey) clear();
-      // The form keeps them when a correction is broken off, and could not be saved with files that are gone.
-      setForm((last) => ({ ...last, photoUris: last.photoUris.filter((uri) => !photoUris.includes(uri)) }));
+      dropPhotos(photoUris);
       await records.readRows();
     },
   };

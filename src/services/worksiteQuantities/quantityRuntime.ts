@@ -68,11 +68,18 @@ export async function resendRefusedQuantity(
   corrected: QuantityInput,
   operationKey = newKey(),
 ): Promise<QuantityEntry> {
-  return keep(operationKey, corrected, async (scope, ...kept) => {
-    const { row, freedPhotos } = await store.replaceRejected(scope, refusedKey, ...kept);
-    await removeQuantityPhotos(freedPhotos);
-    return row;
-  });
+  try {
+    return await keep(operationKey, corrected, async (scope, ...kept) => {
+      const { row, freedPhotos } = await store.replaceRejected(scope, refusedKey, ...kept);
+      await removeQuantityPhotos(freedPhotos);
+      return row;
+    });
+  } catch (error) {
+    // Its photos went with it, and are missed before it is.
+    const scope = currentQuantityScope();
+    if (scope && (await store.read(scope, refusedKey))?.state !== 'rejected') throw new Error(NOT_REFUSED);
+    throw error;
+  }
 }
 
 async function keep(
