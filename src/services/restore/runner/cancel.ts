@@ -44,5 +44,9 @@ export async function freePhone(
 ): Promise<void> {
   const hold = await dependencies.local.read();
   demand(dependencies.owner() && isForeground(), 'recovery_restore_paused');
-  if (hold) await endHolds(dependencies, hold, 'cancelled');
+  if (!hold) return;
+  // Its hours may be here already, and only the end of the pause have failed. Where that cannot be read, the phone is
+  // freed all the same.
+  const activated = await dependencies.activated(hold).catch(() => null);
+  await endHolds(dependencies, hold, activated ? 'activated' : 'cancelled');
 }
