@@ -43,11 +43,11 @@ export function createAttendanceRestoreClient(dependencies: RestoreClientDepende
     async request(candidate: RestoreCandidate): Promise<RestoreReceipt> {
       demand(isRestoreCandidate(candidate), 'recovery_restore_source_invalid');
       const { draft, status, send, saveAndSend } = await beginCall(dependencies);
-      if (draft) {
+      const isOver = draft?.transfer && (await dependencies.isActivated(draft.transfer.restoreId));
+      if (draft && !isOver) {
         const receipt = await status(draft);
-        const isActivated = draft.transfer && (await dependencies.isActivated(draft.transfer.restoreId));
         // A closed request moves nothing any more, even when this phone had already asked for it.
-        if (!isActivated && (!receipt || !isTerminalReceipt(receipt))) {
+        if (!receipt || !isTerminalReceipt(receipt)) {
           demand(!draft.transfer, TRANSFER_PENDING);
           demand(!draft.cancellation, CANCEL_PENDING);
           demand(isSameSource(draft.candidate, candidate), 'recovery_restore_active');

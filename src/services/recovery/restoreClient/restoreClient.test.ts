@@ -154,3 +154,14 @@ test('an approved copy is served whole before and after its transfer, which happ
     { isRetired: true },
   ]);
 });
+
+test('a restore that is on the phone already stands in no other’s way, whatever the server says of it', async () => {
+  const [candidate] = (await client.list()).candidates;
+  const activated = createAttendanceRestoreClient({
+    ...dependencies,
+    isActivated: async () => true,
+    remote: { ...dependencies.remote, query: async () => ({ status: 'forgotten' }) },
+  });
+  expect((await client.read()).draft?.transfer).toBeDefined();
+  expect(await activated.request(candidate!)).toMatchObject({ status: 'requested' });
+});
