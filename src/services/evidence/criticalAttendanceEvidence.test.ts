@@ -27,6 +27,16 @@ test.each<[string, unknown, 'own' | 'foreign' | 'none']>([
 
 test.each([
   ['whole', { recentTransition: ofAna, nativeMaterializationState: 'done' }, false],
+  [
+    'whole, with nothing left to write down',
+    { recentTransition: { ...ofAna, materializationState: 'done' }, nativeMaterializationState: 'clean' },
+    false,
+  ],
+  [
+    'whole, beside one that is being written down',
+    { recentTransition: { ...ofAna, materializationState: 'done' }, nativeMaterializationState: 'pending' },
+    true,
+  ],
   ['in part', { recentTransition: ofAna, nativeMaterializationState: 'stalled' }, true],
   ['whole, beside a new one', { activeSession: ofAna, nativeMaterializationState: 'done' }, true],
 ])('a visit that the ledger holds %s', async (_what, found, isUnfinished) => {

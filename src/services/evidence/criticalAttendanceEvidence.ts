@@ -41,7 +41,9 @@ export async function resolveCriticalAttendanceEvidence(
     criticalAttendanceScopeMismatch: hasEvidence && isOthers,
     criticalAttendanceEvidence: hasEvidence && !isOthers,
     activeSession: session !== null,
-    nativeMaterializationState: state,
+    // A core with nothing left to write down may call itself clean, and only the last visit done.
+    nativeMaterializationState:
+      SETTLED_STATES.includes(state) && transition?.materializationState === 'done' ? 'done' : state,
   };
 }
 
