@@ -65,7 +65,7 @@ function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: R
         </>
       )}
       {failure && restore.isHeld && (
-        <Leaving restore={restore} question={restoreRequestCopy.transfer_pending.leaving} />
+        <Leaving restore={restore} question={request?.leaving ?? restoreRequestCopy.transfer_pending.leaving} />
       )}
       {(!failure || failure.canRetry) && !restore.selected && !isComplete && (
         <RestoreButton

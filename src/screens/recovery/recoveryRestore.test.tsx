@@ -89,6 +89,18 @@ test('a restore of another company is left only after a question, and then this 
   expect(leave).toHaveBeenCalledTimes(1);
 });
 
+test('who could not free the phone from a colleague’s restore is asked the same question again', async () => {
+  inspect.mockResolvedValue({ ...nothing, capturePaused: true, heldFor: 'colleague' });
+  jest.spyOn(attendanceRestoreForeground, 'isHeld').mockResolvedValueOnce(true);
+  jest.spyOn(attendanceRestoreForeground, 'freePhone').mockReset().mockRejectedValueOnce(new Error('core ended'));
+  await show();
+  await press('Oprește recuperarea');
+  await press('Da, oprește recuperarea');
+  await screen.findByText('Nu avem confirmarea acum');
+  await press('Oprește recuperarea');
+  screen.getByText('Oprești recuperarea colegului?');
+});
+
 test('a worker whose restore does not end can record without it, also without a connection', async () => {
   const moved = { ...asked('approved'), capturePaused: true };
   inspect.mockResolvedValueOnce({ ...moved, draft: { ...moved.draft!, transfer: {} as never } });
