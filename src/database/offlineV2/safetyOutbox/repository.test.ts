@@ -54,7 +54,7 @@ test.each([
 test('a new report goes before an older retry, and a retry waits for its time', async () => {
   await outbox.enqueueReport(fall('old'));
   await outbox.claimNextDue(...OWNER, FIRST, NOW);
-  await outbox.markRetrying('the-row:old', FIRST, 'code', 'why', NOW + 10);
+  await outbox.markRetrying('the-row:old', FIRST, 'code', 'why', NOW + 10, NOW);
   expect(await outbox.claimNextDue(...OWNER, FIRST, NOW + 9)).toBeNull();
   expect(await outbox.getNextWakeAt(...OWNER)).toBe(NOW + 10);
   await outbox.enqueueReport(fall('new', { createdAt: NOW + 5 }));
@@ -78,6 +78,15 @@ test('a claim is taken over when its lease ends, by its own worker only, and its
 
   await outbox.recoverStuckProcessing(NOW + 5_000);
   expect(await rowOf('a')).toMatchObject({ state: 'retrying', claimOwner: null });
+});
+
+test('no report waits for a time that only a wrong clock knew, whether it was being sent or was to be tried again', async () => {
+  const tomorrow = NOW + 86_400_000;
+  await outbox.enqueueReport(fall('a'));
+  await outbox.claimNextDue(...OWNER, FIRST, tomorrow);
+  expect(await outbox.claimNextDue(...OWNER, SECOND, NOW)).toMatchObject({ claimOwner: SECOND });
+  await outbox.markRetrying('the-row:a', SECOND, 'code', 'why', tomorrow + 10, tomorrow);
+  expect(await outbox.claimNextDue(...OWNER, SECOND, NOW)).toMatchObject({ retryCount: 1 });
 });
 
 test('only the receipt of exactly this report ends it', async () => {

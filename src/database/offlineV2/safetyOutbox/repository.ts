@@ -9,6 +9,8 @@ import { type SafetyIncidentOutboxRow as Row, selectRows, TABLE, updateRows } fr
 
 const OWN = 'company_id = ? AND worker_id = ?';
 const HELD = `outbox_id = ? AND state = 'processing' AND claim_owner = ?`;
+/** Takes the present time. Such a row is due: the end of its wait was set by a clock that was ahead. */
+const WRITTEN_AHEAD = 'updated_at > ?';
 const UNCLAIMED = { processing_started_at: null, claim_owner: null, lease_expires_at: null };
 const NO_ERROR = { last_error_code: null, last_error_message: null };
 
@@ -97,12 +99,14 @@ export class SafetyIncidentOutboxRepository {
   ): Promise<Row | null> {
     const claimOwner = deliveryId(owner, 'claim_owner');
     const leaseExpiresAt = now + bounded(leaseMs, 5_000, 300_000);
-    const asOfNow = [companyId, workerId, now];
+    const asOfNow = [companyId, workerId, now, now];
     return runAtomicTransaction(this.db, 'safety_incident_claim_due', async () => {
-      await updateRows(this.db, leaseEnded(now), `${OWN} AND state = 'processing' AND lease_expires_at <= ?`, asOfNow);
+      const isAbandoned = `${OWN} AND state = 'processing' AND (lease_expires_at <= ? OR ${WRITTEN_AHEAD})`;
+      await updateRows(this.db, leaseEnded(now), isAbandoned, asOfNow);
       const [row] = await selectRows(
         this.db,
-        `${OWN} AND state IN ('pending', 'retrying') AND (next_retry_at IS NULL OR next_retry_at <= ?)
+        `${OWN} AND state IN ('pending', 'retrying')
+          AND (next_retry_at IS NULL OR next_retry_at <= ? OR ${WRITTEN_AHEAD})
           ORDER BY state = 'retrying', created_at LIMIT 1`,
         asOfNow,
       );
