@@ -72,7 +72,6 @@ test('the queued work is read again also after a retry that failed', async () =>
     operationId: 'op',
     actionType: 'material_request',
     payload: {},
-    occurredAt: 1,
     state: 'dead_letter',
     failureDisposition: 'transient_exhausted',
     lastErrorCode: null,

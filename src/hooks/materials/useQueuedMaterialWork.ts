@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { FieldAction } from '@/database/mobileAgentV1';
+import { withoutCorrected } from '@/services/materials/correctedRequests';
 import { queuedMaterialWork } from '@/services/materials/queuedWork';
 import { listMobileAgentRelease1FieldActions } from '@/services/mobileAgent/bridge';
 import { onFieldStoreChange } from '../fieldWork/useFieldStoreRead';
@@ -13,8 +14,10 @@ export function useQueuedMaterialWork() {
   const beginRead = useNewestTurn();
   const reload = useCallback(async (): Promise<void> => {
     const isNewest = beginRead();
-    const listed = await listMobileAgentRelease1FieldActions().catch(() => null);
-    if (listed && isNewest() && isCurrent()) setActions(queuedMaterialWork(listed));
+    const listed = await listMobileAgentRelease1FieldActions()
+      .then((all) => withoutCorrected(queuedMaterialWork(all)))
+      .catch(() => null);
+    if (listed && isNewest() && isCurrent()) setActions(listed);
   }, [isCurrent, beginRead]);
   useEffect(() => {
     void reload();

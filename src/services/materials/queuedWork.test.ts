@@ -12,7 +12,6 @@ const row = (fields: Partial<QueuedMaterialAction>): QueuedMaterialAction => ({
   operationId: 'op',
   actionType: 'material_request',
   payload: {},
-  occurredAt: 1,
   state: 'dead_letter',
   failureDisposition: null,
   lastErrorCode: null,
@@ -48,17 +47,6 @@ test('material work that waits is listed, also where its payload lacks something
     { title: 'Am folosit material', name: 'Ciment', amount: '2,5 saci' },
     { title: 'Am folosit material', name: 'Material', amount: '' },
   ]);
-});
-
-test('a refused request is listed until the same is asked for again', () => {
-  const refused = row({
-    failureDisposition: 'permanent',
-    payload: { materialName: 'Nisip', quantity: 2, taskId: 't' },
-  });
-  const again = (quantity: number) =>
-    row({ occurredAt: 2, state: 'done', payload: { materialName: 'Nisip', quantity } });
-  expect(queuedMaterialWork([refused, again(3)])).toEqual([refused]);
-  expect(queuedMaterialWork([refused, again(2)])).toEqual([]);
 });
 
 test.each<[Partial<QueuedMaterialAction>, string, string, 'amber' | 'red', boolean]>([

@@ -5,8 +5,7 @@ import { TONES } from '@/theme/ink';
 import { finiteOrNull, toText, trimmedOrNull } from '@/utils/plainData';
 import { amountWords } from './amountWords';
 
-export type QueuedMaterialAction = QueuedAction &
-  Pick<FieldAction, 'operationId' | 'actionType' | 'payload' | 'occurredAt'>;
+export type QueuedMaterialAction = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' | 'payload'>;
 
 export interface QueuePresentation {
   label: string;
@@ -29,27 +28,12 @@ const REQUEST_STATES = {
 
 const colorOf = (isRefused: boolean) => (isRefused ? TONES.red : TONES.amber).base;
 
-const isRefusedRequest = ({ actionType, failureDisposition }: QueuedMaterialAction) =>
-  actionType === 'material_request' && failureDisposition === 'permanent';
-
 /** The requests and use declarations that the server has not accepted yet. */
-export function queuedMaterialWork<Action extends QueuedMaterialAction>(actions: readonly Action[]): Action[] {
-  const isAskedAgain = (refused: Action) => {
-    const goods = ({ payload: { materialName, quantity, unit } }: Action) =>
-      JSON.stringify([materialName, quantity, unit]);
-    return actions.some(
-      (one) =>
-        one.actionType === refused.actionType && one.occurredAt > refused.occurredAt && goods(one) === goods(refused),
-    );
-  };
-  return actions.filter(
-    (action) =>
-      (action.actionType === 'material_request' || action.actionType === 'material_consumption') &&
-      action.state !== 'done' &&
-      // Whoever still saw it would ask a third time.
-      !(isRefusedRequest(action) && isAskedAgain(action)),
+export const queuedMaterialWork = <Action extends QueuedMaterialAction>(actions: readonly Action[]): Action[] =>
+  actions.filter(
+    ({ actionType, state }) =>
+      (actionType === 'material_request' || actionType === 'material_consumption') && state !== 'done',
   );
-}
 
 export function queuedMaterialWorkLine({ actionType, payload }: QueuedMaterialAction) {
   const name = trimmedOrNull(payload.materialName) ?? copy('Material');
@@ -73,7 +57,8 @@ export function localQueuePresentation({ failureDisposition }: QueuedAction): Qu
 /** A request has words of its own; a use declaration takes those of every other step. */
 export function queuedMaterialWorkState(action: QueuedMaterialAction) {
   const { label, caption, tone, canRetry } = outboxWords(action);
-  const canCorrect = isRefusedRequest(action);
-  if (action.actionType !== 'material_consumption') return { ...localQueuePresentation(action), canRetry, canCorrect };
-  return { label, caption, color: colorOf(tone === 'refused'), canRetry, canCorrect };
+  if (action.actionType === 'material_consumption') {
+    return { label, caption, color: colorOf(tone === 'refused'), canRetry, canCorrect: false };
+  }
+  return { ...localQueuePresentation(action), canRetry, canCorrect: action.failureDisposition === 'permanent' };
 }

@@ -30,10 +30,10 @@ export function offeredTasks({ tasks }: SiteTaskChoices, presetId: string | null
 }
 
 /** As the worker wrote it. Its task may be somebody else's by now, and the catalogue may know the material no more. */
-export function refusedRequest({ subject, payload }: Pick<FieldAction, 'subject' | 'payload'>) {
+export function refusedRequest({ operationId, subject, payload }: FieldAction) {
   const { materialName = '', quantity = '', unit = 'buc', notes = '' } = payload;
   return {
-    ...{ projectId: subject.subjectId, taskId: null, materialId: null },
+    ...{ correctsId: operationId, projectId: subject.subjectId, taskId: null, materialId: null },
     ...{ materialName: toText(materialName), quantity: toText(quantity), unit: toText(unit), notes: toText(notes) },
     urgency: URGENCIES.find((urgency) => urgency === payload.urgency) ?? 'normal',
   };

@@ -1,11 +1,13 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
+import type { FieldAction } from '@/database/mobileAgentV1';
+import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import { emptyMaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import { emptyMaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
-import type { MaterialPreset } from './formRules';
+import { type MaterialPreset, refusedRequest } from './formRules';
 import { useRequestForm } from './useRequestForm';
 import { useUsageForm } from './useUsageForm';
 
@@ -24,6 +26,7 @@ const sites = (...ids: string[]): AssignedProjectsState => ({
 
 jest.mock('@/services/mobileAgent/bridge', () => ({
   ...jest.requireActual('@/services/mobileAgent/bridge'),
+  listMobileAgentRelease1FieldActions: jest.fn(),
   listMobileAgentRelease1FieldSubjects: jest.fn(),
   recordMobileAgentRelease1FieldAction: jest.fn(),
 }));
@@ -48,13 +51,13 @@ const propsOf = ({ preset, isOpen = true, offered = sites('bloc', 'casa') }: Ope
 beforeAll(async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
   signInAs(BOGDAN);
+  record.mockImplementation(async ({ operationId }) => ({ status: 'recorded', id: operationId! }));
   jest
     .mocked(agent.listMobileAgentRelease1FieldSubjects)
     .mockResolvedValue([task('zid', 'bloc'), task('acoperiș', 'casa'), task('gard', 'casa')]);
 });
 
 test('what a form says of site and task is that of its opening, and a save does not bring them back', async () => {
-  record.mockImplementation(async ({ operationId }) => ({ status: 'recorded', id: operationId! }));
   const { result, rerender } = renderHook((opening: Opening) => useUsageForm(propsOf(opening)), {
     initialProps: { preset: { projectId: 'casa', taskId: 'gard' } },
   });
@@ -115,6 +118,39 @@ test('a request that was sent goes to the outbox also when its screen is left at
   });
   expect(record).toHaveBeenCalledTimes(1);
   expect(await materialRequestDraftService.load(BOGDAN)).toEqual(emptyMaterialRequestDraft());
+});
+
+test('a refused request goes once its correction is on the phone, whatever that asks for, and no other goes with it', async () => {
+  const refusedOn = (subjectId: string) =>
+    ({
+      ...{ ...BOGDAN, operationId: `field:${subjectId}`, actionType: 'material_request', state: 'dead_letter' },
+      ...{ failureDisposition: 'permanent', subject: { subjectType: 'site', subjectId } },
+      payload: { materialName: 'Nisip', quantity: 2, unit: 'mc' },
+    }) as unknown as FieldAction;
+  const [ofSite, ofHouse] = [refusedOn('bloc'), refusedOn('casa')];
+  jest.mocked(agent.listMobileAgentRelease1FieldActions).mockResolvedValue([ofSite, ofHouse]);
+  const { result, rerender } = renderHook(
+    (isOpen: boolean) => ({ form: useRequestForm(propsOf({ preset: null, isOpen })), queued: useQueuedMaterialWork() }),
+    { initialProps: true },
+  );
+  const write = (changes: object) => act(() => result.current.form.draft.editor.update(changes));
+  const send = async () => {
+    await act(() => result.current.form.send());
+    await act(() => result.current.queued.reload());
+    return result.current.queued.actions;
+  };
+  await waitFor(() => expect(result.current.queued.actions).toHaveLength(2));
+  write(refusedRequest(ofSite));
+  write({ quantity: '3' });
+  expect(await send()).toEqual([ofHouse]);
+
+  // A correction that was given up is none of what is asked for next.
+  write(refusedRequest(ofHouse));
+  write({ materialName: '', quantity: '' });
+  rerender(false);
+  rerender(true);
+  write({ materialName: 'Var', quantity: '1' });
+  expect(await send()).toEqual([ofHouse]);
 });
 
 test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {

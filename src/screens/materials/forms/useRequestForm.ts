@@ -1,8 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useMaterialRequestDraft } from '@/hooks/materials/useMaterialDraft';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import type { MaterialPick } from '@/services/materials/catalog';
 import { asksForSomething, type MaterialRequestDraft } from '@/services/materials/drafts/requestDraft';
+import { isUntouched } from './formRules';
 import { type MaterialFormProps, useMaterialForm } from './useMaterialForm';
 
 const isReady = (draft: MaterialRequestDraft, siteId: string | null) =>
@@ -15,6 +16,11 @@ export function useRequestForm(props: MaterialFormProps) {
   const draft = useMaterialRequestDraft(companyId, workerId);
   const form = useMaterialForm({ ...props, draft, isReady });
   const { value, editor } = draft;
+  // The next opening then asks for something else, and what was refused still waits for its correction.
+  const isGivenUp = !props.isOpen && !!value?.correctsId && isUntouched(value);
+  useEffect(() => {
+    if (isGivenUp) editor.update({ correctsId: null });
+  }, [isGivenUp, editor]);
   const [isToggled, setToggled] = useState<boolean | null>(null);
   const showsDetails = isToggled ?? (!!value && (value.urgency !== 'normal' || value.notes !== ''));
   return {

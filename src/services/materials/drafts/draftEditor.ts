@@ -35,6 +35,7 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<
     const answer = await recordMobileAgentRelease1FieldAction(input);
     if (!isCurrent()) return false;
     if (answer.status !== 'recorded' || answer.id !== input.operationId) throw new Error(this.service.receiptMismatch);
+    await this.service.afterRecording?.(this.ownScope(), draft);
     await this.clearAfterQueue(input.operationId);
     return isCurrent();
   };

@@ -1,5 +1,6 @@
 import { dropUndefined } from '@/utils/plainData';
 import { parsePositiveQuantity } from '@/utils/quantity';
+import { rememberCorrected } from '../correctedRequests';
 import { createDraftService, field, idField, type MaterialDraft, materialFields } from './draftService';
 
 export const URGENCIES = ['normal', 'urgent', 'critical'] as const;
@@ -8,6 +9,8 @@ export const LONGEST_NOTES = 2000;
 export interface MaterialRequestDraft extends MaterialDraft {
   urgency: (typeof URGENCIES)[number];
   notes: string;
+  /** The refused request that this one is sent for. */
+  correctsId: string | null;
 }
 
 const isUrgency = (value: unknown): value is MaterialRequestDraft['urgency'] =>
@@ -30,6 +33,7 @@ export const materialRequestDraftService = createDraftService<MaterialRequestDra
     materialId: idField,
     projectId: idField,
     taskId: idField,
+    correctsId: idField,
   },
   isComplete: (draft) => !!draft.projectId?.trim() && asksForSomething(draft),
   payloadOf: ({ materialName, quantity, unit, urgency, notes, taskId, materialId }) =>
@@ -42,6 +46,9 @@ export const materialRequestDraftService = createDraftService<MaterialRequestDra
       taskId: taskId || undefined,
       materialId: materialId || undefined,
     }),
+  afterRecording: async (owner, { correctsId }) => {
+    if (correctsId) await rememberCorrected(owner, correctsId);
+  },
 });
 
 export const {

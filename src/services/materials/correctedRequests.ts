@@ -1,0 +1,17 @@
+import { keyValue } from '#platform/keyValue';
+import type { FieldAction } from '@/database/mobileAgentV1';
+import type { CompleteSessionOwner } from '@/store/authStore';
+
+const keyOf = ({ companyId, workerId }: CompleteSessionOwner, operationId: string) =>
+  `@material_request_corrected_v1:${companyId}:${workerId}:${operationId}`;
+
+export const rememberCorrected = (owner: CompleteSessionOwner, refusedId: string): Promise<void> =>
+  keyValue.setItem(keyOf(owner, refusedId), 'sent');
+
+/** The phone keeps what was refused for good. Whoever still saw it after he has corrected it would ask a third time. */
+export async function withoutCorrected(actions: readonly FieldAction[]): Promise<FieldAction[]> {
+  const corrections = await Promise.all(
+    actions.map((one) => one.failureDisposition === 'permanent' && keyValue.getItem(keyOf(one, one.operationId))),
+  );
+  return actions.filter((_, index) => !corrections[index]);
+}
