@@ -27,6 +27,8 @@ const GRANT_LIFE_MS = 600_000;
 
 const ofStream = { sessionToken: v.string(), streamId: v.string() };
 
+const idOfChunk = (streamId: string, sequence: number) => `archive_${streamId}_${sequence}`;
+
 const refuseForGood = (code: string, message: string) => refusal(code, message, { recoverable: false });
 
 function requireOwnStream(context: { db: Reader; now: number }, sessionToken: string, streamId: string) {
@@ -78,7 +80,7 @@ export const beginLocationArchiveUpload = action({
   },
   run: async ({ now, transact, storage }, { sessionToken, rawRetentionVersion: _, ...manifest }) => {
     const { streamId, sequence, pointCount, byteLength } = manifest;
-    const uploadId = `archive_${streamId}_${sequence}`;
+    const uploadId = idOfChunk(streamId, sequence);
     const { status } = transact((db) => {
       const { worker, stream } = requireOwnStream({ db, now }, sessionToken, streamId);
       const isWithin = (value: number, least: number, most: number) =>
@@ -92,6 +94,13 @@ export const beginLocationArchiveUpload = action({
       const known = db.get('archiveChunks', uploadId);
       if (known && known.manifest.objectSha256 !== manifest.objectSha256) {
         throw refuseForGood('archive_sequence_conflict', 'Another chunk has this place in the stream');
+      }
+      // Chunks may arrive out of order, and a phone that lost its data does not know the one before.
+      const before = db.get('archiveChunks', idOfChunk(streamId, sequence - 1));
+      const expected = before && before.status !== 'granted' ? before.manifest.objectSha256 : null;
+      const { previousChunkHash } = manifest;
+      if (!known && expected !== null && previousChunkHash !== null && previousChunkHash !== expected) {
+        throw refuseForGood('archive_chain_broken', 'Another chunk comes before this one');
       }
       db.patch('archiveStreams', streamId, {
         nextSequence: Math.max(stream.nextSequence, sequence + 1),

@@ -182,6 +182,27 @@ test('a chunk whose place another phone has filled meanwhile is taken apart, and
   expect(archivedIds()).toEqual(['from the other phone', ...ids]);
 });
 
+test('what was built behind such a chunk is built again too, closes with its check-outs, and continues the chain', async () => {
+  const days = [world.shiftStart, world.office.nextShift({ workerId: ION })!];
+  world.moveTo(days[1] + 4 * HOUR);
+  const ids: string[] = [];
+  for (const start of days) {
+    ids.push(...(await world.addSamples(3, start)));
+    await recordVisit({ checkIn: start, checkOut: start + HOUR });
+  }
+  world.fault(BEGIN, { do: 'fail' }, 2);
+  await drain();
+  await archiveFromAnotherPhone('from the other phone');
+  await drain();
+  expect(await drain()).toEqual({ synced: 6 });
+  expect(closings().slice(1)).toEqual(Array(2).fill([3, 'checkout']));
+
+  await archiveFromAnotherPhone('again');
+  ids.push(await world.addSample(days[1] + 2 * HOUR));
+  expect(await drain()).toEqual({ synced: 1 });
+  expect(archivedIds()).toEqual(['from the other phone', ...ids.slice(0, 6), 'again', ids[6]]);
+});
+
 test('a chunk that the backend refuses for what it holds draws no later point into its refusal', async () => {
   const ask = convex.action.bind(convex);
   jest.spyOn(convex, 'action').mockImplementation(async (name, args) => {

@@ -138,7 +138,8 @@ async function beginUpload(drain: Drain, chunk: Chunk) {
   } catch (error) {
     // The points need a new place. Refused for anything else, they would only draw later ones into their refusal.
     if (findFinalRefusal(error) && !hasLeft(chunk) && (await isPlaceTaken(drain, chunk)) && mayGoOn(drain, chunk)) {
-      await drain.store.releaseGpsArchiveChunk(chunk.companyId, chunk.chunkId);
+      const released = await drain.store.releaseGpsArchiveChunk(chunk.companyId, chunk.chunkId);
+      for (const id of released) drain.released.add(id);
     }
     throw error;
   }

@@ -32,6 +32,8 @@ export interface Drain extends GpsArchiveTools {
   remainingCandidateReads: number;
   /** Only an earlier drain leaves points reserved, and looking for them costs a walk through all that wait. */
   mayFindReserved: boolean;
+  /** The ids of chunks that were taken apart. */
+  released: Set<string>;
   result: GpsArchiveDrainResult;
 }
 

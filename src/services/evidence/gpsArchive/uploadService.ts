@@ -52,6 +52,7 @@ export class GpsArchiveUploadService {
       ...request,
       remainingCandidateReads: MOST_CANDIDATE_READS,
       mayFindReserved: true,
+      released: new Set(),
       result,
     };
     drain.assertOwner();
@@ -131,7 +132,7 @@ async function uploadChunks(drain: Drain, chunks: readonly Chunk[]): Promise<voi
   await ensureAttendanceCaptureHistory(ends.map((at) => ({ companyId, workerId, at })));
   for (const chunk of chunks) {
     drain.assertOwner();
-    if (!canUploadRawEvidence(chunk)) continue;
+    if (drain.released.has(chunk.chunkId) || !canUploadRawEvidence(chunk)) continue;
     try {
       if (await uploadChunk(drain, chunk)) continue;
     } catch (error) {

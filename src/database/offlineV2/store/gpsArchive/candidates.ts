@@ -1,10 +1,11 @@
+import { isFilled } from '@/utils/plainData';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../../atomicTransaction';
 import { archivableRawSampleSql } from '../../rawEvidenceRetention';
 import type { StoreContext } from '../context';
 import { anchorSamples, type LocationActivitySampleRow } from '../samples';
 import { SAMPLE_SELECT, SAMPLES_TABLE, type SelectedSample, toLocationActivitySampleRow } from '../samples/sampleRow';
-import { isNonBlank, trimmedText, wholeWithin } from '../values';
+import { trimmedText, wholeWithin } from '../values';
 import { requireCurrentStream } from './streams';
 
 export interface GpsArchiveScanCursor {
@@ -117,7 +118,7 @@ export async function reserveGpsArchiveSamples(
   const companyId = context.requireCompanyId(input.companyId, 'gps_archive_sample_reservation');
   const streamId = trimmedText(input.streamId);
   const workerId = trimmedText(input.workerId);
-  const sampleIds = [...new Set(input.sampleIds.filter(isNonBlank).map((id) => id.trim()))];
+  const sampleIds = [...new Set(input.sampleIds.filter(isFilled).map((id) => id.trim()))];
   if (!streamId || !workerId) throw new Error('gps_archive_stream_scope_required');
   if (sampleIds.length === 0) return [];
   if (sampleIds.length > MOST_POINTS_OF_A_CHUNK) throw new Error('gps_archive_reservation_too_large');

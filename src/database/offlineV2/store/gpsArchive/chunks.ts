@@ -330,26 +330,55 @@ export async function transitionGpsArchiveChunk(
   });
 }
 
-/** Takes a chunk apart that its stream will never have: its points wait for a later one. */
-export async function releaseGpsArchiveChunk(context: StoreContext, companyId: string, chunkId: string): Promise<void> {
+/**
+ * Takes a chunk apart whose place another phone's has, and with it those behind it that name its hash and never left:
+ * their points, and the check-outs that closed them, wait for later chunks. Answers the ids of all of them.
+ */
+export async function releaseGpsArchiveChunk(
+  context: StoreContext,
+  companyId: string,
+  chunkId: string,
+): Promise<string[]> {
   const scope = [context.requireCompanyId(companyId, 'gps_archive_chunk_release'), trimmedText(chunkId)];
   const database = await context.getDb();
-  await runAtomicTransaction(database, 'gps_archive_chunk_release', async () => {
+  return runAtomicTransaction(database, 'gps_archive_chunk_release', async () => {
     const chunk = await readChunk(database, 'company_id = ? AND chunk_id = ?', scope);
     demand(chunk, 'gps_archive_chunk_not_found');
     demand(ALLOWED_TRANSITIONS[chunk.state]?.includes('uploading'), 'gps_archive_invalid_state_transition');
+    const { streamId, sequence } = chunk;
     const now = context.now();
-    await database.run(
-      `UPDATE ${SAMPLES_TABLE} SET archive_stream_id = NULL, archive_ordinal = NULL, archive_chunk_id = NULL,
-          archive_sample_key_v1 = NULL, archive_state = 'unassigned', updated_at = ?
-        WHERE archive_stream_id = ? AND archive_ordinal >= ? AND archive_ordinal <= ? AND archive_chunk_id = ?`,
-      [now, chunk.streamId, chunk.firstOrdinal, chunk.lastOrdinal, chunk.chunkId],
+    const released = await database.all<{ id: string }>(
+      `SELECT chunk_id AS id FROM gps_archive_chunks_v1 AS chunk
+        WHERE stream_id = ? AND sequence >= ? AND NOT EXISTS (SELECT 1 FROM gps_archive_chunks_v1
+          WHERE stream_id = chunk.stream_id AND sequence > ? AND sequence <= chunk.sequence AND state <> 'chunk_ready')`,
+      [streamId, sequence, sequence],
     );
+    for (const { id } of released) await takeApart(database, id, now);
+    // The hash of the other phone's chunk is not known here.
     await database.run(
-      `UPDATE gps_archive_streams_v1 SET previous_chunk_hash = ?, updated_at = ?
-        WHERE stream_id = ? AND previous_chunk_hash = ?`,
-      [chunk.previousChunkHash, now, chunk.streamId, chunk.objectSha256],
+      `UPDATE gps_archive_streams_v1 SET next_sequence = ?, previous_chunk_hash = NULL, updated_at = ?
+        WHERE stream_id = ? AND NOT EXISTS (SELECT 1 FROM gps_archive_chunks_v1 WHERE stream_id = ? AND sequence > ?)`,
+      [sequence + 1, now, streamId, streamId, sequence],
     );
-    await database.run('DELETE FROM gps_archive_chunks_v1 WHERE company_id = ? AND chunk_id = ?', scope);
+    return released.map(({ id }) => id);
   });
+}
+
+async function takeApart(database: SqliteConnection, chunkId: string, now: number): Promise<void> {
+  await database.run(
+    `UPDATE ${SAMPLES_TABLE} SET archive_stream_id = NULL, archive_ordinal = NULL, archive_chunk_id = NULL,
+        archive_sample_key_v1 = NULL, archive_state = 'unassigned', updated_at = ?
+      FROM gps_archive_chunks_v1 AS chunk
+      WHERE chunk.chunk_id = ? AND archive_stream_id = chunk.stream_id AND archive_ordinal >= chunk.first_ordinal
+        AND archive_ordinal <= chunk.last_ordinal AND archive_chunk_id = chunk.chunk_id`,
+    [now, chunkId],
+  );
+  await database.run(
+    `INSERT OR IGNORE INTO gps_archive_close_requests_v1 (company_id, worker_id, day_key, reason, requested_at)
+      SELECT chunk.company_id, worker_id, day_key, close_reason, ?
+        FROM gps_archive_chunks_v1 AS chunk JOIN gps_archive_streams_v1 USING (stream_id)
+        WHERE chunk_id = ? AND close_reason = 'checkout'`,
+    [now, chunkId],
+  );
+  await database.run('DELETE FROM gps_archive_chunks_v1 WHERE chunk_id = ?', [chunkId]);
 }

@@ -61,7 +61,10 @@ export async function requireCurrentStream(
   return stream;
 }
 
-/** Makes the stream that the backend answered the worker's current one. */
+/**
+ * Makes the stream that the backend answered the worker's current one. Where the backend is further, another phone has
+ * continued it, and the hash of this phone's last chunk is no longer that of the one before.
+ */
 export async function upsertGpsArchiveStream(
   context: StoreContext,
   input: GpsArchiveStreamInput,
@@ -87,7 +90,8 @@ export async function upsertGpsArchiveStream(
         VALUES (?, ?, ?, ?, 'current', ?, ?, ?, 1, ?, ?)
         ON CONFLICT (stream_id) DO UPDATE SET status = 'current', closed_at = NULL, updated_at = excluded.updated_at,
           local_session_id = COALESCE(excluded.local_session_id, local_session_id),
-          previous_chunk_hash = COALESCE(excluded.previous_chunk_hash, previous_chunk_hash),
+          previous_chunk_hash = COALESCE(excluded.previous_chunk_hash,
+            CASE WHEN excluded.next_sequence <= next_sequence THEN previous_chunk_hash END),
           next_sequence = MAX(next_sequence, excluded.next_sequence),
           next_ordinal = MAX(next_ordinal, excluded.next_ordinal)`,
       [
