@@ -16,12 +16,8 @@ test('a day at work reaches the recovery copy by itself, and the copy outlives t
   await phone.open();
   await phone.page.getByTestId('home-ready-anchor').waitFor();
 
-  const isCopied = () =>
-    copiedRows(phone, ion, 'time_entries_v2').some((row) => row.check_out_ts && row.sync_state === 'synced');
-  for (let pass = 0; pass < 40 && !isCopied(); pass += 1) {
-    await control.application.wake('AttendanceCoreSyncTask', {});
-    await phone.pass(MINUTE / 2);
-  }
+  const sent = expect.objectContaining({ check_out_ts: expect.any(Number), sync_state: 'synced' });
+  await phone.wakeUntil(() => expect(copiedRows(phone, ion, 'time_entries_v2')).toContainEqual(sent));
   const [entry] = (await phone.ledger()).entries;
   expect(copiedRows(phone, ion, 'time_entries_v2')).toContainEqual(
     expect.objectContaining({
