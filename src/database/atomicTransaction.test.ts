@@ -1,5 +1,5 @@
 import { type SqliteConnection, sqlite } from '#platform/sqlite';
-import { runAtomicTransaction, runQueuedWrite } from './atomicTransaction';
+import { rehearseWrites, runAtomicTransaction, runQueuedWrite } from './atomicTransaction';
 
 let ledger: SqliteConnection;
 const realExec = (sql: string) => Object.getPrototypeOf(ledger).exec.call(ledger, sql);
@@ -60,6 +60,25 @@ test('a rollback that failed is made up for before anybody else writes', async (
   await runAtomicTransaction(ledger, 'next', () => insert(4));
   expect(await values()).toEqual([3, 4]);
 });
+
+test.each(['an answer', 'a failure'])(
+  'a rehearsal with %s leaves nothing behind and holds no other database up',
+  async (end) => {
+    const other = await sqlite.open('meanwhile.db');
+    const rehearsal = rehearseWrites(ledger, async (step) => {
+      await step(() => insert(1));
+      await runAtomicTransaction(other, 'meanwhile', () => other.exec('CREATE TABLE t (a)'));
+      const seen = await step(values);
+      if (end === 'a failure') throw new Error(String(seen));
+      return String(seen);
+    });
+    expect(await rehearsal.catch((error: Error) => error.message)).toBe('1');
+    await runQueuedWrite(ledger, () => insert(2));
+    expect(await values()).toEqual([2]);
+    await runQueuedWrite(other, () => other.exec('DROP TABLE t'));
+    await other.close();
+  },
+);
 
 test('a write queued from inside a body fails at once, in place of stopping every database for ever', async () => {
   const publicWrite = () => runQueuedWrite(ledger, () => insert(5));

@@ -41,6 +41,22 @@ export function runAtomicTransaction<T>(
   });
 }
 
+/**
+ * Tries writes out and undoes them all. Such work may be long, so each of its steps takes a turn of its own and the other
+ * databases are served in between; it may wait for the network there. Nobody else may use the connection meanwhile.
+ */
+export async function rehearseWrites<T>(
+  connection: SqliteConnection,
+  work: (step: <S>(body: () => Promise<S>) => Promise<S>) => Promise<T>,
+): Promise<T> {
+  await runQueuedWrite(connection, () => connection.exec('BEGIN IMMEDIATE'));
+  try {
+    return await work((body) => runQueuedWrite(connection, body));
+  } finally {
+    await runQueuedWrite(connection, () => rollBack(connection));
+  }
+}
+
 /** For reads that decide something: outside the queue they would see the rows of a transaction that may still fail. */
 export function runQueuedRead<T>(
   connection: SqliteConnection,

@@ -1,16 +1,10 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { runAtomicTransaction } from '@/database/atomicTransaction';
+import { rehearseWrites } from '@/database/atomicTransaction';
 import type { RestoreScope } from '@/services/recovery/formats';
-import type {
-  NativeIdentityLookup,
-  NativeMaterializationProgress,
-  NativeReceiptIdentity,
-  RestoreStageContext,
-} from '../types';
+import type { NativeIdentityLookup, NativeMaterializationProgress, RestoreStageContext } from '../types';
 import { createMaterializationJobs } from './materializationJob';
-import { RECORDS_PER_STEP } from './nativeRecords';
 import { createPlanning } from './planning';
-import { checkedNativeReceiptIdentityHints, type NativeIdentityHint } from './receiptIdentity';
+import { checkedNativeReceiptIdentityHints } from './receiptIdentity';
 import { createRounds } from './rounds';
 
 /**
@@ -27,36 +21,16 @@ export async function rehearseRestoreNative(
   const planning = createPlanning(db, scope, context, jobs);
   const rounds = createRounds(db, scope, context, jobs);
 
-  /** Leaves no trace in the staging file. */
-  const undone = <T>(label: string, work: () => Promise<T>) =>
-    runAtomicTransaction(db, label, async () => {
-      await db.exec('SAVEPOINT restore_rehearsal');
-      const answer = await work();
-      await db.exec('ROLLBACK TO restore_rehearsal; RELEASE restore_rehearsal');
-      return answer;
-    });
-
-  const requests = await undone('restore_native_rehearsal_prepare', async () => {
-    const job = await jobs.read();
-    const found: NativeReceiptIdentity[] = [];
-    while (job.planned < job.total) {
-      const selected = await planning.select(job);
-      found.push(...selected.flatMap(({ request }) => request ?? []));
-      job.planned += selected.length;
-      job.after_id = selected.at(-1)!.ref.record_id;
+  return rehearseWrites(db, async (step) => {
+    const job = await step(jobs.read);
+    while (job.phase === 'planning') {
+      const selected = await step(() => planning.select(job));
+      const requests = selected.flatMap(({ request }) => request ?? []);
+      const hints = requests.length > 0 ? checkedNativeReceiptIdentityHints(requests, await lookup(requests)) : [];
+      context.current();
+      await step(() => planning.commit(job, selected, hints));
     }
-    return found;
-  });
-  const hints: NativeIdentityHint[] = [];
-  for (let from = 0; from < requests.length; from += RECORDS_PER_STEP) {
-    const asked = requests.slice(from, from + RECORDS_PER_STEP);
-    hints.push(...checkedNativeReceiptIdentityHints(asked, await lookup(asked)));
-    context.current();
-  }
-  return undone('restore_native_rehearsal', async () => {
-    const job = await jobs.read();
-    while (job.phase === 'planning') await planning.commit(job, await planning.select(job), hints);
-    while (job.phase === 'materializing') await rounds.run(job);
-    return jobs.progress(job);
+    while (job.phase === 'materializing') await step(() => rounds.run(job));
+    return step(() => jobs.progress(job));
   });
 }
