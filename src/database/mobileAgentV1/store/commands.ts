@@ -33,7 +33,7 @@ export async function claimNextCommand(
         WHERE ${allEqual(ofOwner)} AND ${IS_CLAIMABLE}
           AND (cancelled_at IS NOT NULL OR expires_at <= ? OR not_before IS NULL OR not_before <= ?)
         ORDER BY server_sequence IS NULL, server_sequence, created_at, rowid LIMIT 1`,
-      [...Object.values(ofOwner), now, now, now, now],
+      [...Object.values(ofOwner), now, now, now, now, now],
     );
     if (!row) return null;
     const { commandId, state, attemptCount: earlierAttempts } = mapCommand(row);

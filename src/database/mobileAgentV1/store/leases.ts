@@ -8,9 +8,12 @@ export const DEFAULT_LEASE_MS = 60_000;
 
 export const IS_ACTIVE = "state IN ('pending', 'processing', 'retry_waiting')";
 
-/** Takes the present time twice. */
-export const IS_CLAIMABLE = `${IS_ACTIVE}
-  AND (state <> 'processing' OR COALESCE(lease_expires_at, 0) <= ?) AND (next_attempt_at IS NULL OR next_attempt_at <= ?)`;
+/** Clocks are set back by seconds every day: that takes no row from whoever is just sending it. */
+const CLOCK_MARGIN_MS = 60_000;
+
+/** Takes the present time three times. What was written by a clock that was ahead waits for nothing. */
+export const IS_CLAIMABLE = `${IS_ACTIVE} AND (updated_at - ${CLOCK_MARGIN_MS} > ?
+  OR (state <> 'processing' OR COALESCE(lease_expires_at, 0) <= ?) AND (next_attempt_at IS NULL OR next_attempt_at <= ?))`;
 
 export const NO_LEASE = { claimed_by: null, lease_expires_at: null };
 export const NO_ERROR = { last_error_code: null, last_error_message: null };

@@ -168,6 +168,15 @@ describe.each(CASES)('the outbox of $name', ({ faceOf, givesUp, takesOverGenerat
     expect(await outbox.claim({ ...lease, now: NOW + 9 * leaseMs })).toEqual([]);
   });
 
+  test('keeps no row waiting for a time that only a wrong clock knew', async () => {
+    const { outbox } = await openWithOneRow();
+    const tomorrow = NOW + 86_400_000;
+    await outbox.claim({ ...lease, now: tomorrow });
+    expect(await outbox.claim(lease)).toHaveLength(1);
+    await outbox.fail({ ...failure, now: tomorrow });
+    expect(await outbox.claim(lease)).toHaveLength(1);
+  });
+
   test(`retries ${givesUp ? 'nine times' : 'without end'}`, async () => {
     const { store, outbox } = await openWithOneRow();
     const states: string[] = [];

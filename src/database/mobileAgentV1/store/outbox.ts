@@ -120,7 +120,7 @@ export async function listClaimable(
   const rows = await db.all<{ id: string }>(
     `SELECT ${idColumn} AS id FROM ${table} INDEXED BY ${readyIndex}
       WHERE ${allEqual(owner)} AND ${IS_CLAIMABLE} ORDER BY created_at, rowid LIMIT ?`,
-    [...Object.values(owner), now, now, limit],
+    [...Object.values(owner), now, now, now, limit],
   );
   return rows.map(({ id }) => id);
 }
