@@ -12,6 +12,7 @@ import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { ackNativeAttendanceOutboxResult } from '@/services/offlineSync/nativeRoad/acknowledgement';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -50,6 +51,11 @@ interface Leftovers {
   nativeCore?: NativeCoreState;
 }
 
+function readLeftovers(text: string | null): Leftovers {
+  const held: unknown = attempt(() => JSON.parse(text ?? 'null'));
+  return isRecord(held) ? held : {};
+}
+
 const inTurn = createChain();
 let isScenarioAtWork = false;
 
@@ -65,7 +71,8 @@ export async function leavingNothing(
   await undoLeftovers();
   // In turn, so that a clean-up that is under way does not take these for the earlier ones.
   await inTurn(async () => {
-    await keyValue.setItem(LEFTOVERS_KEY, JSON.stringify(leftovers));
+    const waiting = readLeftovers(await keyValue.getItem(LEFTOVERS_KEY));
+    await keyValue.setItem(LEFTOVERS_KEY, JSON.stringify({ ...waiting, ...leftovers }));
     isScenarioAtWork = true;
   });
   let verdict: Verdict | null = null;
@@ -106,13 +113,13 @@ export function undoLeftovers(): Promise<void> {
     const { workerId } = resolveCriticalTelemetryContext();
     if (isScenarioAtWork || !workerId) return;
     const text = await keyValue.getItem(LEFTOVERS_KEY);
-    const held: unknown = attempt(() => JSON.parse(text ?? 'null'));
-    const { planted, nativeCore }: Leftovers = isRecord(held) ? held : {};
-    if (planted) await removePlantedSession(planted, workerId);
+    const { planted, nativeCore } = readLeftovers(text);
+    const isPlantedGone = !planted || (await removePlantedSession(planted, workerId));
     // For anybody else the tracking configures the core from the start.
     if (nativeCore?.configuration.workerId === workerId) await restoreNativeConfigureState(nativeCore);
     await removeInventedVisits();
-    if (text !== null) await keyValue.multiRemove([LEFTOVERS_KEY]);
+    if (!isPlantedGone) await keyValue.setItem(LEFTOVERS_KEY, JSON.stringify({ planted }));
+    else if (text !== null) await keyValue.multiRemove([LEFTOVERS_KEY]);
   });
 }
 
@@ -140,11 +147,17 @@ async function restoreNativeConfigureState({ configuration, sites }: NativeCoreS
   configureNativeCoreAgain();
 }
 
-async function removePlantedSession(planted: PlantedSession, signedInId: string): Promise<void> {
+async function readShownVisit() {
+  const session = mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
+  return session && { ...session, checkInTs: session.checkInTime };
+}
+
+/** False while the worker's own visit may hide it. */
+async function removePlantedSession(planted: PlantedSession, signedInId: string): Promise<boolean> {
   const { workerId } = planted;
   const isShown = async () => {
-    const { activeSession } = await attendanceCoreModule.getUiProjection();
-    return activeSession?.workerId === workerId && isOfVisit(planted, activeSession);
+    const shown = await readShownVisit();
+    return shown?.workerId === workerId && isOfVisit(planted, shown);
   };
   // He may have signed in since, and come to work: the core would forget his own visit.
   if (workerId !== signedInId || (await isShown())) {
@@ -153,6 +166,7 @@ async function removePlantedSession(planted: PlantedSession, signedInId: string)
   }
   if (await isShown()) throw new Error('qa_planted_session_stays');
   await dropNativeTransitions(planted, workerId);
+  return workerId !== signedInId || (await readShownVisit())?.workerId !== workerId;
 }
 
 interface Visit {
@@ -187,8 +201,7 @@ async function removeInventedVisits(): Promise<void> {
   });
   // Without its visit in the ledger the session goes from the pointer and from the native core.
   await timeTrackingService.refreshActiveSessionFromStorage();
-  const projection = await attendanceCoreModule.getUiProjection();
-  const shown = projection.activeSession;
+  const shown = await readShownVisit();
   if (visits.some((visit) => shown && isOfVisit(visit, shown))) throw new Error('qa_invented_visit_stays');
 }
 

@@ -169,6 +169,20 @@ test('a planted session goes also when the scenario breaks off', async () => {
   expect(await lookAround()).toMatchObject(NOTHING_OPEN);
 });
 
+test('a planted session that the core keeps fails the scenario, whatever the core calls the time of arrival', async () => {
+  const project = attendanceCoreModule.getUiProjection;
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockImplementation(async () => {
+    const { activeSession, ...projection } = await project();
+    return { ...projection, activeSession: activeSession && { ...activeSession, checkInTs: null } };
+  });
+  jest.spyOn(attendanceCoreModule, 'reconcileCanonicalSession').mockResolvedValue({ applied: false });
+  jest.spyOn(attendanceCoreModule, 'clearStaleProjection').mockResolvedValue({ cleared: false });
+  expect(await verdictOf('attendance_foreign_projection', AT_A)).toEqual(['fail', 'qa_cleanup_failed']);
+  jest.restoreAllMocks();
+  await undoLeftovers();
+  expect(await lookAround()).toMatchObject(NOTHING_OPEN);
+});
+
 test('of a planted session the core’s own end goes too, and nothing that the worker did himself', async () => {
   const plant = attendanceCoreModule.adoptLocalSession;
   const ack = jest.spyOn(attendanceCoreModule, 'ackAttendanceOutboxResult').mockResolvedValue({ acked: true });
@@ -306,6 +320,7 @@ describe('with a visit open', () => {
 
 test('whoever has come to work since a session was planted for him keeps his own', async () => {
   jest.spyOn(attendanceCoreModule, 'getUiProjection').mockRejectedValue(new Error('dead object'));
+  jest.spyOn(attendanceCoreModule, 'clearStaleProjection').mockRejectedValue(new Error('dead object'));
   expect((await run('attendance_foreign_projection', `${AT_A}&foreignWorkerId=dan`)).status).toBe('fail');
   jest.restoreAllMocks();
   const dan = { ...WORKER, workerId: 'dan' };
@@ -317,8 +332,13 @@ test('whoever has come to work since a session was planted for him keeps his own
     expect([state, (await lookAround()).shown]).toEqual([state, SITE_A.id]);
     await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25, { deferToStartupRecovery: false });
   }
+  become('manager');
+  jest.spyOn(console, 'info').mockImplementation();
+  expect(await verdictOf('attendance_overflow_ranking')).toEqual(['fail', 'qa_cleanup_failed']);
   await attendanceCoreModule.submitManualFallback({ action: 'checkout' });
   await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25, { deferToStartupRecovery: false });
+  await undoLeftovers();
+  expect((await lookAround()).shown).toBeNull();
   signIn();
   become('manager');
   await watchSites();
