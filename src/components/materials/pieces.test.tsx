@@ -41,7 +41,7 @@ test('the picker shows the answer to the newest name only, and remembers a pick 
   expect(screen.getByText('Din catalogul firmei.')).toBeOnTheScreen();
   type('');
   expect(picked).toEqual({ name: '', materialId: null, unit: 'sac' });
-  await screen.findByLabelText('Alege Ciment', {});
+  await screen.findByLabelText('Alege Ciment');
   screen.rerender(<Form owner="andrei" />);
   expect(screen.queryByLabelText('Alege Ciment')).toBeNull();
   await act(async () => undefined);

@@ -108,7 +108,7 @@ test('the seconds of a second visit store nothing and draw no card again; its mi
   expect(mockDrawn).not.toHaveBeenCalled();
 
   now += 50_000;
-  await screen.findByLabelText(/^Ritmul tău. Săptămâna asta: 6h 1m/, {});
+  await screen.findByLabelText(/^Ritmul tău. Săptămâna asta: 6h 1m/);
   screen.getByLabelText('ÎN TURĂ · BLOC A. Ore azi: 6h 1m');
   expect(mockDrawn).not.toHaveBeenCalledWith('salary-card');
   expect(stored.mock.calls.filter(([key]) => key.startsWith('@home_dashboard'))).toEqual([]);

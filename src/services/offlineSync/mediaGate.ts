@@ -1,10 +1,9 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
-import { isInKioskCustody } from './kioskCustody';
 import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
-import { isForeign } from './nativeRoad/rowSettlement';
+import { leavesWith } from './nativeRoad/rowSettlement';
 import { isOnline, readNetworkState } from './network';
 import type { OfflineSyncService } from './offlineSyncService';
 import { MAX_RETRIES } from './outboxDrain/failureRoutes';
@@ -74,7 +73,7 @@ async function hasNativeWork(engine: OfflineSyncService, { workerId }: MediaOwne
     const rows: unknown = await attendanceCoreModule.listPendingAttendanceOutbox(asked);
     if (!Array.isArray(rows)) throw new Error('native_outbox_read_invalid');
     for (const row of rows) {
-      if (!isForeign(row, workerId) || (await isInKioskCustody(engine, row, rows))) return true;
+      if (await leavesWith(engine, workerId, row, rows)) return true;
     }
     if (rows.length < asked) return false;
   }

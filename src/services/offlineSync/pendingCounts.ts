@@ -8,10 +8,10 @@ import {
   SYNC_QUEUE_WARNING_RETRIES,
 } from '@/utils/syncConstants';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
-import { isInKioskCustody, listKioskBacklog } from './kioskCustody';
+import { listKioskBacklog } from './kioskCustody';
 import { isWaiting } from './legacyQueue/ownership';
 import { getOldestSyncQueueCreatedAt, isCriticalRow } from './legacyQueue/rows';
-import { isForeign } from './nativeRoad/rowSettlement';
+import { leavesWith } from './nativeRoad/rowSettlement';
 import type { OfflineSyncService } from './offlineSyncService';
 import { getOutboxActiveCount } from './outboxCounts';
 import { offlineSyncPartner } from './partners';
@@ -168,8 +168,7 @@ async function countNative(engine: OfflineSyncService, workerId: string | null, 
     const rows = await engine.getNativeAttendanceOutboxRows(MAX_NATIVE_ROWS);
     const ages: number[] = [];
     for (const row of rows) {
-      if (!isForeign(row, workerId) || (await isInKioskCustody(engine, row, rows)))
-        ages.push(now - (row.createdAt ?? now));
+      if (await leavesWith(engine, workerId, row, rows)) ages.push(now - (row.createdAt ?? now));
     }
     return { depth: ages.length, age: Math.max(0, ...ages), isUnread: false };
   } catch {

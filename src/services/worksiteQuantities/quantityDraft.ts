@@ -1,5 +1,4 @@
 import { camera } from '#platform/camera';
-import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { inCurrentContainer } from '@/utils/currentContainer';
@@ -32,7 +31,7 @@ export interface QuantityForm {
 }
 
 export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
-  operationKey: quantityOperationKey(crypto.randomUuid()),
+  operationKey: quantityOperationKey(),
   ...{ siteId: null, line: null, text: '', isCorrection: false, note: '', photoUris: [], isPicking: false },
   ...{ dayKey, refused: null },
 });

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
 import { pluralSuffix } from '@/i18n/plurals';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
@@ -139,7 +140,7 @@ export function dayWords(dayKey: string, time = clock.now()): string {
   return `${dayKey.slice(8, 10)}.${dayKey.slice(5, 7)}`;
 }
 
-export function quantityOperationKey(uuid: string): string {
+export function quantityOperationKey(uuid = crypto.randomUuid()): string {
   return `phone:quantity:${uuid}`;
 }
 

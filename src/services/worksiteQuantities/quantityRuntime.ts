@@ -1,5 +1,4 @@
 import { clock } from '#platform/clock';
-import { crypto } from '#platform/crypto';
 import { callAsChief, currentQuantityScope, noSessionError } from './chiefCalls';
 import { drainQuantityQueue, type QuantityDrainResult } from './drain';
 import { keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
@@ -55,10 +54,11 @@ function tidyPhotos(): Promise<void> {
   return tidied;
 }
 
-const newKey = () => quantityOperationKey(crypto.randomUuid());
-
 /** Resolves once the phone has the quantity, with copies of its photos; sending is another matter. */
-export async function saveQuantityOnPhone(input: QuantityInput, operationKey = newKey()): Promise<QuantityEntry> {
+export async function saveQuantityOnPhone(
+  input: QuantityInput,
+  operationKey = quantityOperationKey(),
+): Promise<QuantityEntry> {
   return keep(operationKey, input, async (...kept) => (await store.enqueue(...kept)).row);
 }
 
@@ -66,7 +66,7 @@ export async function saveQuantityOnPhone(input: QuantityInput, operationKey = n
 export async function resendRefusedQuantity(
   refusedKey: string,
   corrected: QuantityInput,
-  operationKey = newKey(),
+  operationKey = quantityOperationKey(),
 ): Promise<QuantityEntry> {
   try {
     return await keep(operationKey, corrected, async (scope, ...kept) => {

@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { isFilled } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
@@ -8,7 +9,6 @@ import { commitSessionInterruptionTx } from './interruptions';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
 import { normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { runCommitWithDiskFullRetry } from './storageFull';
-import { isNonBlank } from './values';
 
 export interface CheckInCommand {
   companyId: string;
@@ -85,7 +85,7 @@ async function repairStrandedOpenStateForWorker(
   command: Pick<CheckInCommand, 'companyId' | 'workerId' | 'checkInTs'>,
   now: number,
 ): Promise<InterruptionDependency | null> {
-  if (!isNonBlank(command.workerId)) return null;
+  if (!isFilled(command.workerId)) return null;
   const owner = [requireCompanyId(command.companyId, 'offline_v2_stranded_recovery'), command.workerId];
   const dependency =
     (await interruptOpenEntry(database, command, now)) ?? (await interruptionOfNewestEntry(database, owner));
@@ -336,7 +336,7 @@ function requireCommitIdentity(
   const { companyId, workerId, projectId, operationId, idempotencyKey } = command;
   const { sessionId, entryId, outboxId } = ids;
   const texts = [companyId, workerId, projectId, operationId, idempotencyKey, sessionId, entryId, outboxId];
-  if (!texts.every(isNonBlank) || !Number.isFinite(now)) throw new Error('offline_v2_commit_identity_invalid');
+  if (!texts.every(isFilled) || !Number.isFinite(now)) throw new Error('offline_v2_commit_identity_invalid');
 }
 
 function getRomaniaDayKey(instant: number): string {

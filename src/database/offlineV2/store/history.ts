@@ -1,7 +1,8 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { isFilled } from '@/utils/plainData';
 import type { TimeEntryRowV2 } from '../types';
 import type { StoreContext } from './context';
-import { isNonBlank, trimmedText, wholeWithin } from './values';
+import { trimmedText, wholeWithin } from './values';
 
 export interface AttendanceHistoryScope {
   companyId: string;
@@ -170,7 +171,7 @@ function readCursor(
     cursor.date >= pages.fromDateKey &&
     cursor.date <= pages.throughDateKey &&
     Number.isFinite(cursor.checkIn) &&
-    isNonBlank(cursor.entryId);
+    isFilled(cursor.entryId);
   if (!valid) throw new Error('offline_v2_history_cursor_invalid');
   return cursor;
 }

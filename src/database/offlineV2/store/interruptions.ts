@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { canonicalPayloadJson } from '../canonicalJson';
 import { OperationJournalRepository } from '../journal';
@@ -7,7 +8,6 @@ import type { StoreContext } from './context';
 import { queueOperation } from './ledgerWrites';
 import type { StoredRow } from './rows';
 import { runCommitWithDiskFullRetry } from './storageFull';
-import { isNonBlank } from './values';
 
 export interface SessionInterruptionCommand {
   companyId: string;
@@ -114,7 +114,7 @@ function requireValidCommand(command: SessionInterruptionCommand): void {
   const { companyId, workerId, projectId, sessionId, entryId, operationId, idempotencyKey } = command;
   const texts = [companyId, workerId, projectId, sessionId, entryId, operationId, idempotencyKey];
   const valid =
-    [...texts, command.interruptionReason].every(isNonBlank) &&
+    [...texts, command.interruptionReason].every(isFilled) &&
     Number.isFinite(command.checkInTs) &&
     Number.isFinite(command.interruptedAt) &&
     command.interruptedAt >= command.checkInTs &&

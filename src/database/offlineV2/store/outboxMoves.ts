@@ -1,4 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { isSupportOnlyDeadLetter } from '../reviewRules';
@@ -7,7 +8,7 @@ import type { StoreContext } from './context';
 import { type EntrySyncColumns, type EntryWithOperations, entryAfterDone } from './entrySyncRules';
 import { parsePayloadObject } from './payloads';
 import { insertRow } from './rows';
-import { isNonBlank, trimmedText } from './values';
+import { trimmedText } from './values';
 
 export interface OutboxClaimResult {
   claimed: boolean;
@@ -363,7 +364,7 @@ export function hasConsistentDeadLetterCapture(
   requiresGeneration: boolean,
 ): boolean {
   const payload = row.payloadJson ? parsePayloadObject(row.payloadJson) : null;
-  if (!payload || !isNonBlank(row.operationId) || !isNonBlank(row.idempotencyKey)) return false;
+  if (!payload || !isFilled(row.operationId) || !isFilled(row.idempotencyKey)) return false;
   const agrees = (names: string[], expected: unknown) =>
     names.every((name) => (payload[name] ?? null) === null || payload[name] === expected);
   const isGeneration = Number.isInteger(row.sessionGeneration) && row.sessionGeneration! >= 0;

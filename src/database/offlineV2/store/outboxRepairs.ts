@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { HAS_WORKSITE_SUFFIX, WORKSITE_SUFFIX } from '../schema/largeLedger';
@@ -10,7 +11,7 @@ import {
   normalizeWorksiteRuntimeProjectId,
   patchWorksiteRuntimeProjectPayload,
 } from './payloads';
-import { isNonBlank, wholeWithin } from './values';
+import { wholeWithin } from './values';
 
 export interface OutboxScopeBackfillResult {
   scanned: number;
@@ -57,7 +58,7 @@ export async function backfillOutboxScopeFromPayload(
       const scope = extractOutboxScopeFromPayload(row.payloadJson);
       return {
         ...row,
-        newCompanyId: isNonBlank(row.companyId) ? null : scope.companyId,
+        newCompanyId: isFilled(row.companyId) ? null : scope.companyId,
         newGeneration: (row.sessionGeneration ?? 0) > 0 ? null : scope.sessionGeneration,
       };
     })

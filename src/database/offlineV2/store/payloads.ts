@@ -1,7 +1,7 @@
-import { isRecord } from '@/utils/plainData';
+import { isFilled, isRecord } from '@/utils/plainData';
 import { isSupportOnlyDeadLetter } from '../reviewRules';
 import { WORKSITE_SUFFIX } from '../schema/largeLedger';
-import { isNonBlank, toSessionGeneration, trimmedText } from './values';
+import { toSessionGeneration, trimmedText } from './values';
 
 export interface WorksiteRuntimeProjectIdentity {
   raw: string;
@@ -67,8 +67,8 @@ export function patchWorksiteRuntimeProjectPayload(
     const replaceable = current === null || trimmedText(current).endsWith(WORKSITE_SUFFIX);
     if (replaceable && current !== identity.projectId) patch[key] = identity.projectId;
   }
-  if (!isNonBlank(payload.runtimeCandidateKey)) patch.runtimeCandidateKey = identity.raw;
-  if (!isNonBlank(payload.targetProjectId)) patch.targetProjectId = identity.projectId;
+  if (!isFilled(payload.runtimeCandidateKey)) patch.runtimeCandidateKey = identity.raw;
+  if (!isFilled(payload.targetProjectId)) patch.targetProjectId = identity.projectId;
   if (Object.keys(patch).length === 0) return unchanged;
   return { ...unchanged, payloadJson: JSON.stringify({ ...payload, ...patch }), changed: true };
 }

@@ -1,8 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { readableRawSql } from '../rawEvidenceRetention';
 import type { StoreContext } from './context';
-import { isNonBlank } from './values';
 
 export interface PurgeWorkersResult {
   workerIds: string[];
@@ -73,7 +73,7 @@ export async function purgeWorkers(
   workerIds: readonly string[],
 ): Promise<PurgeWorkersResult> {
   const company = context.requireCompanyId(companyId, 'offline_v2_purge_workers');
-  const workers = [...new Set(workerIds.filter(isNonBlank).map((id) => id.trim()))];
+  const workers = [...new Set(workerIds.filter(isFilled).map((id) => id.trim()))];
   const result: PurgeWorkersResult = {
     workerIds: workers,
     sessionRowsDeleted: 0,

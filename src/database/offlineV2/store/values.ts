@@ -3,10 +3,6 @@ export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
-export function isNonBlank(value: unknown): value is string {
-  return trimmedText(value) !== '';
-}
-
 export function toNumberOrNull(value: unknown): number | null {
   if (value === null || value === undefined) return null;
   const number = Number(value);

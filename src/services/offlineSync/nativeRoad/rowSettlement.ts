@@ -49,6 +49,16 @@ export function isForeign(row: NativeAttendanceOutboxRow, workerId: string | nul
   return workerId !== null && rowWorkerId !== null && rowWorkerId !== workerId;
 }
 
+/** The worker's own, and what the kiosk took down for others while he keeps it. `listed` came with it. */
+export async function leavesWith(
+  engine: OfflineSyncService,
+  workerId: string | null,
+  row: NativeAttendanceOutboxRow,
+  listed: readonly NativeAttendanceOutboxRow[],
+): Promise<boolean> {
+  return !isForeign(row, workerId) || (await isInKioskCustody(engine, row, listed));
+}
+
 export async function openLedger(engine: OfflineSyncService): Promise<SqliteConnection | null> {
   return engine.offlineV2Store && (await openOfflineV2Database().catch(() => null));
 }

@@ -1,5 +1,5 @@
-import { isFilled } from '@/utils/plainData';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../../atomicTransaction';
 import { archivableRawSampleSql } from '../../rawEvidenceRetention';
 import type { StoreContext } from '../context';
