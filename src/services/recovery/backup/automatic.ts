@@ -39,7 +39,8 @@ export async function getAutomaticBackupPassphrase({ refuseRotationIfExistingBac
 export async function backUpIfDue(options: AutomaticBackupOptions): Promise<AutomaticBackupResult> {
   const { force = false, minIntervalMs = 86_400_000, keepLatest = 2 } = options;
   const lastRun = Number(await keyValue.getItem(LAST_RUN_KEY).catch(() => null));
-  const isRecent = Number.isFinite(lastRun) && lastRun > 0 && clock.now() - lastRun < Math.max(0, minIntervalMs);
+  // Also over when the phone's clock was set back.
+  const isRecent = lastRun > 0 && Math.abs(clock.now() - lastRun) < Math.max(0, minIntervalMs);
   if (isRecent && !force) return { created: false, filePath: null, createdAt: null, prunedFiles: [] };
 
   const payload = await buildPayload({ strictOfflineV2: true });

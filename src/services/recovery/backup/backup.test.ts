@@ -80,7 +80,7 @@ describe('automatic backups', () => {
     const manual = await service.exportEncryptedBackup(PASSPHRASE);
     const start = clock.now();
     const written = [];
-    for (const hours of [0, 23, 25, -5, 50]) {
+    for (const hours of [0, 23, 25, 20, 50]) {
       jest.spyOn(clock, 'now').mockReturnValue(start + hours * HOUR);
       const runs = await Promise.all([service.createAutomaticBackupIfDue(), service.createAutomaticBackupIfDue()]);
       written.push(...runs.filter(({ created }) => created));
@@ -94,6 +94,17 @@ describe('automatic backups', () => {
     expect(text + Buffer.from(JSON.parse(text).cipherHex, 'hex').toString('latin1')).not.toMatch(/Titan|worker_ion/);
     const payload = await decryptEnvelope(JSON.parse(text), await service.getAutomaticBackupPassphrase());
     expect(payload.recoveryManifest).toMatchObject({ workerIds: [ION], highWatermark: { operationCount: 2 } });
+  });
+
+  test('one is written, and stays, as soon as a clock that was days ahead is set right', async () => {
+    const start = clock.now();
+    for (const days of [9, 8]) {
+      jest.spyOn(clock, 'now').mockReturnValue(start + days * 24 * HOUR);
+      await service.createAutomaticBackupIfDue({ force: true });
+    }
+    jest.spyOn(clock, 'now').mockReturnValue(start);
+    const { created, filePath } = await service.createAutomaticBackupIfDue();
+    expect([created, (await service.listAutomaticBackupFiles())[0]]).toEqual([true, filePath]);
   });
 
   test.each<[string, () => unknown]>([

@@ -1,9 +1,10 @@
+import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { demand } from '../formats';
 import { encryptPayload, randomHex } from './cipher';
 import type { LocalBackupPayload } from './payload';
 
-const AUTOMATIC_NAME = /^auto_backup_\d+_[0-9a-f]+\.json$/i;
+const AUTOMATIC_NAME = /^auto_backup_(\d+)_[0-9a-f]+\.json$/i;
 
 export interface LocalBackupFileResult {
   backupId: string;
@@ -40,12 +41,17 @@ export async function writeEncryptedBackupFile(
   };
 }
 
-/** Newest first. A folder that cannot be listed is a failure: it may well hold backups. */
+/**
+ * Newest first; those that a clock dated ahead go last, or every later one would be pruned for them. A folder that cannot
+ * be listed is a failure: it may well hold backups.
+ */
 export async function listAutomaticBackupFiles(): Promise<string[]> {
   const folder = await ensureBackupDir();
+  const now = clock.now();
+  const isDatedAhead = (name: string) => Number(Number(AUTOMATIC_NAME.exec(name)?.[1]) > now);
   return (await files.list(folder))
     .filter((name) => AUTOMATIC_NAME.test(name))
-    .sort((a, b) => (a.toLowerCase() < b.toLowerCase() ? 1 : -1))
+    .sort((a, b) => isDatedAhead(a) - isDatedAhead(b) || (a.toLowerCase() < b.toLowerCase() ? 1 : -1))
     .map((name) => folder + name);
 }
 
