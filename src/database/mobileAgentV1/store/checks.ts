@@ -1,9 +1,6 @@
+import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
 import type { MobileAgentScope } from '../types';
-
-export function assertThat(holds: unknown, message: string): asserts holds {
-  if (!holds) throw new Error(message);
-}
 
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;
@@ -18,14 +15,14 @@ export function isHex(value: unknown, digits: number): value is string {
 }
 
 export function assertNonEmpty(value: unknown, label: string): asserts value is string {
-  assertThat(isFilled(value), `${label} is required`);
+  demand(isFilled(value), `${label} is required`);
 }
 
 export function assertScope(scope: MobileAgentScope): void {
   assertNonEmpty(scope.companyId, 'companyId');
   assertNonEmpty(scope.workerId, 'workerId');
   assertNonEmpty(scope.deviceId, 'deviceId');
-  assertThat(isCount(scope.sessionGeneration), 'sessionGeneration must be a non-negative integer');
+  demand(isCount(scope.sessionGeneration), 'sessionGeneration must be a non-negative integer');
 }
 
 /** A whole number from 1 to `most`. */
@@ -35,8 +32,8 @@ export function boundedCount(value: number, most: number): number {
 
 export function serializeBoundedObject(value: unknown, label: string, limit: number): string {
   const text = toJson(value);
-  assertThat(text !== undefined, `${label} is not serializable`);
-  assertThat(text.length <= limit, `${label} exceeds the safety limit`);
+  demand(text !== undefined, `${label} is not serializable`);
+  demand(text.length <= limit, `${label} exceeds the safety limit`);
   return text;
 }
 

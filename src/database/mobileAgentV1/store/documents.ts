@@ -1,9 +1,10 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { isFilled, isRecord, type PlainRecord } from '@/utils/plainData';
 import { readMeta, writeMeta } from '../meta';
 import type { DocumentPdfCacheRecord, MobileAgentScope, SavedDocumentConfirmation } from '../types';
-import { assertScope, assertThat, serializeBoundedObject } from './checks';
+import { assertScope, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 
 const MAX_OPERATION_ID_CHARS = 180;
@@ -23,7 +24,7 @@ async function readConfirmation(db: SqliteConnection, key: string): Promise<Save
   const text = await readMeta(db, key);
   if (text === null) return null;
   const saved: SavedDocumentConfirmation = JSON.parse(text);
-  assertThat(
+  demand(
     isRecord(saved) && typeof saved.operationId === 'string' && isRecord(saved.payload),
     'document_confirmation_corrupt',
   );
@@ -34,7 +35,7 @@ async function readPdfCache(db: SqliteConnection, key: string): Promise<Document
   const text = await readMeta(db, key);
   if (text === null) return null;
   const record: DocumentPdfCacheRecord = JSON.parse(text);
-  assertThat(isRecord(record), 'document_pdf_cache_invalid');
+  demand(isRecord(record), 'document_pdf_cache_invalid');
   return record;
 }
 
@@ -61,21 +62,21 @@ export async function saveDocumentConfirmation(
   operationId: string,
   request: object,
 ): Promise<void> {
-  assertThat(isFilled(operationId) && operationId.length <= MAX_OPERATION_ID_CHARS, 'document_operation_invalid');
+  demand(isFilled(operationId) && operationId.length <= MAX_OPERATION_ID_CHARS, 'document_operation_invalid');
   const key = documentConfirmationKey(scope);
   const payloadText = serializeBoundedObject(request, 'document confirmation', MAX_RECORD_CHARS);
 
   return transact(source, 'saveDocumentConfirmation', async (db) => {
     const saved = await readConfirmation(db, key);
     if (saved?.operationId === operationId) {
-      assertThat(JSON.stringify(saved.payload) === payloadText, 'document_confirmation_collision');
+      demand(JSON.stringify(saved.payload) === payloadText, 'document_confirmation_collision');
       return;
     }
-    assertThat(!saved || saved.receipt, 'document_confirmation_unresolved');
+    demand(!saved || saved.receipt, 'document_confirmation_unresolved');
     const payload: PlainRecord = JSON.parse(payloadText);
     if (payload.reviewedContent) {
       const cached = await readPdfCache(db, documentPdfCacheKey(scope));
-      assertThat(refersTo(payload, cached?.snapshot), 'document_pdf_cache_changed');
+      demand(refersTo(payload, cached?.snapshot), 'document_pdf_cache_changed');
     }
     await writeMeta(db, key, JSON.stringify({ operationId, payload, receipt: null }), clock.now());
   });
@@ -90,7 +91,7 @@ export async function completeDocumentConfirmation(
   const key = documentConfirmationKey(scope);
   return transact(source, 'completeDocumentConfirmation', async (db) => {
     const saved = await readConfirmation(db, key);
-    assertThat(saved?.operationId === operationId, 'document_confirmation_mismatch');
+    demand(saved?.operationId === operationId, 'document_confirmation_mismatch');
     const receipt = JSON.parse(serializeBoundedObject(answer, 'document confirmation receipt', MAX_RECEIPT_CHARS));
     await writeMeta(db, key, JSON.stringify({ ...saved, receipt }), clock.now());
   });
@@ -110,13 +111,13 @@ export async function putDocumentPdfCache(
   const key = documentPdfCacheKey(scope);
   const text = serializeBoundedObject(record, 'document PDF cache', MAX_RECORD_CHARS);
   const { snapshot } = record;
-  assertThat(
+  demand(
     isRecord(snapshot) && typeof snapshot.signIntentId === 'string' && typeof snapshot.frozenContentHash === 'string',
     'document_pdf_cache_invalid',
   );
   return transact(source, 'putDocumentPdfCache', async (db) => {
     const saved = await readConfirmation(db, documentConfirmationKey(scope));
-    assertThat(!saved || saved.receipt || refersTo(saved.payload, snapshot), 'document_confirmation_unresolved');
+    demand(!saved || saved.receipt || refersTo(saved.payload, snapshot), 'document_confirmation_unresolved');
     await writeMeta(db, key, text, clock.now());
   });
 }

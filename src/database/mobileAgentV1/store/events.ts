@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { demand } from '@/utils/importValues';
 import { findRow, hasValues, insertRow, insertUnlessKnown } from '../../sql';
 import type {
   ClaimRequest,
@@ -9,7 +10,7 @@ import type {
   NotificationOpenedEvent,
   TaskWorkerEvent,
 } from '../types';
-import { assertNonEmpty, assertScope, assertThat } from './checks';
+import { assertNonEmpty, assertScope } from './checks';
 import { findCommandRow } from './commandRows';
 import { type ConnectionSource, transact } from './context';
 import { findLatestCommandOfTask, markInboxItemSeen } from './inbox';
@@ -70,7 +71,7 @@ export async function recordTaskWorkerEvent(source: ConnectionSource, request: N
     const stored = (await findRow(db, table, key)) ?? (await findRow(db, table, id));
     if (stored && isGuarded) {
       const identity = { ...(request.eventId !== undefined && id), ...ownerColumns(scope), ...content };
-      assertThat(hasValues(stored, identity), 'task_event_identity_collision');
+      demand(hasValues(stored, identity), 'task_event_identity_collision');
     }
     if (!stored) {
       if (isGuarded) await assertNoPendingTaskTransition(db, scope, taskId);
@@ -85,7 +86,7 @@ export async function recordTaskWorkerEvent(source: ConnectionSource, request: N
     }
     return findItem(db, TASK_EVENTS, key);
   });
-  assertThat(event, `failed to persist task event ${id.event_id}`);
+  demand(event, `failed to persist task event ${id.event_id}`);
   return event.eventId;
 }
 

@@ -1,8 +1,9 @@
 import type { SqlValue } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { isFilled, isRecord } from '@/utils/plainData';
 import { isOneOf } from '../typeLists';
 import type { FieldEvidenceEnvelope } from '../types';
-import { assertThat, isCount, isHex, isTimestamp, serializeBoundedObject } from './checks';
+import { isCount, isHex, isTimestamp, serializeBoundedObject } from './checks';
 import { parseJsonObject } from './rows';
 
 const MAX_EVIDENCE_CHARS = 32_768;
@@ -45,7 +46,7 @@ const RULES: [failure: string, holds: (evidence: FieldEvidenceEnvelope) => boole
 
 export function serializeEvidence(evidence: FieldEvidenceEnvelope | null | undefined): string | null {
   if (isAbsent(evidence)) return null;
-  for (const [failure, holds] of RULES) assertThat(holds(evidence), failure);
+  for (const [failure, holds] of RULES) demand(holds(evidence), failure);
   return serializeBoundedObject(evidence, 'field evidence', MAX_EVIDENCE_CHARS);
 }
 
@@ -53,7 +54,7 @@ export function serializeEvidence(evidence: FieldEvidenceEnvelope | null | undef
 export function parseStoredEvidence(text: SqlValue | undefined): FieldEvidenceEnvelope | null {
   if (isAbsent(text)) return null;
   const evidence = parseJsonObject(text);
-  assertThat(isEvidenceEnvelope(evidence), 'stored field evidence is invalid');
+  demand(isEvidenceEnvelope(evidence), 'stored field evidence is invalid');
   serializeEvidence(evidence);
   return evidence;
 }

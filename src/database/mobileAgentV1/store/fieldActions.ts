@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
 import { allEqual, type Columns, listRows } from '../../sql';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
@@ -11,7 +12,7 @@ import type {
   FieldActionRequest,
   MobileAgentScope,
 } from '../types';
-import { assertNonEmpty, assertScope, assertThat, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
+import { assertNonEmpty, assertScope, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 import { parseStoredEvidence, serializeEvidence } from './evidence';
 import { assertFieldSubject, MAX_FIELD_PAYLOAD_CHARS, toRecordWithSubject } from './fieldSubject';
@@ -69,7 +70,7 @@ export async function enqueueFieldAction(
   const { scope, operationId, subject, occurredAt = clock.now() } = request;
   assertScope(scope);
   const content = toContentColumns(request);
-  assertThat(isTimestamp(occurredAt), 'field action timestamp is invalid');
+  demand(isTimestamp(occurredAt), 'field action timestamp is invalid');
   const isGuarded = request.guardPendingTask && request.actionType === 'task_event' && subject.subjectType === 'task';
 
   const { item, ...outcome } = await transact(source, 'enqueue_field_action', (db) =>
@@ -84,7 +85,7 @@ export async function enqueueFieldAction(
       async admit() {
         if (isGuarded) await assertNoPendingTaskTransition(db, scope, subject.subjectId);
         const active = await countRows(db, FIELD_ACTIONS, scope, 'active');
-        assertThat(active < MOST_ACTIVE, 'field action outbox active limit reached');
+        demand(active < MOST_ACTIVE, 'field action outbox active limit reached');
       },
     }),
   );
@@ -95,12 +96,12 @@ function toContentColumns(request: FieldActionRequest): Columns {
   const { operationId, idempotencyKey, payloadHash, actionType, subject } = request;
   assertNonEmpty(operationId, 'operationId');
   assertNonEmpty(idempotencyKey, 'idempotencyKey');
-  assertThat(
+  demand(
     Math.max(operationId.length, idempotencyKey.length) <= MAX_IDENTITY_CHARS,
     'field action identity exceeds the safety limit',
   );
-  assertThat(/^[0-9a-f]{64}$/.test(payloadHash), 'field action payload hash is invalid');
-  assertThat(isOneOf(FIELD_ACTION_TYPES, actionType), 'field action type is invalid');
+  demand(/^[0-9a-f]{64}$/.test(payloadHash), 'field action payload hash is invalid');
+  demand(isOneOf(FIELD_ACTION_TYPES, actionType), 'field action type is invalid');
   assertFieldSubject(subject);
   return {
     action_type: actionType,
@@ -133,11 +134,11 @@ export async function applyFieldActionReceipt(
 function readReceipt(row: Columns, receipt: FieldActionReceipt): Columns {
   const { status, canonicalEntityId = null } = receipt;
   const isDelivered = status === 'accepted' || status === 'duplicate';
-  assertThat(receipt.operationId === row.operation_id, 'field action receipt operation mismatch');
-  assertThat(receipt.idempotencyKey === row.idempotency_key, 'field action receipt idempotency mismatch');
-  assertThat(receipt.payloadHash === row.payload_hash, 'field action receipt payload hash mismatch');
-  assertThat(isTimestamp(receipt.acceptedAt), 'field action receipt timestamp is invalid');
-  assertThat(!isDelivered || isFilled(canonicalEntityId), 'field action receipt canonical entity is required');
+  demand(receipt.operationId === row.operation_id, 'field action receipt operation mismatch');
+  demand(receipt.idempotencyKey === row.idempotency_key, 'field action receipt idempotency mismatch');
+  demand(receipt.payloadHash === row.payload_hash, 'field action receipt payload hash mismatch');
+  demand(isTimestamp(receipt.acceptedAt), 'field action receipt timestamp is invalid');
+  demand(!isDelivered || isFilled(canonicalEntityId), 'field action receipt canonical entity is required');
   const answer = {
     last_error_code: receipt.reasonCode ?? null,
     server_receipt_id: receipt.receiptId,

@@ -1,7 +1,8 @@
+import { demand } from '@/utils/importValues';
 import type { Columns } from '../../sql';
 import { FIELD_SUBJECT_TYPES, isOneOf } from '../typeLists';
 import type { FieldSubject } from '../types';
-import { assertNonEmpty, assertThat } from './checks';
+import { assertNonEmpty } from './checks';
 import { toRecord } from './rows';
 
 const MAX_ID_CHARS = 200;
@@ -9,9 +10,9 @@ const MAX_ID_CHARS = 200;
 export const MAX_FIELD_PAYLOAD_CHARS = 131_072;
 
 export function assertFieldSubject({ subjectType, subjectId, projectId }: FieldSubject): void {
-  assertThat(isOneOf(FIELD_SUBJECT_TYPES, subjectType), 'field subject type is invalid');
+  demand(isOneOf(FIELD_SUBJECT_TYPES, subjectType), 'field subject type is invalid');
   assertNonEmpty(subjectId, 'field subject id');
-  assertThat(
+  demand(
     subjectId.length <= MAX_ID_CHARS && (projectId?.length ?? 0) <= MAX_ID_CHARS,
     'field subject identifier exceeds the safety limit',
   );

@@ -1,8 +1,9 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { type Columns, findRow, insertRow, listRows, updateRow } from '../../sql';
 import type { MobileAgentWorker, NewInboxItem, WorkerInboxItem } from '../types';
-import { assertNonEmpty, assertThat, boundedCount } from './checks';
+import { assertNonEmpty, boundedCount } from './checks';
 import { appendJournal } from './commandRows';
 import { type ConnectionSource, transact } from './context';
 import { toRecord, workerColumns } from './rows';
@@ -46,7 +47,7 @@ export async function upsertInboxFromCommand(source: ConnectionSource, input: Ne
     const metadata = { messageId, kind };
     await appendJournal(db, command, { stage: 'local_effect', outcome: 'inbox_persisted', metadata, now });
     const item = await findInboxItem(db, command, messageId);
-    assertThat(item, `failed to persist inbox item ${messageId}`);
+    demand(item, `failed to persist inbox item ${messageId}`);
     return item;
   });
 }

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { type Columns, findRow } from '../../sql';
-import { assertThat } from './checks';
 
 const MIN_LEASE_MS = 1000;
 
@@ -38,7 +38,7 @@ export async function requireLeased(
   within: Columns = {},
 ): Promise<Columns> {
   const row = await findRow(db, table, { [idColumn]: id, ...within });
-  assertThat(row, `${noun} not found: ${id}`);
-  assertThat(row.state === 'processing' && row.claimed_by === owner, `${noun} ${id} is not leased by ${owner}`);
+  demand(row, `${noun} not found: ${id}`);
+  demand(row.state === 'processing' && row.claimed_by === owner, `${noun} ${id} is not leased by ${owner}`);
   return row;
 }

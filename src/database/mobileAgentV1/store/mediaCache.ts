@@ -1,7 +1,8 @@
 import { clock } from '#platform/clock';
+import { demand } from '@/utils/importValues';
 import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { ConversationMediaCacheEntry, ConversationMediaCacheIdentity } from '../types';
-import { assertNonEmpty, assertScope, assertThat, isTimestamp } from './checks';
+import { assertNonEmpty, assertScope, isTimestamp } from './checks';
 import { type ConnectionSource, takeTurn, transact } from './context';
 import { scopeColumns, toRecord } from './rows';
 import { assertMediaTexts, assertSealedMedia, fileColumns, mediumColumns } from './sealedMedia';
@@ -32,7 +33,7 @@ export async function putConversationMediaCache(
   const key = keyOf(entry);
   assertMediaTexts({ messageId });
   assertSealedMedia(entry, 'media cache');
-  assertThat(
+  demand(
     isTimestamp(cachedAt) && isTimestamp(lastAccessedAt) && lastAccessedAt >= cachedAt,
     'media cache timestamp is invalid',
   );
@@ -41,7 +42,7 @@ export async function putConversationMediaCache(
   return transact(source, 'put_conversation_media_cache', async (db) => {
     const stored = await findRow(db, CACHE, { message_id: messageId });
     if (stored) {
-      assertThat(hasValues(stored, identity), 'conversation media cache identity collision');
+      demand(hasValues(stored, identity), 'conversation media cache identity collision');
       return mapConversationMediaCache(stored);
     }
     await insertRow(db, CACHE, {

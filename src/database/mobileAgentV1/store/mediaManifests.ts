@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
 import { type Columns, listRows } from '../../sql';
 import type {
@@ -11,7 +12,7 @@ import type {
   NewMediaManifest,
   StateAfterFailure,
 } from '../types';
-import { assertNonEmpty, assertScope, assertThat, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
+import { assertNonEmpty, assertScope, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 import { byCreation, claim, enqueueOnce, fail, listClaimable, type Outbox, settle } from './outbox';
 import { knownOrNull, ownerColumns, toRecord } from './rows';
@@ -56,7 +57,7 @@ export async function enqueueMediaManifest(
   assertScope(scope);
   assertMediaTexts({ mediaId, clientMessageId, threadId });
   assertSealedMedia(request, 'media');
-  assertThat(isTimestamp(occurredAt), 'media timestamp is invalid');
+  demand(isTimestamp(occurredAt), 'media timestamp is invalid');
   const content = {
     ...mediumColumns(request),
     mime_type: request.mimeType.toLowerCase(),
@@ -113,10 +114,10 @@ export async function applyMediaReceipt(
 }
 
 function readReceipt(row: Columns, receipt: MediaReceipt): Columns {
-  assertThat(receipt.mediaId === row.media_id, 'media receipt identity mismatch');
-  assertThat(receipt.sha256.toLowerCase() === row.plaintext_sha256, 'media receipt hash mismatch');
-  assertThat(isFilled(receipt.messageId) && isFilled(receipt.receiptId), 'media receipt server identity is missing');
-  assertThat(isTimestamp(receipt.acceptedAt), 'media receipt timestamp is invalid');
+  demand(receipt.mediaId === row.media_id, 'media receipt identity mismatch');
+  demand(receipt.sha256.toLowerCase() === row.plaintext_sha256, 'media receipt hash mismatch');
+  demand(isFilled(receipt.messageId) && isFilled(receipt.receiptId), 'media receipt server identity is missing');
+  demand(isTimestamp(receipt.acceptedAt), 'media receipt timestamp is invalid');
   return {
     server_message_id: receipt.messageId,
     server_receipt_id: receipt.receiptId,

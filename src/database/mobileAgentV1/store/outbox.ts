@@ -1,8 +1,9 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { allEqual, type Columns, findRow, hasValues, insertRow, placeholders, updateRow } from '../../sql';
 import type { ClaimRequest, FailureReport, MobileAgentScope, StateAfterFailure } from '../types';
-import { assertNonEmpty, assertScope, assertThat, boundedCount } from './checks';
+import { assertNonEmpty, assertScope, boundedCount } from './checks';
 import { type ConnectionSource, transact } from './context';
 import { IS_ACTIVE, IS_CLAIMABLE, type LeasedTable, leaseEnd, NO_ERROR, NO_LEASE, requireLeased } from './leases';
 import { ownerColumns, scopeColumns } from './rows';
@@ -90,7 +91,7 @@ export async function enqueueOnce<Item>(db: SqliteConnection, outbox: Outbox<Ite
   const stored = (await findRow(db, table, key)) ?? (alias && (await findRow(db, table, alias)));
 
   if (stored) {
-    assertThat(hasValues(stored, identity), submission.collision);
+    demand(hasValues(stored, identity), submission.collision);
     if (stored.state === 'pending' || stored.state === 'retry_waiting') {
       await updateRow(db, table, key, { session_generation: scope.sessionGeneration, updated_at: createdAt });
     }
@@ -104,7 +105,7 @@ export async function enqueueOnce<Item>(db: SqliteConnection, outbox: Outbox<Ite
     });
   }
   const item = await findItem(db, outbox, key);
-  assertThat(item, `${noun} ${stored ? 'dedupe' : 'insert'} read failed`);
+  demand(item, `${noun} ${stored ? 'dedupe' : 'insert'} read failed`);
   return { item, created: !stored, deduplicated: Boolean(stored) };
 }
 

@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { trimmedOrNull } from '@/utils/plainData';
 import { allEqual, type Columns, listRows } from '../../sql';
 import {
@@ -17,7 +18,7 @@ import type {
   NewWorkerReply,
   WorkerReply,
 } from '../types';
-import { assertNonEmpty, assertScope, assertThat, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
+import { assertNonEmpty, assertScope, boundedCount, isTimestamp, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 import { DEFAULT_LEASE_MS } from './leases';
 import {
@@ -71,7 +72,7 @@ export async function enqueueWorkerReply(
   const { scope, clientMessageId, createdAt = clock.now() } = request;
   assertScope(scope);
   const content = toContentColumns(request);
-  assertThat(isTimestamp(createdAt), 'worker reply timestamp is invalid');
+  demand(isTimestamp(createdAt), 'worker reply timestamp is invalid');
 
   const { item, ...outcome } = await transact(source, 'enqueue_worker_reply', (db) =>
     enqueueOnce(db, REPLIES, {
@@ -93,13 +94,13 @@ export async function enqueueWorkerReply(
 function toContentColumns({ clientMessageId, threadId, body: typed, context }: NewWorkerReply): Columns {
   assertNonEmpty(clientMessageId, 'clientMessageId');
   assertNonEmpty(threadId, 'threadId');
-  assertThat(
+  demand(
     Math.max(clientMessageId.length, threadId.length) <= MAX_ID_CHARS,
     'worker reply identifier exceeds the safety limit',
   );
   const body = trimmedOrNull(typed);
   assertNonEmpty(body, 'worker reply body');
-  assertThat(
+  demand(
     body.length <= MAX_WORKER_REPLY_BODY_CHARS,
     `worker reply body exceeds ${MAX_WORKER_REPLY_BODY_CHARS} characters`,
   );
@@ -120,11 +121,11 @@ async function pruneDoneWorkerReplies(db: SqliteConnection, scope: MobileAgentSc
 }
 
 async function assertRoom(db: SqliteConnection, scope: MobileAgentScope): Promise<void> {
-  assertThat(
+  demand(
     (await countRows(db, REPLIES, scope, 'active')) < MAX_ACTIVE_WORKER_REPLIES_PER_SCOPE,
     'worker reply outbox active limit reached',
   );
-  assertThat(
+  demand(
     (await countRows(db, REPLIES, scope, 'all')) < MAX_TOTAL_WORKER_REPLIES_PER_SCOPE,
     'worker reply outbox total limit reached; dead letters require review',
   );

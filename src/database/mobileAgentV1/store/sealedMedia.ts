@@ -1,27 +1,28 @@
+import { demand } from '@/utils/importValues';
 import { MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM } from '../constants';
 import type { SealedMediaFields } from '../types';
-import { assertNonEmpty, assertThat, isCount, isHex } from './checks';
+import { assertNonEmpty, isCount, isHex } from './checks';
 
 const MAX_TEXT_CHARS = 1024;
 
 export function assertMediaTexts(texts: Record<string, string>): void {
   for (const [name, text] of Object.entries(texts)) {
     assertNonEmpty(text, name);
-    assertThat(text.length <= MAX_TEXT_CHARS, `${name} exceeds the safety limit`);
+    demand(text.length <= MAX_TEXT_CHARS, `${name} exceeds the safety limit`);
   }
 }
 
 export function assertSealedMedia(media: SealedMediaFields, noun: 'media' | 'media cache'): void {
   const { plaintextByteLength: plain, ciphertextByteLength: sealed } = media;
   assertMediaTexts({ mimeType: media.mimeType, encryptedFileUri: media.encryptedFileUri });
-  assertThat(media.mediaKind === 'voice' || media.mediaKind === 'photo', `${noun} kind is invalid`);
-  assertThat(
+  demand(media.mediaKind === 'voice' || media.mediaKind === 'photo', `${noun} kind is invalid`);
+  demand(
     media.encryptionAlgorithm === MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM,
     `${noun} encryption algorithm is invalid`,
   );
-  assertThat(isHex(media.encryptionNonceHex, 48), `${noun} encryption nonce is invalid`);
-  assertThat(isHex(media.plaintextSha256, 64) && isHex(media.ciphertextSha256, 64), `${noun} hash is invalid`);
-  assertThat(isCount(plain) && isCount(sealed) && plain >= 1 && sealed > plain, `${noun} byte length is invalid`);
+  demand(isHex(media.encryptionNonceHex, 48), `${noun} encryption nonce is invalid`);
+  demand(isHex(media.plaintextSha256, 64) && isHex(media.ciphertextSha256, 64), `${noun} hash is invalid`);
+  demand(isCount(plain) && isCount(sealed) && plain >= 1 && sealed > plain, `${noun} byte length is invalid`);
 }
 
 /** What makes it the same medium, however often it is sealed. */

@@ -1,9 +1,10 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { FieldSubjectType } from '../typeLists';
 import type { FieldSubjectSnapshot, MobileAgentScope, PulledFieldSubjectSnapshot } from '../types';
-import { assertScope, assertThat, boundedCount, isCount, isTimestamp, serializeBoundedObject } from './checks';
+import { assertScope, boundedCount, isCount, isTimestamp, serializeBoundedObject } from './checks';
 import { type ConnectionSource, transact } from './context';
 import { assertFieldSubject, MAX_FIELD_PAYLOAD_CHARS, toRecordWithSubject } from './fieldSubject';
 import { workerColumns } from './rows';
@@ -39,10 +40,10 @@ export async function upsertFieldSubjectSnapshotTx(
 ): Promise<SnapshotUpsertResult> {
   assertScope(scope);
   assertFieldSubject(subject);
-  assertThat(isCount(serverRevision), 'field subject server revision is invalid');
+  demand(isCount(serverRevision), 'field subject server revision is invalid');
   const payloadJson = serializeBoundedObject(payload, 'field subject payload', MAX_FIELD_PAYLOAD_CHARS);
-  assertThat(isTimestamp(receivedAt), 'field subject received timestamp is invalid');
-  assertThat(deletedAt === null || isTimestamp(deletedAt), 'field subject tombstone timestamp is invalid');
+  demand(isTimestamp(receivedAt), 'field subject received timestamp is invalid');
+  demand(deletedAt === null || isTimestamp(deletedAt), 'field subject tombstone timestamp is invalid');
 
   const key = keyOf(scope, subject.subjectType, subject.subjectId);
   const content = { project_id: subject.projectId ?? null, payload_json: payloadJson, deleted_at: deletedAt };
@@ -54,7 +55,7 @@ export async function upsertFieldSubjectSnapshotTx(
   }
   if (Number(stored.server_revision) > serverRevision) return { applied: false, reason: 'stale_revision' };
   const isSameRevision = stored.server_revision === serverRevision;
-  assertThat(!isSameRevision || hasValues(stored, content), 'field subject revision collision');
+  demand(!isSameRevision || hasValues(stored, content), 'field subject revision collision');
   await updateRow(db, SNAPSHOTS_TABLE, key, row);
   return { applied: true, reason: isSameRevision ? 'same_revision' : 'newer_revision' };
 }

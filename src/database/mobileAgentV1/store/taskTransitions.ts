@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import { finiteOrNull } from '@/utils/plainData';
 import { allEqual, type Columns, placeholders } from '../../sql';
 import type {
@@ -7,7 +8,7 @@ import type {
   PendingTaskTransitionList,
   TaskSnapshotProgress,
 } from '../types';
-import { assertScope, assertThat } from './checks';
+import { assertScope } from './checks';
 import { type ConnectionSource, takeTurn, transactions } from './context';
 import { ownerColumns, workerColumns } from './rows';
 import { mapFieldSubjectSnapshot, SNAPSHOTS_TABLE } from './snapshots';
@@ -57,7 +58,7 @@ export async function readPendingTaskTransitions(
   askedIds: readonly string[],
 ): Promise<PendingTaskTransitionList> {
   const taskIds = [...new Set(askedIds)];
-  assertThat(taskIds.length <= LIMIT, 'task_pending_scope_limit');
+  demand(taskIds.length <= LIMIT, 'task_pending_scope_limit');
   const list: PendingTaskTransitionList = { complete: true, rows: [] };
   if (taskIds.length === 0) return list;
 
@@ -102,7 +103,7 @@ async function readProgress(
 /** For the inside of a transaction: no other write can come between this and the insert that it guards. */
 export async function assertNoPendingTaskTransition(db: SqliteConnection, scope: MobileAgentScope, taskId: string) {
   const { complete, rows } = await readPendingTaskTransitions(db, scope, [taskId]);
-  assertThat(complete && rows.length === 0, 'task_transition_pending');
+  demand(complete && rows.length === 0, 'task_transition_pending');
 }
 
 export async function listPendingTaskTransitions(

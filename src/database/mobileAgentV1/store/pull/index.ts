@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { demand } from '@/utils/importValues';
 import type { FieldSubjectSyncPage, PulledPageInput, PullPersistResult } from '../../types';
-import { assertThat } from '../checks';
 import { type ConnectionSource, transact } from '../context';
 import { upsertFieldSubjectSnapshotTx } from '../snapshots';
 import type { PageIntake } from './intake';
@@ -55,7 +55,7 @@ export async function persistPulledPage(source: ConnectionSource, page: PulledPa
 /** Answers whether the page is a replay, and refuses one that does not fit. */
 async function judgeCommandCursor(db: SqliteConnection, page: PulledPageInput): Promise<boolean> {
   if ((await readEntry(db, page.scope, 'pull_initialized')) !== '1') {
-    assertThat(page.fromCursor === null, 'first pull page must start from a null cursor');
+    demand(page.fromCursor === null, 'first pull page must start from a null cursor');
     return false;
   }
   const cursor = decodeCursor(await readEntry(db, page.scope, 'pull_cursor'));
@@ -65,7 +65,7 @@ async function judgeCommandCursor(db: SqliteConnection, page: PulledPageInput): 
 
 /** A page starts where the phone stands, or repeats the one that brought it there. */
 function assertContinues(stream: string, cursor: string | null, page: PulledPageInput | FieldSubjectSyncPage): void {
-  assertThat(
+  demand(
     cursor === page.fromCursor || cursor === page.nextCursor,
     `stale ${stream} page: local cursor=${cursor}, page starts=${page.fromCursor}`,
   );

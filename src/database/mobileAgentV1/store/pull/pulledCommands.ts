@@ -1,10 +1,11 @@
+import { demand } from '@/utils/importValues';
 import { type Columns, hasValues, insertRow } from '../../../sql';
 import { isSameWorker } from '../../owners';
 import { mayBeBlanked } from '../../retention';
 import { isOneOf, MOBILE_AGENT_V1_COMMAND_TYPES } from '../../typeLists';
 import type { MobileAgentCommand, PulledCommand } from '../../types';
 import { applyCancellationToCommand, type Cancellation, findCancellation } from '../cancellations';
-import { assertNonEmpty, assertThat, isCount } from '../checks';
+import { assertNonEmpty, isCount } from '../checks';
 import {
   appendJournal,
   COMMANDS,
@@ -30,10 +31,10 @@ export async function storePulledCommand(page: PageIntake, command: PulledComman
   const row = await findCommandRow(db, commandId);
 
   if (row) {
-    assertThat(isSameCommand(row, command), `command id collision detected for ${commandId}`);
+    demand(isSameCommand(row, command), `command id collision detected for ${commandId}`);
     if (!cancellation) await takeOverRepeat(page, mapCommand(row), command);
   } else {
-    assertThat(!page.isReplay, `replayed pull page introduced unseen command ${commandId}`);
+    demand(!page.isReplay, `replayed pull page introduced unseen command ${commandId}`);
     await insertCommand(page, command, cancellation);
   }
   await insertReceivedReceipt(page, command);
@@ -45,12 +46,12 @@ const payloadText = (command: PulledCommand) => JSON.stringify(command.payload ?
 
 function assertCommand({ scope }: PageIntake, command: PulledCommand): void {
   const { commandId, commandType, schemaVersion } = command;
-  assertThat(isSameWorker(command, scope), `command ${commandId} is outside the authenticated worker scope`);
-  assertThat(isOneOf(MOBILE_AGENT_V1_COMMAND_TYPES, commandType), `unsupported command type: ${commandType}`);
+  demand(isSameWorker(command, scope), `command ${commandId} is outside the authenticated worker scope`);
+  demand(isOneOf(MOBILE_AGENT_V1_COMMAND_TYPES, commandType), `unsupported command type: ${commandType}`);
   assertNonEmpty(commandId, 'commandId');
-  assertThat(isCount(command.sessionGeneration), `command ${commandId} has an invalid session generation`);
-  assertThat(isCount(schemaVersion) && schemaVersion >= 1, `command ${commandId} has an invalid schema version`);
-  assertThat(
+  demand(isCount(command.sessionGeneration), `command ${commandId} has an invalid session generation`);
+  demand(isCount(schemaVersion) && schemaVersion >= 1, `command ${commandId} has an invalid schema version`);
+  demand(
     payloadText(command).length <= MAX_PAYLOAD_CHARS,
     `command ${commandId} payload exceeds the local safety limit`,
   );
@@ -62,7 +63,7 @@ async function findEffectiveCancellation(
 ): Promise<Cancellation | null> {
   const tombstone = await findCancellation(db, commandId);
   if (tombstone) {
-    assertThat(isSameWorker(tombstone, scope), `cancellation scope collision detected for ${commandId}`);
+    demand(isSameWorker(tombstone, scope), `cancellation scope collision detected for ${commandId}`);
     return tombstone;
   }
   if (typeof cancelledAt !== 'number') return null;

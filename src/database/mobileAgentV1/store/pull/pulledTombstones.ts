@@ -1,9 +1,10 @@
+import { demand } from '@/utils/importValues';
 import { trimmedOrNull } from '@/utils/plainData';
 import { findRow, hasValues, insertRow, updateRow } from '../../../sql';
 import { isSameWorker } from '../../owners';
 import type { MobileAgentCommandCancellation } from '../../types';
 import { applyCancellationToCommand, CANCELLATIONS_TABLE } from '../cancellations';
-import { assertNonEmpty, assertThat, isTimestamp } from '../checks';
+import { assertNonEmpty, isTimestamp } from '../checks';
 import { findCommand } from '../commandRows';
 import { workerColumns } from '../rows';
 import type { IntakeOutcome, PageIntake } from './intake';
@@ -32,17 +33,17 @@ export async function storePulledTombstone(
   const storedReason = trimmedOrNull(stored?.reason);
   const changes = { reason: storedReason ?? pageReason, updated_at: receivedAt };
   if (stored) {
-    assertThat(hasValues(stored, identity), `cancellation id collision detected for ${commandId}`);
+    demand(hasValues(stored, identity), `cancellation id collision detected for ${commandId}`);
     await updateRow(db, CANCELLATIONS_TABLE, key, changes);
   } else {
-    assertThat(!page.isReplay, `replayed pull page introduced unseen cancellation ${commandId}`);
+    demand(!page.isReplay, `replayed pull page introduced unseen cancellation ${commandId}`);
     await insertRow(db, CANCELLATIONS_TABLE, { ...key, ...identity, ...changes, received_at: receivedAt });
   }
 
   // Without its command the tombstone waits, and takes effect when the command arrives.
   const command = await findCommand(db, commandId);
   if (command) {
-    assertThat(isSameWorker(command, scope), `cancellation scope collision detected for ${commandId}`);
+    demand(isSameWorker(command, scope), `cancellation scope collision detected for ${commandId}`);
     const reason = pageReason ?? storedReason;
     await applyCancellationToCommand(db, command, { tombstoneId, cancelledAt, reasonCode, reason }, receivedAt);
   }
@@ -51,11 +52,11 @@ export async function storePulledTombstone(
 
 function assertTombstone({ scope }: PageIntake, tombstone: MobileAgentCommandCancellation): void {
   const name = `cancellation ${tombstone.commandId}`;
-  assertThat(isSameWorker(tombstone, scope), `${name} is outside the authenticated worker scope`);
+  demand(isSameWorker(tombstone, scope), `${name} is outside the authenticated worker scope`);
   for (const field of ['tombstoneId', 'commandId', 'commandKey', 'reasonCode'] as const) {
     assertNonEmpty(tombstone[field], `cancellation.${field}`);
   }
-  assertThat(isTimestamp(tombstone.cancelledAt), `${name} has an invalid timestamp`);
+  demand(isTimestamp(tombstone.cancelledAt), `${name} has an invalid timestamp`);
   const reason = trimmedOrNull(tombstone.reason) ?? '';
-  assertThat(reason.length <= MAX_REASON_CHARS, `${name} reason exceeds the safety limit`);
+  demand(reason.length <= MAX_REASON_CHARS, `${name} reason exceeds the safety limit`);
 }
