@@ -170,6 +170,11 @@ describe('the sync queue', () => {
     expect(await db.getSyncQueueCount()).toEqual({ pending: 1, failed: 3, highRetry: 3 });
   });
 
+  test('gives back what was being sent under a clock that was ahead', async () => {
+    put({ status: 'processing', last_attempt: NIGHT + 24 * HOUR });
+    expect(await db.recoverProcessingItems()).toBe(1);
+  });
+
   test('gives back what a dead process was sending', async () => {
     put(
       { status: 'processing', last_attempt: NIGHT - 299_000 },

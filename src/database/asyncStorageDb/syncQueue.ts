@@ -136,7 +136,8 @@ async function returnToPending(
 export async function recoverProcessingItems(db: OfflineDatabase): Promise<number> {
   const count = await returnToPending(
     db,
-    (age) => age > STUCK_AFTER_MS,
+    // Below zero when the phone's clock was set back meanwhile.
+    (age) => Math.abs(age) > STUCK_AFTER_MS,
     (age) => `Recovered from stuck processing state (age: ${Math.round(age / 1000)}s)`,
   );
   if (count > 0) console.log(`[OfflineDB] Recovered ${count} items stuck in 'processing' state`);

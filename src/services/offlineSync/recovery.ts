@@ -15,7 +15,7 @@ export async function recoverStuckProcessingItems(
   force = false,
 ): Promise<void> {
   const now = clock.now();
-  if (!force && now - engine.lastProcessingRecoveryAt < PROCESSING_RECOVERY_COOLDOWN_MS) return;
+  if (!force && Math.abs(now - engine.lastProcessingRecoveryAt) < PROCESSING_RECOVERY_COOLDOWN_MS) return;
   engine.lastProcessingRecoveryAt = now;
   try {
     if ((await offlineSyncPartner('offlineDb').recoverProcessingItems()) > 0) await recount(engine);

@@ -156,6 +156,9 @@ test('the older queue is recovered at most once a minute, and by force when that
   await engine.recoverStuckProcessingItems('sync');
   await engine.recoverStuckProcessingItems('sync');
   expect(steps).toEqual(['recover']);
+  jest.spyOn(clock, 'now').mockReturnValueOnce(clock.now() - 3_600_000);
+  await engine.recoverStuckProcessingItems('sync after the clock was set back');
+  expect(steps.splice(1)).toEqual(['recover']);
   const forceResetProcessingItems = note('reset', 2);
   const offlineDb = {
     recoverProcessingItems: async () => Promise.reject(new Error('locked')),
