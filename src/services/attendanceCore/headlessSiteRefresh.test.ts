@@ -83,6 +83,7 @@ describe('the refresh without a screen', () => {
     ['five hours ago', () => String(clock.now() - 5 * HOUR), 'throttled'],
     ['six hours ago', () => String(clock.now() - 6 * HOUR), 'refreshed'],
     ['in the future', () => String(clock.now() + HOUR), 'throttled'],
+    ['days ahead, by a clock that has been set right', () => String(clock.now() + 48 * HOUR), 'refreshed'],
     ['before time began', () => '-1', 'refreshed'],
     ['at no time', () => 'soon', 'refreshed'],
   ])('after one %s', async (_case, stamp, outcome) => {

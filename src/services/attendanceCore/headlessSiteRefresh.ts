@@ -21,7 +21,8 @@ const ANSWER_LIMIT_MS = 15_000;
 async function isThrottled(): Promise<boolean> {
   const stamp = await keyValue.getItem(LAST_REFRESH_KEY).catch(() => null);
   const last = Number(stamp ?? 0);
-  return last > 0 && Number.isFinite(last) && clock.now() - last < PAUSE_MS;
+  // Also over when the phone's clock was set back.
+  return last > 0 && Math.abs(clock.now() - last) < PAUSE_MS;
 }
 
 function readSession() {
