@@ -72,7 +72,8 @@ export async function shouldCoalesceRuntimeHealthUpload(snapshot: ReportedRuntim
   const severity = runtimeHealthSeverity(snapshot);
   return (
     typeof last?.ts === 'number' &&
-    clock.now() - last.ts < QUIET_FOR_MS[severity] &&
+    // Also over when the phone's clock was set back.
+    Math.abs(clock.now() - last.ts) < QUIET_FOR_MS[severity] &&
     last.sig === buildRuntimeHealthCoalesceSignature(snapshot) &&
     !(last.severity === 'bad' && severity === 'healthy')
   );

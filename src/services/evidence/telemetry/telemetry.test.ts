@@ -89,6 +89,7 @@ describe('runtime health', () => {
   test.each<[ReportedRuntimeHealth, number, ReportedRuntimeHealth, number]>([
     [aged(1000), 5 * HOUR, aged(800_000), 0],
     [aged(1000), 7 * HOUR, aged(1000), 1],
+    [aged(1000), -7 * HOUR, aged(1000), 1],
     [aged(1000), 0, aged(900_000), 1],
     [failed(2), 14 * MINUTE, failed(4), 0],
     [failed(2), 16 * MINUTE, failed(2), 1],
