@@ -134,7 +134,8 @@ export class TrackingHealthReminderService {
     if (isStopped()) return;
     if (signature !== previous)
       emitTrackingHealthEvent(trigger, 'tracking_health_issue_detected', { snapshot, issues });
-    if (signature === previous && now - this.lastIssueNotificationAt < REPEAT_NOTICE_MS) return;
+    // Also over when the phone's clock was set back.
+    if (signature === previous && Math.abs(now - this.lastIssueNotificationAt) < REPEAT_NOTICE_MS) return;
     this.lastIssueNotificationAt = now;
     await sendTrackingHealthIssueNotification(issues);
   }

@@ -123,6 +123,15 @@ describe('the worker', () => {
     ]);
   });
 
+  test('hears of a lasting issue also after the phone’s clock was set back', async () => {
+    find('user_stopped_app');
+    await service.start();
+    await pass(0);
+    jest.setSystemTime(Date.now() - 24 * 60 * MINUTE);
+    await pass(2 * MINUTE);
+    expect(notices()).toBe(2);
+  });
+
   test('is not troubled while the core comes back by itself', async () => {
     mockHealth = { ...HEALTHY, ...asleep };
     await trackingDiagnosticSnapshotService.saveFromDiagnosticState({ runtimeWorksitesCount: 2 });
