@@ -1,11 +1,12 @@
 import { clock } from '#platform/clock';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { createChain, singleFlight } from '@/utils/async';
+import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { failure, KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskStore } from './kioskStore';
 import { type NFCService, nfcService, READ_CANCELLED } from './nfcService';
 import { afterWrongPin, attemptKeyOf, createPinRecord, isPinForm, matchesPin } from './pins';
-import { StatusListeners } from './statusListeners';
 import type {
   KioskActivityEntry,
   KioskAuthMethod,
@@ -26,7 +27,7 @@ const signedInCompanyId = () => readSignedInWorker()?.companyId ?? '';
 /** Makes one phone the attendance terminal of a site: whoever it recognises is checked in, or out when present. */
 export class KioskService {
   private readonly store = new KioskStore();
-  private readonly listeners = new StatusListeners('Kiosk', () => this.getStatus());
+  private readonly listeners = new Listeners<[KioskStatus]>();
   private readonly withSessionLock = createChain();
   /** Whatever rewrites the PINs takes its turn here, so that an older roster never finishes last. */
   private readonly inRosterTurn = createChain();
@@ -36,7 +37,11 @@ export class KioskService {
 
   constructor(private readonly cards: NFCService = nfcService) {}
 
-  readonly subscribe = this.listeners.subscribe;
+  /** The listener hears of the status at once, and then of every change. */
+  subscribe(listener: (status: KioskStatus) => void): () => void {
+    attempt(() => listener(this.getStatus()));
+    return this.listeners.add(listener);
+  }
 
   /** False while something stored cannot be read. Everything that decides or writes asks again first. */
   readonly initialize = singleFlight(async (): Promise<boolean> => {
@@ -52,7 +57,7 @@ export class KioskService {
       return false;
     }
     this.isInitialized = true;
-    this.listeners.notify();
+    this.listeners.tell(this.getStatus());
     return true;
   });
 
@@ -109,7 +114,7 @@ export class KioskService {
         const visitor = { workerId, workerName, authMethod };
         const session = this.store.sessions.value.get(workerId);
         const result = await (session ? checkOut(this.store, visitor, session) : checkIn(this.store, visitor));
-        if (this.store.sessions.value.get(workerId) !== session) this.listeners.notify();
+        if (this.store.sessions.value.get(workerId) !== session) this.listeners.tell(this.getStatus());
         return result;
       });
     } finally {
@@ -162,7 +167,7 @@ export class KioskService {
     const next = { ...given, companyId: given.companyId || signedInCompanyId() };
     if (!(await this.initialize())) throw new Error('kiosk_storage_unreadable');
     await this.inRosterTurn(() => this.withSessionLock(() => this.replaceConfig(next)));
-    this.listeners.notify();
+    this.listeners.tell(this.getStatus());
   }
 
   async setProject(projectId: string, projectName: string): Promise<void> {

@@ -1,7 +1,8 @@
 import { clock } from '#platform/clock';
 import { type NfcReader, nfc } from '#platform/nfc';
 import { singleFlight } from '@/utils/async';
-import { StatusListeners } from './statusListeners';
+import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { storedTable } from './storedValue';
 
 export interface NfcCardMapping {
@@ -37,7 +38,7 @@ const ignore = () => undefined;
 /** Reads the identifiers of workers' cards, and knows whose they are. Nothing is read from or written to a card. */
 export class NFCService {
   private readonly cards = storedTable<NfcCardMapping>('@nfc_card_mappings');
-  private readonly listeners = new StatusListeners('NFC', () => this.getStatus());
+  private readonly listeners = new Listeners<[NfcStatus]>();
   private reader: NfcReader | null = null;
   private readerStarted: Promise<void> | null = null;
   private isInitialized = false;
@@ -50,7 +51,11 @@ export class NFCService {
   private saveTimer: ReturnType<typeof clock.setTimeout> | null = null;
   private lastSavedAt = 0;
 
-  readonly subscribe = this.listeners.subscribe;
+  /** The listener hears of the status at once, and then of every change. */
+  subscribe(listener: (status: NfcStatus) => void): () => void {
+    attempt(() => listener(this.getStatus()));
+    return this.listeners.add(listener);
+  }
 
   /** Answers whether NFC is supported. While the stored cards cannot be read it answers no, and tries again next time. */
   readonly initialize = singleFlight(async (): Promise<boolean> => {
@@ -59,7 +64,7 @@ export class NFCService {
     await this.readerStarted;
     if (!(await this.loadCards())) return false;
     this.isInitialized = true;
-    this.listeners.notify();
+    this.listeners.tell(this.getStatus());
     return this.isSupported;
   });
 
@@ -84,7 +89,7 @@ export class NFCService {
       read.cancel = () => resolve(READ_CANCELLED);
     });
     this.read = read;
-    this.listeners.notify();
+    this.listeners.tell(this.getStatus());
     await this.readerFree;
     const result = this.read === read ? await Promise.race([cancelled, readTag(reader)]) : READ_CANCELLED;
     if (this.read !== read) return READ_CANCELLED;
@@ -98,7 +103,7 @@ export class NFCService {
     this.read = null;
     read.cancel();
     this.readerFree = reader.cancelRequest().catch(ignore);
-    this.listeners.notify();
+    this.listeners.tell(this.getStatus());
     await this.readerFree;
   }
 

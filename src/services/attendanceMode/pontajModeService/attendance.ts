@@ -11,6 +11,7 @@ import {
   getAttendanceSensingEligibility,
 } from '@/services/attendanceCore/sensingPrivacy';
 import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { trimmedOrNull } from '@/utils/plainData';
 import type { ClockDriftGuard } from './clockDriftGuard';
 import type { WorkerConfiguration } from './configuration';
@@ -31,7 +32,7 @@ export function canCaptureSensorEvidence(projectId?: string | null): boolean {
 /** Checks the worker in and out, through the native core where it decides attendance. */
 export class WorkerAttendance {
   private currentSession: PontajCurrentSession | null = null;
-  private readonly sessionCallbacks = new Set<SessionListener>();
+  private readonly listeners = new Listeners<Parameters<SessionListener>>();
   private readonly storedSession = new StoredValue<PontajCurrentSession>(
     '@pontaj_current_session',
     (stored, workerId) => {
@@ -56,16 +57,15 @@ export class WorkerAttendance {
   }
 
   async release(): Promise<void> {
-    this.sessionCallbacks.clear();
+    this.listeners.clear();
     if (!this.currentSession) return;
     this.currentSession = null;
     await this.storedSession.remove(null).catch(() => undefined);
   }
 
   onSessionChange(listener: SessionListener): () => void {
-    this.sessionCallbacks.add(listener);
     attempt(() => listener(this.session));
-    return () => void this.sessionCallbacks.delete(listener);
+    return this.listeners.add(listener);
   }
 
   /** Answers the entry id, or null when nothing was recorded. */
@@ -199,6 +199,6 @@ export class WorkerAttendance {
   }
 
   private notify(): void {
-    for (const listener of [...this.sessionCallbacks]) attempt(() => listener(this.session));
+    this.listeners.tell(this.session);
   }
 }

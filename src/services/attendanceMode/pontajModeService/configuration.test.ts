@@ -119,6 +119,7 @@ test('a damaged stored configuration is removed', async () => {
 test('a change counts at once, is told once, and fails when the phone can’t keep it', async () => {
   const service = new PontajModeService();
   await service.initialize('ana');
+  jest.spyOn(console, 'warn').mockImplementation();
   const told = jest.fn(() => {
     throw new Error('a broken listener');
   });

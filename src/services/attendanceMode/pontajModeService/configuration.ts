@@ -2,6 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { copy } from '@/i18n/copy';
 import { toastService } from '@/services/feedback/toastService';
 import { attempt } from '@/utils/attempt';
+import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { defaultConfig, isDecisive, isEmptyChange, mergeServerConfig, sanitizeConfig } from './configRecord';
 import { getScopedPontajStorageKey, runtimeOwnerOf, sameRuntimeOwner } from './owner';
@@ -63,7 +64,9 @@ export class WorkerConfiguration {
   workerId: string | null = null;
   runtimeConfigHydration: RuntimeConfigHydration | null = null;
   seamlessTrackingRef: SeamlessTrackingRef | null = null;
-  private readonly configChangeCallbacks = new Set<() => void>();
+  private readonly listeners = new Listeners();
+  readonly onChange = this.listeners.add;
+  readonly notify = this.listeners.tell;
   /** What was changed before the stored configuration was read; null once it was. */
   private earlyChanges: Change[] | null = [];
 
@@ -103,7 +106,7 @@ export class WorkerConfiguration {
     this.runtimeConfigHydration = null;
     this.config = defaultConfig();
     this.earlyChanges = [];
-    this.configChangeCallbacks.clear();
+    this.listeners.clear();
   }
 
   async set(partial: Partial<PontajConfig>): Promise<void> {
@@ -167,15 +170,6 @@ export class WorkerConfiguration {
       sameRuntimeOwner(hydration.owner, owner) &&
       sameRuntimeOwner(this.currentOwner(), owner)
     );
-  }
-
-  onChange(listener: () => void): () => void {
-    this.configChangeCallbacks.add(listener);
-    return () => void this.configChangeCallbacks.delete(listener);
-  }
-
-  notify(): void {
-    for (const listener of [...this.configChangeCallbacks]) attempt(listener);
   }
 
   private markResolved(): void {
