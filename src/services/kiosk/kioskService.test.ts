@@ -81,12 +81,12 @@ test('a visit that the core has cut off is recorded as interrupted, and its work
   expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({ success: true, isCheckOut: false });
 });
 
-test('a start checks out whoever has been there too long; any other refusal keeps the session', async () => {
+test('a start lets go of a forgotten visit, and of nobody who is still at work; any other refusal keeps the session', async () => {
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('dan', DAN.pin);
-  pass(2 * HOUR);
-  await kiosk.authenticateWithPin('eva', EVA.pin);
   pass(7 * HOUR);
+  await kiosk.authenticateWithPin('eva', EVA.pin);
+  pass(10 * HOUR);
   onBoard.replaced = { submitManualFallback: async () => ({ accepted: false, reason: 'restore_hold' }) };
   expect(present(await start())).toEqual(['dan', 'eva']);
   onBoard.replaced = {};
@@ -105,6 +105,13 @@ test('five wrong PINs lock, over a restart, and the next five for twice as long'
   }
   expect((await kiosk.authenticateWithPin('dan', DAN.pin)).success).toBe(true);
   expect(await keyValue.getItem('@kiosk_pin_lockouts')).toBe('[]');
+});
+
+test('no PIN stays locked until a time that only a wrong clock knew', async () => {
+  const kiosk = await setUp();
+  for (let tries = 0; tries < 5; tries += 1) await kiosk.authenticateWithPin('dan', '9999');
+  pass(-24 * 60 * MINUTE);
+  expect((await kiosk.authenticateWithPin('dan', DAN.pin)).success).toBe(true);
 });
 
 test('a PIN is stored as its salted hash and its length', async () => {

@@ -6,7 +6,7 @@ import { Listeners } from '@/utils/listeners';
 import { failure, KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskStore } from './kioskStore';
 import { type NFCService, nfcService, READ_CANCELLED } from './nfcService';
-import { afterWrongPin, attemptKeyOf, createPinRecord, isPinForm, matchesPin } from './pins';
+import { afterWrongPin, attemptKeyOf, createPinRecord, isPinForm, lockLeftMs, matchesPin } from './pins';
 import type {
   KioskActivityEntry,
   KioskAuthMethod,
@@ -86,7 +86,7 @@ export class KioskService {
     if (obstacle) return failure(obstacle);
     const { attempts, pins } = this.store;
     const key = attemptKeyOf(workerId);
-    const lockedMs = (attempts.value.get(key)?.lockedUntil ?? 0) - clock.now();
+    const lockedMs = lockLeftMs(attempts.value.get(key), clock.now());
     if (lockedMs > 0) return failure(lockedOutError(Math.ceil(lockedMs / 1000)));
     const record = pins.value.get(workerId);
     if (!record) return failure(KIOSK_ERRORS.noPin);

@@ -50,6 +50,12 @@ export function afterWrongPin(before: KioskPinAttempts | undefined, now: number)
   return { count: 0, lockedUntil: now + lockMs, lockoutCount: lockoutCount + 1 };
 }
 
+/** How long the PIN stays locked. No lock is longer than the longest: it was set before the clock went back. */
+export function lockLeftMs(attempts: KioskPinAttempts | undefined, now: number): number {
+  const leftMs = (attempts?.lockedUntil ?? 0) - now;
+  return leftMs > FIRST_LOCK_MS * LONGEST_LOCK_FACTOR ? 0 : Math.max(0, leftMs);
+}
+
 export function isForgiven({ count, lockedUntil, lockoutCount }: KioskPinAttempts, now: number): boolean {
   const hasEnded = lockedUntil > 0 && lockedUntil < now;
   return hasEnded && count === 0 && (lockoutCount === 0 || now - lockedUntil > LOCK_REMEMBERED_MS);

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { longestShiftMs } from '@/services/offlineSync/localRecording/forgottenVisit';
 import { failure, KIOSK_ERRORS } from './errors';
 import { isVisitOver, queueKioskCheckIn, queueKioskCheckOut } from './handOff';
 import type { KioskStore } from './kioskStore';
@@ -66,9 +67,13 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
   return { success: true, worker: workerOf(visitor), isCheckOut: true, hoursWorked };
 }
 
-/** Ends the visits that have lasted too long, as of now. One that cannot be ended stays for the next start. */
+/**
+ * Lets go of the visits that somebody forgot to end. Android starts this process at any hour, so a limit that a shift can
+ * reach would check out whoever is still at work, and take his tap at the exit for an arrival.
+ */
 export async function checkOutOverdue(store: KioskStore): Promise<void> {
-  const limitMs = (store.config.value?.autoLogoutMinutes || DEFAULT_AUTO_LOGOUT_MINUTES) * 60_000;
+  const configuredMs = (store.config.value?.autoLogoutMinutes ?? 0) * 60_000;
+  const limitMs = Math.max(configuredMs, longestShiftMs());
   const sessions = store.sessions.value;
   const before = sessions.size;
   for (const [workerId, session] of sessions) {
