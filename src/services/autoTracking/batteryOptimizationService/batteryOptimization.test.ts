@@ -36,6 +36,7 @@ test.each([
   ['refused three times, 72 hours ago', false, true, 3, 72, 'show', true],
   ['refused at a time that is not known', false, false, 2, null, 'show', false],
   ['refused in the future, as the clock went back', false, false, 1, -5, 'snooze', false],
+  ['refused two days ahead, before the clock was set right', false, false, 1, -48, 'show', false],
 ])('%s', (_name, isActuallyWhitelisted, whitelistConfirmed, dismissCount, hoursAgo, action, clearStaleConfirmation) => {
   const lastDismissedAt = hoursAgo === null ? null : NOW - hoursAgo * HOUR;
   const input = { isActuallyWhitelisted, whitelistConfirmed, dismissCount, lastDismissedAt, now: NOW };

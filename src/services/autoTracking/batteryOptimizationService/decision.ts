@@ -26,6 +26,8 @@ export function decideBatteryPrompt(input: BatteryPromptInput): BatteryPromptDec
   if (isActuallyWhitelisted) return decide('auto_confirm');
   if (isActuallyWhitelisted === null && whitelistConfirmed) return decide('skip');
   const snoozeMs = dismissCount >= DISMISSALS_FOR_LONG_SNOOZE ? SNOOZE_LONG_MS : SNOOZE_SHORT_MS;
-  if (dismissCount > 0 && lastDismissedAt !== null && now - lastDismissedAt < snoozeMs) return decide('snooze');
+  // Also over when the phone's clock was set back.
+  const isSnoozed = lastDismissedAt !== null && Math.abs(now - lastDismissedAt) < snoozeMs;
+  if (dismissCount > 0 && isSnoozed) return decide('snooze');
   return decide('show', whitelistConfirmed);
 }
