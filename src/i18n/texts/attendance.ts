@@ -112,6 +112,8 @@ export const attendanceTexts = {
     'Storage on this phone is in protected mode. The checkout cannot be saved for syncing.',
   'Check-in în curs de procesare': 'Check-in in progress',
   'Checkout în curs...': 'Checkout in progress...',
+  'Tura a rămas deschisă prea mult. Biroul îi trece ora plecării. Te poți ponta din nou.':
+    'The shift stayed open for too long. The office will enter when you left. You can check in again.',
   'Ești deja pontat. Fă check-out mai întâi.': 'You are already checked in. Check out first.',
   'Nu ești pontat': 'You are not checked in',
   'OfflineV2 este activ dar indisponibil local. Reporniți aplicația pentru a reinițializa baza locală.':

@@ -1,4 +1,4 @@
-import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
+import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -6,7 +6,7 @@ import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offline
  */
 export async function findVisitGeneration(
   store: Pick<OfflineV2Store, 'getCheckInOutboxForEntry'>,
-  { companyId, workerId, entryId, sessionId, serverEntryId }: ResolvedAttendanceEntry,
+  { companyId, workerId, entryId, sessionId, serverEntryId }: OpenCanonicalSession,
   named: number | null,
 ): Promise<{ sessionGeneration: number | null } | null> {
   const checkIn = await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId);

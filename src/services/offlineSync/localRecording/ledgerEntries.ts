@@ -6,6 +6,7 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { CAPTURE_OFFSET_PAYLOAD_KEY } from '../captureSkew';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
+import { interruptForgottenVisit } from './forgottenVisit';
 import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from './visit';
 
 /** On the application's own road to the ledger. */
@@ -116,7 +117,7 @@ export async function checkOut(
   if (!companyId) throw new Error('Pontajul nu a fost salvat: firma sesiunii autentificate lipsește.');
   const entry = await store.getEntryForCheckout(companyId, entryId);
   if (!entry) throw new Error('Time entry not found');
-  if (entry.checkOutTs) return;
+  if (entry.checkOutTs || (await interruptForgottenVisit(store, entry, checkOutTs))) return;
   const { workerId, projectId, sessionId, checkInTs } = entry;
   const hoursWorked = hoursBetween(checkInTs, checkOutTs);
   await store.commitCheckOut({

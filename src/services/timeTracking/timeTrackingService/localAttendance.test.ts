@@ -91,6 +91,20 @@ test('a visit is recorded whole, and its sensing ends before its check-out is', 
   ]);
 });
 
+test('a visit that was forgotten over night is left to the office, and the next one begins', async () => {
+  await checkIn();
+  now += 24 * HOUR;
+  expect(await checkIn()).toMatchObject({ error: 'Ești deja pontat. Fă check-out mai întâi.' });
+  expect(await service.checkOut()).toMatchObject({ success: false, error: expect.stringContaining('Biroul') });
+  expect(await checkIn()).toMatchObject({ success: true });
+  now += 16 * HOUR;
+  expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 16 });
+  expect(await visitsInLedger()).toMatchObject([
+    { checkOut: null, state: 'interrupted', operations: 'checkin_create,session_interrupted' },
+    { checkOut: now, state: 'closed' },
+  ]);
+});
+
 test('a check-in decided before midnight belongs to that day', async () => {
   now = LATE + HOUR;
   const { entry } = await checkIn({ decisionTimestampMs: LATE + 0.4 });

@@ -6,6 +6,7 @@ import type { OfflineV2Store } from '@/database/offlineV2';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { interruptForgottenVisit, longestShiftMs } from '@/services/offlineSync/localRecording/forgottenVisit';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
@@ -32,6 +33,9 @@ import { SIDECAR_STOP_LIMIT_MS, startSidecar } from './sidecars';
 import type { ActiveSession, CheckOutOptions, CheckOutResult, GeoPoint, TimeEntry } from './types';
 
 type Refusal = Omit<CheckOutResult, 'success'> & { error: string };
+
+const FORGOTTEN = 'max_shift_timeout';
+const LEFT_TO_OFFICE = 'Tura a rămas deschisă prea mult. Biroul îi trece ora plecării. Te poți ponta din nou.';
 
 const refuse = (refusal: Refusal): CheckOutResult => ({ success: false, ...refusal });
 
@@ -136,6 +140,7 @@ async function endVisit(
   );
   service.recordLocalAuthoritySource('none');
   service.notifyListeners();
+  if (recorded.fallbackReason === FORGOTTEN) return refuse({ error: LEFT_TO_OFFICE, ...recorded });
   const entry: TimeEntry = {
     id: entryIdOf(session),
     workerId,
@@ -199,7 +204,8 @@ async function record(
         'Nu pot finaliza check-out-ul în siguranță: sesiunea locală nu are mapare OfflineV2. Reporniți aplicația și reîncercați.',
     };
   }
-  return commit(store, session, visit, ending);
+  const isForgotten = ending.checkOutTime - session.checkInTime > longestShiftMs();
+  return isForgotten ? leaveToOffice(store, visit, ending) : commit(store, session, visit, ending);
 }
 
 interface Visit {
@@ -230,6 +236,17 @@ async function findVisit(
   holdSession(service, { ...session, offlineV2SessionId: sessionId, offlineV2EntryId: entryId });
   await service.saveActiveSession().catch(() => undefined);
   return { sessionId, entryId };
+}
+
+async function leaveToOffice(
+  store: OfflineV2Store,
+  { entryId }: Visit,
+  { companyId, checkOutTime }: Ending,
+): Promise<QueuedResult | Refusal> {
+  const visit = await store.getEntryForCheckout(companyId, entryId);
+  const operationId = visit && (await interruptForgottenVisit(store, visit, checkOutTime));
+  if (!operationId) throw new Error('forgotten_visit_missing');
+  return { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId };
 }
 
 async function commit(
