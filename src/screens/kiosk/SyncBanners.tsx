@@ -33,7 +33,7 @@ export function SyncBanners() {
       )}
       {total > 0 && (
         <View accessibilityRole="alert" style={[layout.row, styles.banner, styles.backlog]}>
-          <View style={layout.grow}>
+          <View style={styles.counts}>
             <FontScaleText style={type.strong}>
               {review > 0
                 ? copy('{{count}} pontaje de verificat', { count: review })
@@ -61,5 +61,7 @@ export function SyncBanners() {
 
 const styles = StyleSheet.create({
   banner: { paddingHorizontal: 14, paddingVertical: 10, borderRadius: RADII.badge, backgroundColor: TONES.amber.tint },
-  backlog: { backgroundColor: TONES.red.tint },
+  backlog: { flexWrap: 'wrap', backgroundColor: TONES.red.tint },
+  /** Where large letters leave them less, the button goes below. */
+  counts: { flexGrow: 1, flexShrink: 1, flexBasis: 150 },
 });
