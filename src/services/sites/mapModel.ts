@@ -1,4 +1,5 @@
 import type { NativeActiveSession } from '#platform/attendanceCore';
+import { numberOrNull } from '@/utils/plainData';
 import type { ProjectRecord } from './attendanceGeofences';
 import {
   type Coordinates,
@@ -9,7 +10,6 @@ import {
   radiusOrDefault,
   resolveNearestProjectByDistance,
   siteOfProject,
-  toNumber,
 } from './projectPlace';
 
 export interface PontajMapModel {
@@ -52,7 +52,7 @@ export function derivePontajMapModel(input: MapModelInput): PontajMapModel {
 }
 
 function pointAt(latitude: unknown, longitude: unknown) {
-  const [lat, lng] = [toNumber(latitude), toNumber(longitude)];
+  const [lat, lng] = [numberOrNull(latitude), numberOrNull(longitude)];
   return lat === null || lng === null ? null : { lat, lng };
 }
 

@@ -2,7 +2,7 @@ import type { GeoPoint } from '#platform/attendanceCore';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { attempt } from '@/utils/attempt';
 import { haversineDistance, isValidCoordinate, pointInPolygon } from '@/utils/geoUtils';
-import { finiteOrNull } from '@/utils/plainData';
+import { finiteOrNull, numberOrNull } from '@/utils/plainData';
 import type { ProjectRecord, StoredProject } from './attendanceGeofences';
 
 export interface Coordinates {
@@ -26,13 +26,8 @@ const NEAREST_SITE_LIMIT_M = 1500;
 
 const fieldsOf = (project: ProjectRecord) => project as Partial<BootstrapProject & StoredProject>;
 
-/** A finite number, also one that is written as a text. */
-export function toNumber(value: unknown): number | null {
-  return finiteOrNull(typeof value === 'string' && value.trim() ? Number(value) : value);
-}
-
 export function radiusOrDefault(value: unknown): number {
-  const radius = toNumber(value) ?? 0;
+  const radius = numberOrNull(value) ?? 0;
   return radius > 0 ? radius : DEFAULT_SITE_RADIUS_M;
 }
 
@@ -57,7 +52,7 @@ function placeOf(project: ProjectRecord) {
 
 export function siteOfProject(project: ProjectRecord): MapSite | null {
   const place = placeOf(project);
-  const [lat, lng] = [toNumber(place.lat), toNumber(place.lng)];
+  const [lat, lng] = [numberOrNull(place.lat), numberOrNull(place.lng)];
   if (lat === null || lng === null) return null;
   return { name: project.name ?? null, lat, lng, radiusM: radiusOrDefault(place.radius), polygon: place.polygon };
 }

@@ -10,7 +10,7 @@ import type {
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
-import { isRecord, recordsOf, textOrNull } from '@/utils/plainData';
+import { finiteOrNull, isRecord, recordsOf, textOrNull } from '@/utils/plainData';
 import { answerWithin } from '@/utils/timeLimit';
 import { runtimeContextOrNull } from './linkage';
 
@@ -68,17 +68,13 @@ export async function submitNativeReconcile(
       reason,
       idempotencyKey: [command, ...identity, session.checkInTs, reason].map((part) => part ?? '').join('|'),
       preconditions: {
-        expectedWorkerContextEpoch: numberOrNull(projection?.workerContextEpoch),
+        expectedWorkerContextEpoch: finiteOrNull(projection?.workerContextEpoch),
         expectedProjectionAbsent: !shown,
         expectedProjectionState: shown?.state ?? null,
-        expectedProjectionCheckInTs: numberOrNull(shown?.checkInTs),
+        expectedProjectionCheckInTs: finiteOrNull(shown?.checkInTs),
       },
     })
     .catch(() => null);
-}
-
-function numberOrNull(value: unknown): number | null {
-  return typeof value === 'number' ? value : null;
 }
 
 /** Makes the core hold this session as the open one. Never rejects. */
