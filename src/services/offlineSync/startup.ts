@@ -16,7 +16,7 @@ import { withBoundedTimeout } from './timing';
 
 const SAMPLE_RECONCILE_INTERVAL_MS = 15 * 60_000;
 const RECONNECT_STARTUP_RECOVERY_TIMEOUT_MS = 15_000;
-const INVENTED_VISITS_TIMEOUT_MS = 15_000;
+const UNDO_LEFTOVERS_TIMEOUT_MS = 15_000;
 const MAX_NATIVE_ROWS = 25;
 
 /** Starts the engine once, however often and from wherever it is called. Never rejects. */
@@ -92,8 +92,8 @@ async function runStartupIntegrityScan(reason: string): Promise<void> {
 async function undoLeftovers(): Promise<void> {
   const undoing = findOfflineSyncPartner('undoLeftovers')?.();
   if (!undoing) return;
-  await withBoundedTimeout(undoing, INVENTED_VISITS_TIMEOUT_MS, 'invented_visits').catch((error) =>
-    reportFailure(error, 'offline_sync_startup_invented_visits'),
+  await withBoundedTimeout(undoing, UNDO_LEFTOVERS_TIMEOUT_MS, 'undo_leftovers').catch((error) =>
+    reportFailure(error, 'offline_sync_startup_undo_leftovers'),
   );
 }
 
