@@ -10,7 +10,10 @@ import { owesRollback, rollBack } from './rollback';
 const inTurn = createChain();
 let writes = 0;
 
-/** Moves on with every write of this process, kept or not: what was read since the last move still holds. */
+/**
+ * Moves on with every write that takes its turn here, kept or not: what was read since the last move still holds. The
+ * mobile agent's store and the location proofs, which have connections of their own, don't count.
+ */
 export function countDatabaseWrites(): number {
   return writes;
 }
