@@ -87,7 +87,9 @@ export async function acquireNativeCheckoutClaim(
 
     const held = { claim: found, previousClaim: found, acquired: false, stolen: false, terminal: false };
     if (TERMINAL_STATES.includes(found.claimState)) return { ...held, terminal: true };
-    const stolen = found.claimOwner !== wanted.claimOwner && staleAfterMs > 0 && now - found.updatedAt > staleAfterMs;
+    // Apart in either direction: the phone's clock may have been set back.
+    const isSilent = staleAfterMs > 0 && Math.abs(now - found.updatedAt) > staleAfterMs;
+    const stolen = found.claimOwner !== wanted.claimOwner && isSilent;
     if (found.claimOwner !== wanted.claimOwner && !stolen) return held;
     const claim = await takeOverClaim(database, found, wanted, now);
     if (!claim) return held;

@@ -36,6 +36,13 @@ describe('native check-out claims', () => {
     expect(await store.getNativeCheckoutClaim('company', 'transition')).toMatchObject({ claimState: 'done' });
   });
 
+  test('a claim that a killed process left under a clock that was ahead keeps no check-out waiting', async () => {
+    const { store } = await openTestStore();
+    await store.acquireNativeCheckoutClaim(CLAIM);
+    const next = { ...CLAIM, claimOwner: 'second', now: NINE - 60_001 };
+    expect(await store.acquireNativeCheckoutClaim(next)).toMatchObject({ stolen: true });
+  });
+
   test('its owner takes a waiting claim up again with what is known of it', async () => {
     const { store } = await openTestStore();
     await store.acquireNativeCheckoutClaim(CLAIM);
