@@ -91,7 +91,8 @@ export function resolveMapStatus(facts: MapStatusFacts, time: StatusClock): Site
   if (facts.isRecovering) return verifying(copy('O clipă…'), copy('Verificăm pontajul salvat pe telefon'));
   const gpsNotice = pontajGpsMapNotice(facts.gps);
   if (gpsNotice) return gpsNotice;
-  if (!facts.isSourceTrusted) return verifying(copy('O clipă…'), copy('Identificăm locul de muncă pentru pontaj'));
+  if (startsAlone && !facts.isSourceTrusted)
+    return verifying(copy('O clipă…'), copy('Identificăm locul de muncă pentru pontaj'));
   if (inRange) {
     const title = inRange.name ? copy('Ești la {{site}}', { site: inRange.name }) : copy('Ești în zona de lucru');
     return verifying(title, startsAlone ? copy('Verificăm semnalul pentru pontaj') : null);

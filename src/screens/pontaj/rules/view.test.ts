@@ -66,6 +66,7 @@ test.each<[Partial<ViewFacts>, string]>([
     },
     'Ești la Casa: null',
   ],
+  [{ projection: { lastEvaluatedFix: fix } }, 'Ești la Casa: null'],
   [{}, 'Ești la Casa: Pontajul pornește singur'],
   [{ fix: away, projection: { trackingEnabled: true } }, 'Te pontăm când ajungi la lucru: Cel mai aproape: Casa'],
   [{ mode: 'manual' }, 'Ești la Casa: null'],
