@@ -42,8 +42,8 @@ export interface DraftKind<Draft extends MaterialDraft> {
   detailsOf?(occurredAt: number): PlainRecord;
   /** Without absent fields, and always in one order: the outbox knows a repeat by its text. */
   payloadOf(draft: Draft): PlainRecord;
-  /** Once the phone has the action, and again after a kill in between. */
-  afterRecording?(owner: CompleteSessionOwner, draft: Draft): Promise<void>;
+  /** Before each try to record it: every list of what waits is read again as soon as that is done. */
+  beforeRecording?(owner: CompleteSessionOwner, draft: Draft): Promise<void>;
 }
 
 const LONGEST_OWNER_ID = 768;
@@ -112,7 +112,7 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     ...drafts,
     empty,
     receiptMismatch: kind.receiptMismatch,
-    afterRecording: kind.afterRecording,
+    beforeRecording: kind.beforeRecording,
 
     /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
     frozen(draft: Draft, projectId: string, occurredAt: number): Draft {

@@ -46,7 +46,7 @@ export const materialRequestDraftService = createDraftService<MaterialRequestDra
       taskId: taskId || undefined,
       materialId: materialId || undefined,
     }),
-  afterRecording: async (owner, { correctsId }) => {
+  beforeRecording: async (owner, { correctsId }) => {
     if (correctsId) await rememberCorrected(owner, correctsId);
   },
 });
