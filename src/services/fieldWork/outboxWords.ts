@@ -44,9 +44,14 @@ const REFUSAL_REASONS: [RegExp, string][] = [
   [/invalid|too_many|too_long|range/i, 'Datele nu au fost primite așa cum erau scrise.'],
 ];
 
+export function refusalReason({ lastErrorCode }: QueuedAction): string | null {
+  const reason = REFUSAL_REASONS.find(([pattern]) => pattern.test(lastErrorCode ?? ''))?.[1];
+  return reason ? copy(reason) : null;
+}
+
 /** What a worker is told of a field action that the server has not accepted yet. */
 export function outboxWords(action: QueuedAction, noun: OutboxNoun = 'action'): OutboxWords {
-  const { state, failureDisposition, lastErrorCode } = action;
+  const { state, failureDisposition } = action;
   const captions = CAPTIONS[noun];
   if (state !== 'dead_letter' && !failureDisposition) {
     return { label: copy('Pe telefon'), caption: copy(captions.onItsWay), tone: 'calm', canRetry: false };
@@ -57,7 +62,7 @@ export function outboxWords(action: QueuedAction, noun: OutboxNoun = 'action'): 
   if (failureDisposition === 'transient_exhausted') {
     return { label: copy('Reîncercare necesară'), caption: copy(captions.exhausted), tone: 'wait', canRetry: true };
   }
-  const reason = REFUSAL_REASONS.find(([pattern]) => pattern.test(lastErrorCode ?? ''))?.[1];
-  const caption = reason ? copy(captions.refusedFor, { reason: copy(reason) }) : copy(captions.refused);
+  const reason = refusalReason(action);
+  const caption = reason ? copy(captions.refusedFor, { reason }) : copy(captions.refused);
   return { label: copy('Nu s-a trimis'), caption, tone: 'refused', canRetry: false };
 }

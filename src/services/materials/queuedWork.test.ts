@@ -71,3 +71,11 @@ test.each([
 ])('the refusal %s is explained', (lastErrorCode, words) => {
   expect(outboxWords(row({ failureDisposition: 'permanent', lastErrorCode }), 'request').caption).toContain(words);
 });
+
+test('whoever is to correct a refused request is told what was wrong with it', () => {
+  const refused = row({ failureDisposition: 'permanent', lastErrorCode: 'material_request_invalid' });
+  expect(queuedMaterialWorkState(refused)).toMatchObject({
+    canCorrect: true,
+    caption: expect.stringMatching(/a refuzat-o\. Datele nu au fost primite așa cum erau scrise\.$/),
+  });
+});

@@ -1,6 +1,6 @@
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
-import { outboxWords, type QueuedAction } from '@/services/fieldWork/outboxWords';
+import { outboxWords, type QueuedAction, refusalReason } from '@/services/fieldWork/outboxWords';
 import { TONES } from '@/theme/ink';
 import { finiteOrNull, toText, trimmedOrNull } from '@/utils/plainData';
 import { amountWords } from './amountWords';
@@ -60,5 +60,9 @@ export function queuedMaterialWorkState(action: QueuedMaterialAction) {
   if (action.actionType === 'material_consumption') {
     return { label, caption, color: colorOf(tone === 'refused'), canRetry, canCorrect: false };
   }
-  return { ...localQueuePresentation(action), canRetry, canCorrect: action.failureDisposition === 'permanent' };
+  const request = localQueuePresentation(action);
+  const canCorrect = action.failureDisposition === 'permanent';
+  // Whoever is to correct it has to know what was wrong.
+  const reason = canCorrect && refusalReason(action);
+  return { ...request, caption: [request.caption, reason].filter(Boolean).join(' '), canRetry, canCorrect };
 }
