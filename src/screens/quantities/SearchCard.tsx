@@ -18,7 +18,6 @@ export function SearchCard({ screen }: { screen: QuantitiesState }) {
         accessibilityLabel={copy('Caută articolul')}
         autoCapitalize="none"
         autoCorrect={false}
-        endIcon="search-outline"
         onChangeText={setQuery}
         placeholder={copy('Caută articolul: cod sau cuvânt')}
         value={query}
