@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { clock } from '#platform/clock';
 import { useMapOfflineSync } from '@/hooks/sites/useMapOfflineSync';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { usePontajConfig } from '@/hooks/usePontajConfig';
 import { useScheduleAutoTracking } from '@/hooks/useScheduleAutoTracking';
 import { useSeamlessTracking } from '@/hooks/useSeamlessTracking';
 import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
@@ -22,9 +23,15 @@ export function DeferredWorkerStartupServices() {
 /** Whoever signs out takes the alarms along, whatever this component still hears. */
 function useScheduleAlarms(): void {
   const { status, schedule } = useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 10 });
+  const config = usePontajConfig();
+  // Until the worker's own settings are known, the mode is only assumed.
+  const startsAlone =
+    config?.runtimeConfigHydration === 'resolved' && (config.mode === 'full_auto' || config.mode === 'scheduled_auto');
   useEffect(() => {
-    if (status !== 'loading' && useAuthStore.getState().isAuthenticated) void syncScheduleAlarms(schedule);
-  }, [status, schedule]);
+    if (status !== 'loading' && useAuthStore.getState().isAuthenticated) {
+      void syncScheduleAlarms(schedule, startsAlone);
+    }
+  }, [status, schedule, startsAlone]);
 }
 
 /** Whether it is time for it: not before the first screen has had the phone to itself. */

@@ -32,6 +32,14 @@ test.each([
   expect(alarm!.body).toBe('Mâine la 08:00 la Bloc A. Telefonul te pontează singur când ajungi.');
 });
 
+test('a worker who checks in by hand is told to, also when that is decided after the alarms were planned', async () => {
+  await syncScheduleAlarms(WEEKDAYS, true);
+  await syncScheduleAlarms(WEEKDAYS, false);
+  const bodies = scheduled().map(({ content }) => content.body);
+  expect(bodies).toEqual(Array(3).fill('Mâine la 08:00 la Bloc A. Pontează-te când ajungi.'));
+  await syncScheduleAlarms(null);
+});
+
 test('a day without a time or a place is told without them, and one beyond two weeks not yet', () => {
   const planned = (dayKey: string) => ({ dayKey, status: 'off', shifts: [] });
   const days = Array.from({ length: 20 }, (_, index) => planned(`2026-06-${index + 10}`));

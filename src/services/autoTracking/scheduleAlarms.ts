@@ -21,8 +21,11 @@ const ID_PREFIX = 'schedule-alarm-';
 const DAYS_AHEAD = 14;
 const EVENING_HOUR = 19;
 
-/** The evenings before the next working days, with what the worker is told then. */
-export function planScheduleAlarms(schedule: MaybeSchedule, now: Date, limit = 3): ScheduleAlarm[] {
+/**
+ * The evenings before the next working days, with what the worker is told then. Who has to check in by hand must not
+ * read that the phone does it.
+ */
+export function planScheduleAlarms(schedule: MaybeSchedule, now: Date, limit = 3, startsAlone = true): ScheduleAlarm[] {
   const today = toRomaniaDateKey(now);
   const alarms: ScheduleAlarm[] = [];
   for (let offset = 1; offset <= DAYS_AHEAD && alarms.length < limit; offset += 1) {
@@ -35,19 +38,19 @@ export function planScheduleAlarms(schedule: MaybeSchedule, now: Date, limit = 3
       id: `${ID_PREFIX}${day}`,
       fireAt,
       title: 'Mâine lucrezi',
-      body: `Mâine${place}. Telefonul te pontează singur când ajungi.`,
+      body: `Mâine${place}. ${startsAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.`,
     });
   }
   return alarms;
 }
 
-let latest: MaybeSchedule = null;
+let latest: { schedule: MaybeSchedule; startsAlone: boolean } = { schedule: null, startsAlone: false };
 
 const reconcile = runOnceMoreWhenAsked(async () => {
   const service = getNotifications();
   if (!service) return;
   const isOn = (await keyValue.getItem(SCHEDULE_ALARMS_TOGGLE_KEY)) !== 'false';
-  const plan = isOn ? planScheduleAlarms(latest, new Date(clock.now())) : [];
+  const plan = isOn ? planScheduleAlarms(latest.schedule, new Date(clock.now()), undefined, latest.startsAlone) : [];
   await applyNoticePlan(
     service,
     ({ identifier }) => identifier.startsWith(ID_PREFIX),
@@ -56,7 +59,7 @@ const reconcile = runOnceMoreWhenAsked(async () => {
 });
 
 /** Brings the alarms in line with the worker's schedule; without one, or without a worker, none stays. Never rejects. */
-export function syncScheduleAlarms(schedule: MaybeSchedule): Promise<void> {
-  latest = schedule;
+export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true): Promise<void> {
+  latest = { schedule, startsAlone };
   return reconcile();
 }
