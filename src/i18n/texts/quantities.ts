@@ -48,7 +48,7 @@ export const quantityTexts = {
   'Trece peste cantitatea din deviz. Se salvează; biroul vede diferența.':
     'This exceeds the quantity in the estimate. It is saved; the office sees the difference.',
   'Corecție: scade din ce s-a notat': 'Correction: take off what was recorded',
-  'Scrie o cantitate mai mare ca zero (de exemplu 12,5).': 'Enter a quantity above zero (for example 12,5).',
+  'Scrie o cantitate mai mare ca zero (de exemplu 12,5).': 'Enter a quantity above zero (for example 12.5).',
   'Cantitatea e prea mică pentru unitatea din deviz.': "The quantity is too small for the estimate's unit.",
   'Cantitatea e prea mare.': 'The quantity is too large.',
   'Scrie de ce corectezi, în cel puțin 8 litere. „Corecție” singur nu spune de ce.':
