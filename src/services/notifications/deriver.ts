@@ -120,14 +120,22 @@ export interface Derivation {
   nextSeededSources: Record<string, true>;
 }
 
+function unusedId(id: string, usedIds: readonly string[]): string {
+  let unused = id;
+  for (let times = 2; usedIds.includes(unused); times += 1) unused = `${id}#${times}`;
+  return unused;
+}
+
 /**
  * What has changed since the sources were last heard. A source that answers for the first time is only remembered,
  * and one that is silent this time keeps what is remembered of it: nothing the worker already knew is told as news.
+ * A row that goes back to an earlier state is news again, and needs an id that the feed does not hold.
  */
 export function deriveNotifications(
   rows: NotificationSourceRows,
   signatures: SourceMemory['signatures'],
   seededSources: SourceMemory['seededSources'],
+  usedIds: readonly string[] = [],
 ): Derivation {
   const notifications: NewNotification[] = [];
   const nextSignatures: Record<string, string> = {};
@@ -147,7 +155,8 @@ export function deriveNotifications(
       nextSignatures[key] = signature;
       if (!seededSources[name] || earlier === signature) continue;
       const news = tell(row, signature, earlier);
-      if (news) notifications.push({ id: `${key}#${signature}`, ...news });
+      const id = `${key}#${signature}`;
+      if (news) notifications.push({ id: earlier === undefined ? id : unusedId(id, usedIds), ...news });
     }
   }
   return { notifications, nextSignatures, nextSeededSources };
@@ -155,8 +164,14 @@ export function deriveNotifications(
 
 /** Brings the news into the feed of the scope's owner, and answers the items that were new to it. */
 export function runDeriver(rows: NotificationSourceRows, scope = captureNotificationScope()) {
-  return notificationFeed.absorb(({ signatures, seededSources }) => {
-    const { notifications, nextSignatures, nextSeededSources } = deriveNotifications(rows, signatures, seededSources);
+  return notificationFeed.absorb(({ signatures, seededSources, items }) => {
+    const usedIds = items.map(({ id }) => id);
+    const { notifications, nextSignatures, nextSeededSources } = deriveNotifications(
+      rows,
+      signatures,
+      seededSources,
+      usedIds,
+    );
     return { notifications, signatures: nextSignatures, seededSources: nextSeededSources };
   }, scope);
 }

@@ -105,7 +105,9 @@ export const notificationFeed = {
    * are one write: a process that is killed between two would lose the news, or tell them again.
    */
   absorb: (
-    derive: (memory: SourceMemory) => SourceMemory & { notifications: readonly NewNotification[] },
+    derive: (
+      memory: Pick<NotificationFeedState, keyof SourceMemory | 'items'>,
+    ) => SourceMemory & { notifications: readonly NewNotification[] },
     scope: Scope = captureNotificationScope(),
   ) =>
     access<WorkerNotification[]>(scope, [], (state) => {

@@ -143,6 +143,15 @@ test('a leave that is taken back reads otherwise than one that was never granted
   expect((await feed())[0]).toMatchObject({ title: 'Concediul tău nu mai este aprobat' });
 });
 
+test('a shift that is moved, moved back and moved again is told each time: the last notice is the one that holds', async () => {
+  const at = (fixedStartTime: string) => changed('schedule', schedules({ ...blocA, fixedStartTime }));
+  for (const time of ['08:00', '07:00', '08:00', '07:00', '07:00']) await tell(at(time));
+  expect((await feed()).map(({ body }) => body)).toEqual(
+    ['07:00', '08:00', '07:00'].map((t) => `Acum începe la ${t}.`),
+  );
+  expect(idsInTray()).toHaveLength(3);
+});
+
 test('two schedules at one project are no news for as long as both stay as they are', async () => {
   const early = { ...blocA, fixedStartTime: '06:00' };
   await tell(changed('schedule', schedules(blocA, early)));
