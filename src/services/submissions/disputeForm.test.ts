@@ -82,6 +82,25 @@ test.each([
   expect(buildDispute({ ...FILLED, type }, { recordedHours: 0 })).toStrictEqual({ ...always, ...claims });
 });
 
+test.each([
+  ['a night shift', '2026-07-14T21:30Z', '22', '6', '2026-07-15T19:00Z', '2026-07-16T03:00Z'],
+  [
+    'the night on which the clocks go forward',
+    '2026-03-28T12:00Z',
+    '22',
+    '6',
+    '2026-03-28T20:00Z',
+    '2026-03-29T03:00Z',
+  ],
+  ['a day', '2026-07-14T21:30Z', '7', '16', '2026-07-15T04:00Z', '2026-07-15T13:00Z'],
+])('who worked %s left after he came', (_, day, came, left, claimedCheckIn, claimedCheckOut) => {
+  const times = { arrival: { hours: came, minutes: '' }, departure: { hours: left, minutes: '00' } };
+  expect(buildDispute({ ...FILLED, ...times, day: Date.parse(day) }, {})).toMatchObject({
+    claimedCheckIn: Date.parse(claimedCheckIn),
+    claimedCheckOut: Date.parse(claimedCheckOut),
+  });
+});
+
 test.each<[Partial<DisputeFields>, string]>([
   [{ duration: { hours: '17', minutes: '' } }, 'duration'],
   [{ typedDay: '2026-07-1' }, 'day'],

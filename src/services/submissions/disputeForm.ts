@@ -103,7 +103,13 @@ export function buildDispute(
   if (typedDay && typedDay !== toRomaniaDateKey(day)) return 'day';
   if (asks.project && !claimedProjectId) return 'project';
   if (message.length < MIN_DISPUTE_MESSAGE) return 'message';
-  const instantOf = ({ hours, minutes }: HoursAndMinutes) => asks.times && timeToTimestamp(hours, minutes, day);
+  const instantOf = ({ hours, minutes }: HoursAndMinutes, ofDay = day) =>
+    asks.times && timeToTimestamp(hours, minutes, ofDay);
+  const arrivedAt = instantOf(fields.arrival);
+  const leftAt = instantOf(fields.departure);
+  // Who left earlier than he came left on the next morning.
+  const isOvernight = arrivedAt !== undefined && leftAt !== undefined && leftAt < arrivedAt;
+  const nextDay = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(day), 1));
   return dropUndefined({
     projectId: about.projectId,
     timeEntryId: about.timeEntryId,
@@ -113,7 +119,7 @@ export function buildDispute(
     message,
     claimedHours,
     claimedProjectId: asks.project && (claimedProjectId ?? undefined),
-    claimedCheckIn: instantOf(fields.arrival),
-    claimedCheckOut: instantOf(fields.departure),
+    claimedCheckIn: arrivedAt,
+    claimedCheckOut: isOvernight ? instantOf(fields.departure, nextDay) : leftAt,
   });
 }
