@@ -1,17 +1,26 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { copy } from '@/i18n/copy';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 
 const PROGRAMME_HOURS = 8;
 
 export interface HeroInput {
+  /** The Romania day. */
+  today: string;
   truth: Pick<AttendanceDisplayTruth, 'isCheckedIn' | 'todayHours' | 'hoursCompleteness' | 'unknownDepartureToday'> & {
     activeSession: { checkInTime: number } | null;
   };
-  history: { available: boolean; loaded: boolean; error: string | null };
+  history: {
+    available: boolean;
+    loaded: boolean;
+    error: string | null;
+    latestEntry: Pick<AttendanceHistoryRow, 'checkIn' | 'checkOut' | 'hoursWorked'> | null;
+  };
   projectName?: string | null;
-  todayEntry?: { checkIn?: number; checkOut?: number } | null;
+  todayEntry?: { checkIn?: number; checkOut?: number | null } | null;
 }
 
 type Phase = 'reading' | 'unreadable' | 'on_shift' | 'unknown_departure' | 'ended' | 'free';
@@ -63,7 +72,20 @@ function captionOf(phase: Phase, { truth, todayEntry }: HeroInput): string {
   return copy('azi · {{start}}–{{end}}', { start: formatWorkerTime(checkIn), end: formatWorkerTime(checkOut) });
 }
 
-export function deriveHeroState(input: HeroInput): HeroState {
+/**
+ * A night shift counts for the day on which it began. Whoever has just ended one would else read that he has not worked,
+ * with the hours gone that the card showed him a minute ago.
+ */
+function withNightShift(input: HeroInput): HeroInput {
+  const { truth, history, today } = input;
+  const { latestEntry } = history;
+  const hasEndedToday = !!latestEntry?.checkOut && toRomaniaDateKey(latestEntry.checkOut) === today;
+  if (!hasEndedToday || !latestEntry.hoursWorked || truth.isCheckedIn || truth.todayHours > 0) return input;
+  return { ...input, truth: { ...truth, todayHours: latestEntry.hoursWorked }, todayEntry: latestEntry };
+}
+
+export function deriveHeroState(given: HeroInput): HeroState {
+  const input = withNightShift(given);
   const { todayHours, hoursCompleteness, isCheckedIn } = input.truth;
   const phase = phaseOf(input);
   const isKnown = phase !== 'reading' && phase !== 'unreadable';

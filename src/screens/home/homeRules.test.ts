@@ -7,8 +7,9 @@ const at = (hours: number, minutes = 0) => new Date(2026, 5, 10, hours, minutes)
 function hero(truth: Partial<HeroInput['truth']>, history: Partial<HeroInput['history']> = {}) {
   const free = { isCheckedIn: false, todayHours: 0, unknownDepartureToday: false, activeSession: null };
   return deriveHeroState({
+    today: '2026-06-10',
     truth: { ...free, hoursCompleteness: 'complete', ...truth },
-    history: { available: true, loaded: true, error: null, ...history },
+    history: { available: true, loaded: true, error: null, latestEntry: null, ...history },
     projectName: 'Școala 3',
     todayEntry: { checkIn: at(7), checkOut: at(13, 15) },
   });
@@ -16,6 +17,8 @@ function hero(truth: Partial<HeroInput['truth']>, history: Partial<HeroInput['hi
 
 const partial = { hoursCompleteness: 'partial' } as const;
 const onShift = { isCheckedIn: true, activeSession: { checkInTime: at(7) } };
+const night = { latestEntry: { checkIn: at(-2), checkOut: at(6), hoursWorked: 8 } };
+const lastNight = { latestEntry: { checkIn: at(-26), checkOut: at(-18), hoursWorked: 8 } };
 
 test.each([
   [hero(partial, { loaded: false }), ['VERIFICĂM PONTAJUL', '—', 'citim datele salvate pe telefon', null, null]],
@@ -23,6 +26,9 @@ test.each([
   [hero({}, { available: false, loaded: false }), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
   [hero({ todayHours: 6.25 }), ['ZI ÎNCHEIATĂ', '6h 15m', 'azi · 07:00–13:15', '6h 15m / 8h', null]],
   [hero({ ...onShift, todayHours: 8 }), ['ÎN TURĂ · ȘCOALA 3', '8h 0m', 'din 07:00', '8h de program', null]],
+  [hero({}, night), ['ZI ÎNCHEIATĂ', '8h 0m', 'azi · 22:00–06:00', '8h de program', null]],
+  [hero({}, lastNight), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
+  [hero({ ...onShift, todayHours: 0.5 }, night), ['ÎN TURĂ · ȘCOALA 3', '30 min', 'din 07:00', '30 min / 8h', null]],
   [hero({ todayHours: 9.5 }), ['ZI ÎNCHEIATĂ', '9h 30m', 'azi · 07:00–13:15', '8h de program', '+1h 30m suplimentar']],
   [
     hero({ ...onShift, ...partial, todayHours: 2 }),

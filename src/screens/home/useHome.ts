@@ -64,7 +64,7 @@ export function useHome() {
     name,
     greeting: greetingFor(name, clock.now()),
     hasWorked: truth.isCheckedIn || truth.todayHours > 0,
-    hero: deriveHeroState({ truth, history, projectName, todayEntry }),
+    hero: deriveHeroState({ today, truth, history, projectName, todayEntry }),
     readHistoryAgain: history.refresh,
     pay: useMonthPay(dashboard?.payroll),
     weekStats,
