@@ -3,6 +3,7 @@ import { act, configure, fireEvent, screen, waitFor } from '@testing-library/rea
 import { NavigationContext } from 'expo-router/react-navigation';
 import { View } from 'react-native';
 import { camera } from '#platform/camera';
+import { clock } from '#platform/clock';
 import { press, showSignedIn } from '@/components/testing';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { convex } from '@/services/foundation/convex';
@@ -149,6 +150,23 @@ describe('a form that was begun', () => {
     await focus(true);
     await screen.findByRole('button', { name: '01 Zid la Bloc' });
   });
+});
+
+test('on a screen that stays open over midnight the new day is chosen, and what was begun keeps its own', async () => {
+  for (const { open } of gates.values()) open();
+  const start = clock.now();
+  const passDay = (count: number) => jest.spyOn(clock, 'now').mockReturnValue(start + count * 86_400_000);
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await screen.findByRole('button', { name: '01 Zid la Bloc' });
+  passDay(1);
+  fireEvent.changeText(screen.getByLabelText('Caută articolul'), 'zid');
+  await press('01 Zid la Bloc');
+  expect(screen.getByRole('radio', { name: 'Ziua azi' })).toBeChecked();
+  passDay(2);
+  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2,5');
+  expect(screen.getByRole('radio', { name: 'Ziua ieri' })).toBeChecked();
+  screen.getByRole('radio', { name: 'Ziua azi' });
 });
 
 test('a waiting quantity is seen after a restart without a network, when nobody tells the sites', async () => {

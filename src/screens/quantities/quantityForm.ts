@@ -133,6 +133,7 @@ export function withLine(form: QuantityForm, line: DevizLine, siteId: string): Q
   return { ...form, line, text: line.unit === refused.unitLabel ? text : '' };
 }
 
-export function daysToChoose(offered: readonly string[], { refused }: QuantityForm): readonly string[] {
-  return refused && !offered.includes(refused.dayKey) ? [...offered, refused.dayKey] : offered;
-}
+/** A refused quantity may go back to its own day, and the day that would be saved is always seen. */
+export const daysToChoose = (offered: readonly string[], { refused, dayKey }: QuantityForm): readonly string[] => [
+  ...new Set([...offered, refused?.dayKey ?? dayKey, dayKey]),
+];

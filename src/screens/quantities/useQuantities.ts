@@ -7,9 +7,10 @@ import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useStateOf } from '@/hooks/useStateOf';
+import { useRomaniaToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
 import { saysOffline } from '@/services/foundation/phoneOnline';
-import { emptyForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
+import { emptyForm, isUntouched, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
   type DevizLine,
   MAX_QUANTITY_PHOTOS,
@@ -96,7 +97,11 @@ export function useQuantities(showForm: () => void) {
   }, [records.phoneRows]);
   const [query, setQuery] = useStateOf(site?.id ?? '', '');
   const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(siteId));
-  const [offeredDays] = useState(() => offeredDayKeys());
+  const today = useRomaniaToday();
+  // The screen may stay open overnight: what is then begun was not done yesterday.
+  useEffect(() => {
+    setForm((last) => (isUntouched(last) && last.dayKey !== today ? { ...last, dayKey: today } : last));
+  }, [today, setForm]);
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
   const lastSave = useRef<string | null>(null);
@@ -105,8 +110,8 @@ export function useQuantities(showForm: () => void) {
   // Also of a form that comes back after the chief has left its site: the same code is other work there.
   const isOfAnotherSite = !!siteId && form.siteId !== null && form.siteId !== siteId;
   useEffect(() => {
-    if (isOfAnotherSite) setForm((last) => ofAnotherSite(last, offeredDays));
-  }, [isOfAnotherSite, offeredDays, setForm]);
+    if (isOfAnotherSite) setForm((last) => ofAnotherSite(last, offeredDayKeys()));
+  }, [isOfAnotherSite, setForm]);
 
   const choosable = useMemo(
     () => linesToChoose(records.result, records.phoneRows, records.month),
@@ -178,7 +183,7 @@ export function useQuantities(showForm: () => void) {
     setQuery,
     form,
     change,
-    days: daysToChoose(offeredDays, form),
+    days: daysToChoose(offeredDayKeys(), form),
     choosable,
     assessment,
     notice,
