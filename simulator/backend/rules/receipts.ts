@@ -174,7 +174,9 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
   const worker = db.get('workers', operation.workerId);
   const project = projectOf(db, operation);
   const checkIn = checkInTimeOf(operation);
-  const current = entryOfVisit(db, operation) ?? db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation));
+  const current =
+    entryOfVisit(db, operation) ??
+    db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation) || isSameArrival(entry, operation));
   if (!current) {
     if (!worker || !project || checkIn === null)
       throw new Error('The phone does not say where or when the visit began');
@@ -244,6 +246,13 @@ function entryOfVisit(db: Reader, operation: AttendanceOperation): Entry | null 
 
 function isEntryOfCheckIn(entry: Entry, { workerId, operationId }: AttendanceOperation): boolean {
   return entry.workerId === workerId && entry.checkInOperationId === operationId;
+}
+
+/** A replaced phone and the new one may tell the same visit under ids of their own. */
+function isSameArrival(entry: Entry, operation: AttendanceOperation): boolean {
+  const { workerId, projectId, withdrawn, checkIn } = entry;
+  const isOfSite = workerId === operation.workerId && projectId === operation.projectId;
+  return isOfSite && !withdrawn && checkIn === checkInTimeOf(operation);
 }
 
 function projectOf(db: Reader, { projectId, companyId }: AttendanceOperation): Document<'projects'> | null {

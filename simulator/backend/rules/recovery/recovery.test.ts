@@ -6,7 +6,7 @@ import { DEMONSTRATION, seedDemonstration } from '../../demonstration';
 import { createStorage } from '../../storage';
 import { Objects } from '../../storage/objects';
 import { Store } from '../../store';
-import { receiveOperation } from '../receipts';
+import { receiveOperation, resolveReview } from '../receipts';
 import { requireSession, startSession } from '../sessions';
 import { identityHintOf } from './identityHints';
 import { storePack } from './packs';
@@ -91,4 +91,24 @@ test('what a replaced phone still sends waits for a person, and the new phone is
     'needs_review',
     'not_found',
   ]);
+});
+
+test('a visit that two phones tell under different ids is booked once, although the office adopts both', () => {
+  const workerId = DEMONSTRATION.workers.andrei;
+  const times = { check_in: NOW - 7_200_000, check_out: NOW - 3_600_000 };
+  const tell = (phone: string, eventType: string) =>
+    store.transact((db) => {
+      const { token } = startSession(db, db.get('workers', workerId)!, phone, NOW);
+      const ids = { operationId: eventType, idempotencyKey: eventType, mobileSessionId: phone, mobileSegmentId: phone };
+      const visit = { ...owner, workerId, projectId, sessionGeneration: 1, transitionSeq: 1, payload: times };
+      const operation = { ...visit, ...ids, eventType, payloadHash: phone };
+      const { status } = receiveOperation(db, requireSession({ db, now: NOW }, token), operation, NOW);
+      const receipt = db.all('attendanceReceipts').at(-1)!;
+      if (status === 'needs_review') resolveReview(db, receipt, 'adopt_phone', { actorId: 'office', reason: '' }, NOW);
+      return status;
+    });
+  const told = ['new', 'old'].map((phone) => ['checkin_create', 'checkout_update'].map((type) => tell(phone, type)));
+  expect(told).toEqual([Array(2).fill('applied'), Array(2).fill('needs_review')]);
+  const booked = store.read((db) => db.all('timeEntries', (entry) => entry.checkIn === times.check_in)).value;
+  expect(booked).toMatchObject([{ workerId, checkOut: times.check_out, hoursWorked: 1 }]);
 });
