@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { demand } from '@/utils/importValues';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
-import { optionalText, requiredText } from '../wire/wire';
+import { isInstant, optionalText, requiredText } from '../wire/wire';
 import { isWholeBetween, parseWorkerDocumentContent } from './content';
 import type {
   DocumentPreview,
@@ -34,11 +34,14 @@ const namesOf = (raw: PlainRecord) => ({
   templateName: requiredText(raw.templateName, 'document_template_name'),
 });
 
-export const isStillValid = (expiresAt: unknown): expiresAt is number => (finiteOrNull(expiresAt) ?? 0) > clock.now();
+/** By the server's time, where the phone knows it: its own clock may be days ahead. */
+export const isStillValid = (expiresAt: unknown): expiresAt is number =>
+  (finiteOrNull(expiresAt) ?? 0) > serverTimeOffsetService.correctedNow();
 
+/** Whether it has expired is no question here: the server lists what it waits for, and one that ends hides no other. */
 export function readSignIntent(raw: unknown): WorkerDocumentSignIntent {
   demand(
-    isRecord(raw) && isStillValid(raw.expiresAt) && raw.status === 'pending' && isRecord(raw.data),
+    isRecord(raw) && isInstant(raw.expiresAt) && raw.status === 'pending' && isRecord(raw.data),
     'document_sign_intent_invalid',
   );
   return {

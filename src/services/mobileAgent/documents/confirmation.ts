@@ -1,5 +1,6 @@
 import { mobileAgentV1Store as store } from '@/database/mobileAgentV1';
 import { failureCode } from '@/services/foundation/callFailure';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { demand } from '@/utils/importValues';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
 import { requireRelease1Session } from '../conversations/sessionGuard';
@@ -49,7 +50,11 @@ export async function saveWorkerDocumentConfirmation(
   // Without a download this proves that the phone holds the very PDF that was read.
   if (reviewedContent) await cache.open({ scope, snapshot: { ...intent, content: reviewedContent }, assertCurrent });
 
-  const evidence = await getMobileAgentRelease1VerifiedEvidence();
+  const position = await getMobileAgentRelease1VerifiedEvidence();
+  // The server refuses for good what seems to come from the future, as from a phone whose clock is ahead.
+  const evidence = position.archiveRef
+    ? position
+    : { ...position, capturedAt: Math.round(serverTimeOffsetService.correctedNow()) };
   await assertCurrent();
   demand(isStillValid(intent.expiresAt), 'document_sign_intent_expired');
   await store.saveDocumentConfirmation(scope, operationId, { intent, signatureData, evidence, reviewedContent });

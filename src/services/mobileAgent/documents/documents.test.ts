@@ -4,10 +4,12 @@ import { DEMONSTRATION } from '@simulator/backend';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { decodePDFRawStream, type PDFArray, PDFDocument, type PDFRawStream } from 'pdf-lib';
+import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { savedFiles } from '#platform/savedFiles';
 import { mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { failureCode } from '@/services/foundation/callFailure';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { signatureSvg } from '@/utils/fingerSignature';
@@ -23,6 +25,7 @@ const { mihai, andrei } = DEMONSTRATION.workers;
 const { backend } = withSyncEngine();
 const office = () => backend().controls;
 const MIB = 1024 * 1024;
+const DAY_MS = 86_400_000;
 const SIGNATURE = signatureSvg([[0, 400].map((x) => ({ x, y: 100 }))]);
 
 const session = async () => (await bridge.getRelease1Session())!;
@@ -130,6 +133,21 @@ describe('signing', () => {
     const wire = { ...productionWire, mutation: () => Promise.reject(new Error('document_sign_intent_expired')) };
     await codeOf(send({ wire }));
     expect(await savedReceipt()).toBeNull();
+  });
+
+  test('a phone whose clock is days ahead reads and signs what the server still waits for', async () => {
+    const now = clock.now();
+    const { signIntentId } = await receive('form');
+    const wire = tampering('query', (answer) =>
+      (answer as WorkerDocumentSignIntent[]).map((one) => ({ ...one, expiresAt: now - DAY_MS })),
+    );
+    const listed = await bridge.listMobileAgentRelease1WorkerDocumentSignIntents({ wire });
+    const intent = listed.find((one) => one.signIntentId === signIntentId)!;
+    expect(await codeOf(save(intent))).toBe('document_sign_intent_expired');
+    serverTimeOffsetService.setServerTime(now - 2 * DAY_MS);
+    await save(intent).finally(() => serverTimeOffsetService.reset());
+    expect(await send()).toMatchObject({ status: 'accepted' });
+    expect(atOffice(intent).signature!.evidence.capturedAt).toBeLessThan(now - DAY_MS);
   });
 
   test('what could never be sent is not saved', async () => {
