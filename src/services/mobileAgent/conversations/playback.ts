@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { http } from '#platform/http';
 import type { MediaKind } from '@/database/mobileAgentV1';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
 import { type ConversationMediaPlaybackGrant, MobileAgentConversationMediaCache } from '../media/conversationCache';
@@ -64,7 +64,7 @@ async function fetchConversationMediaPlaybackGrant(
   };
   const isSound =
     answer.mediaKind === mediaKind &&
-    grant.expiresAt > clock.now() &&
+    grant.expiresAt > serverTimeOffsetService.correctedNow() &&
     grant.url.startsWith('https://') &&
     SHA256_HEX.test(grant.sha256) &&
     Number.isSafeInteger(grant.byteLength) &&

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { COLLEAGUE, ME, ME_AGAIN, NOW, openTestStore } from '@/database/mobileAgentV1/testing';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { damage, emptyVault, sealedFiles, withStoppedClock } from '../testing';
 import { type ConversationMediaPlaybackGrant, MobileAgentConversationMediaCache } from './conversationCache';
 
@@ -53,6 +54,12 @@ test('a damaged copy is replaced', async () => {
 test('with little room it is shown and not kept', async () => {
   const { open, entry } = await setUp({ free: ENOUGH - 1 });
   expect([await open(), await entry(), await sealedFiles()]).toEqual(['download', null, []]);
+});
+
+test('a phone whose clock is ahead opens what the server has just granted', async () => {
+  const { open } = await setUp({ grant: { expiresAt: NOW - 1 } });
+  serverTimeOffsetService.setServerTime(NOW - 600_000);
+  expect(await open().finally(() => serverTimeOffsetService.reset())).toBe('download');
 });
 
 test.each([

@@ -8,6 +8,7 @@ import {
   type MobileAgentV1Store,
   mobileAgentV1Store,
 } from '@/database/mobileAgentV1';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { errorText } from '@/utils/errorText';
 import { type FreeSpace, hasRoomFor, MAX_MEDIA_BYTES } from './limits';
 import { discard, openRow, sealedFields } from './sealedRows';
@@ -109,7 +110,8 @@ export class MobileAgentConversationMediaCache {
     if (!remote) throw new Error('conversation media is unavailable offline');
     const cachedAt = clock.now();
     const grant = await remote.getGrant({ messageId: identity.messageId, mediaKind });
-    if (!isSound(grant, mediaKind, cachedAt)) throw new Error('conversation media playback grant integrity failed');
+    if (!isSound(grant, mediaKind, serverTimeOffsetService.correctedNow()))
+      throw new Error('conversation media playback grant integrity failed');
     const bytes = await remote.download(grant);
     if (bytes.length !== grant.byteLength) throw new Error('conversation media download size integrity failed');
 
