@@ -52,6 +52,7 @@ const [WAITING, CONFIRMED, SERVED] = [
 
 test.each<[DisplayTimeEntry, string | undefined, string, string]>([
   [local(phoneRow(TODAY, 8, null)), 'ÎN TURĂ', 'În tură', CONFIRMED],
+  [serverEntry('2026-06-14', 22, null), 'ÎN TURĂ', 'În tură', SERVED],
   [serverEntry(DAY, 8, null), 'fără ieșire', 'Neînchis', SERVED],
   [serverEntry(DAY, 8, 2, { operationalState: 'interrupted' }), 'plecare neclarificată', 'Neclarificat', SERVED],
   [local(phoneRow(DAY, 8, 2, { syncState: 'pending' })), 'de trimis', '2h 0m', WAITING],
