@@ -1,4 +1,4 @@
-import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { changeEntry, hoursBetween, openEntry, openEntryOf } from '../rules/entries';
 import { resolveReview } from '../rules/receipts';
 import { shiftsOfDay } from '../rules/schedule';
@@ -50,6 +50,7 @@ export function attendanceControls({ store, now }: ControlParts) {
         const times = { checkIn: checkIn ?? entry.checkIn, checkOut: checkOut ?? entry.checkOut };
         return changeEntry(db, entry, {
           ...times,
+          date: getRomaniaDayStart(toRomaniaDateKey(times.checkIn)),
           ...(times.checkOut !== undefined && {
             hoursWorked: hoursBetween(times.checkIn, times.checkOut),
             operationalState: 'closed',
