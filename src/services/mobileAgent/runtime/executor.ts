@@ -5,6 +5,7 @@ import type {
   MobileAgentScope,
   MobileAgentV1Store,
 } from '@/database/mobileAgentV1';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
 import {
@@ -59,7 +60,8 @@ export class MobileAgentCommandExecutor {
       const command = await store.claimNextCommand({ scope, owner, leaseMs: LEASE_MS, now });
       if (!command) break;
       summary.claimed += 1;
-      const ignored = await this.reasonToIgnore(command, scope, now);
+      // The office set the end: a phone whose clock is ahead would close its messages unread.
+      const ignored = await this.reasonToIgnore(command, scope, serverTimeOffsetService.correctedNow());
       if (ignored) await store.markCommandIgnored(command.commandId, owner, ...ignored, now);
       summary[ignored ? 'ignored' : await this.execute(command)] += 1;
     }

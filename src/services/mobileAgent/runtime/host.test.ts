@@ -2,6 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import type { FieldAction, FieldActionReceipt, MobileAgentPullPage } from '@/database/mobileAgentV1';
 import { COLLEAGUE, command, NOW, openTestStore, page } from '@/database/mobileAgentV1/testing';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { SESSION, withStoppedClock } from '../testing';
 import { MobileAgentV1Host } from './host';
 import type { MobileAgentV1HostOptions } from './hostTypes';
@@ -78,6 +79,13 @@ async function setUp(
 }
 
 const ONE_SENT = { status: 'ok', sent: 1 };
+
+test('a phone whose clock is days ahead still runs what the office has just sent', async () => {
+  const { wake } = await setUp({ commands: [command('c', { expiresAt: NOW - 1 })] });
+  serverTimeOffsetService.setServerTime(NOW - 86_400_000);
+  const { execution } = await wake().finally(() => serverTimeOffsetService.reset());
+  expect(execution).toMatchObject({ claimed: 1, ignored: 0 });
+});
 
 test('a day of wakes without a network spends no attempt, and the first one with it sends everything', async () => {
   const { wake, recordOneOfEach, everything } = await setUp();
