@@ -19,9 +19,12 @@ import {
 } from './signRequest';
 import type { SavedDocumentConfirmation, WorkerDocumentSignReceipt } from './types';
 
-/** No repetition can change these. After any other failure the signature goes on waiting. */
+/**
+ * No repetition can change these. After any other failure the signature goes on waiting, and every other document with
+ * it: so one of a site that the worker has left meanwhile must not.
+ */
 const FINAL_REFUSAL =
-  /\b(intent_expired|sign_intent_not_pending|content_hash_mismatch|evidence_time_invalid|document_preview_unavailable|document_content_changed|document_pdf_review_required)\b/;
+  /\b(intent_expired|sign_intent_not_pending|content_hash_mismatch|evidence_time_invalid|document_preview_unavailable|document_content_changed|document_pdf_review_required|worker_not_assigned_to_submission_project)\b/;
 
 export const readSavedConfirmation = (session: MobileAgentSession) =>
   store.getDocumentConfirmation(session) as Promise<SavedDocumentConfirmation | null>;

@@ -128,6 +128,15 @@ describe('signing', () => {
     expect(atOffice(intent).signature).toBeUndefined();
   });
 
+  test('a signature for a site that the worker has left meanwhile does not keep him from the next document', async () => {
+    const [intent, next] = [await receive('form'), await receive('form')];
+    await save(intent);
+    const left = new Error('worker_not_assigned_to_submission_project');
+    await codeOf(send({ wire: { ...productionWire, mutation: () => Promise.reject(left) } }));
+    await save(next);
+    expect(await send()).toMatchObject({ status: 'accepted' });
+  });
+
   test('a refusal that only resembles a final one leaves it waiting', async () => {
     await save(await receive('form'));
     const wire = { ...productionWire, mutation: () => Promise.reject(new Error('document_sign_intent_expired')) };
