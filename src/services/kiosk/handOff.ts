@@ -5,9 +5,12 @@ import {
   submitNativeAuthorityCheckOut,
 } from '@/services/attendanceCore/authoritySubmit';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { longestShiftMs } from '@/services/offlineSync/localRecording/forgottenVisit';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { errorText } from '@/utils/errorText';
 import type { KioskSession } from './types';
+
+const NO_ACTIVE_SESSION = 'no_active_session';
 
 /** The core knows the company of nobody but the worker who is signed in. */
 function visitOf({ workerId, projectId, projectName }: KioskSession) {
@@ -30,7 +33,10 @@ export async function queueKioskCheckIn(session: KioskSession): Promise<string> 
 
 export async function queueKioskCheckOut(session: KioskSession, checkOutTime: number): Promise<void> {
   if (!isMobileNativeAttendanceAuthorityActive()) {
-    return offlineSyncService.updateLocalTimeEntry(session.localEntryId, checkOutTime, null, null);
+    await offlineSyncService.updateLocalTimeEntry(session.localEntryId, checkOutTime, null, null);
+    // It was recorded as forgotten, and not as a departure.
+    if (checkOutTime - session.checkInTime > longestShiftMs()) throw new Error(NO_ACTIVE_SESSION);
+    return;
   }
   const answer = await submitNativeAuthorityCheckOut({
     ...visitOf(session),
@@ -41,4 +47,4 @@ export async function queueKioskCheckOut(session: KioskSession, checkOutTime: nu
 }
 
 /** The core has ended the visit already: after the longest shift, or by a check-out that the kiosk could not note. */
-export const isVisitOver = (refusal: unknown) => errorText(refusal) === 'no_active_session';
+export const isVisitOver = (refusal: unknown) => errorText(refusal) === NO_ACTIVE_SESSION;

@@ -67,30 +67,29 @@ test('a visit by card and PIN, over a restart, reaches the ledger as its workerâ
   expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'dan', count: 2 }]);
 });
 
-test('a visit that the core has cut off is recorded as interrupted, and its worker can check in again', async () => {
+test('a visit that the core has cut off is recorded as interrupted, and the next tap of its worker is an arrival', async () => {
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('eva', EVA.pin);
   pass(30 * HOUR);
-  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toEqual({ success: false, error: KIOSK_ERRORS.handOff });
-  expect(present(await start())).toEqual([]);
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({ success: true, isCheckOut: false });
 
   const engine = createEngine();
   await engine.pushAttendanceCoreOutbox();
-  expect(await visitsInLedger()).toMatchObject([{ workerId: 'eva', state: 'interrupted' }]);
-  expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'eva', count: 2 }]);
-  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({ success: true, isCheckOut: false });
+  expect(await visitsInLedger()).toMatchObject([
+    { workerId: 'eva', state: 'interrupted' },
+    { workerId: 'eva', state: null },
+  ]);
+  expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'eva', count: 3 }]);
 });
 
-test('a start lets go of a forgotten visit, and of nobody who is still at work; any other refusal keeps the session', async () => {
+test('a start checks nobody out, however long he has been there; a refused check-out keeps the session', async () => {
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('dan', DAN.pin);
-  pass(7 * HOUR);
-  await kiosk.authenticateWithPin('eva', EVA.pin);
-  pass(10 * HOUR);
+  pass(9 * HOUR);
   onBoard.replaced = { submitManualFallback: async () => ({ accepted: false, reason: 'restore_hold' }) };
-  expect(present(await start())).toEqual(['dan', 'eva']);
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ error: KIOSK_ERRORS.handOff });
   onBoard.replaced = {};
-  expect(present(await start())).toEqual(['eva']);
+  expect(await (await start()).authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 9 });
 });
 
 test('five wrong PINs lock, over a restart, and the next five for twice as long', async () => {

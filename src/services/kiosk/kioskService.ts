@@ -18,7 +18,7 @@ import type {
   KioskWorker,
   KioskWorkerPin,
 } from './types';
-import { checkIn, checkOut, checkOutOverdue, DEFAULT_AUTO_LOGOUT_MINUTES } from './visits';
+import { checkIn, checkOut } from './visits';
 
 type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 
@@ -49,10 +49,7 @@ export class KioskService {
     try {
       await this.cards.initialize();
       if (!(await this.cards.loadCards())) return false;
-      await this.withSessionLock(async () => {
-        await this.store.load();
-        if (!this.isOfAnotherCompany()) await checkOutOverdue(this.store);
-      });
+      await this.withSessionLock(() => this.store.load());
     } catch {
       return false;
     }
@@ -269,7 +266,7 @@ function defaultConfig(): Omit<KioskConfig, 'companyId' | 'projectId' | 'project
     deviceName: 'Kiosk',
     requirePhoto: false,
     allowPinFallback: true,
-    autoLogoutMinutes: DEFAULT_AUTO_LOGOUT_MINUTES,
+    autoLogoutMinutes: 480,
   };
 }
 

@@ -5,8 +5,6 @@ import { isVisitOver, queueKioskCheckIn, queueKioskCheckOut } from './handOff';
 import type { KioskStore } from './kioskStore';
 import type { KioskAuthMethod, KioskAuthResult, KioskSession } from './types';
 
-export const DEFAULT_AUTO_LOGOUT_MINUTES = 480;
-
 const HOUR_MS = 3_600_000;
 
 /** Somebody whom the kiosk has just recognised. */
@@ -54,6 +52,8 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
       // Else the worker would be present for ever, and could never check in again.
       store.sessions.value.delete(visitor.workerId);
       await store.saveSessions();
+      // He forgot to check out, and has just come back.
+      if (now - session.checkInTime > longestShiftMs()) return checkIn(store, visitor);
     }
     return failure(KIOSK_ERRORS.handOff);
   }
@@ -65,22 +65,4 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
     return failure(KIOSK_ERRORS.sessionStore);
   }
   return { success: true, worker: workerOf(visitor), isCheckOut: true, hoursWorked };
-}
-
-/**
- * Lets go of the visits that somebody forgot to end. Android starts this process at any hour, so a limit that a shift can
- * reach would check out whoever is still at work, and take his tap at the exit for an arrival.
- */
-export async function checkOutOverdue(store: KioskStore): Promise<void> {
-  const configuredMs = (store.config.value?.autoLogoutMinutes ?? 0) * 60_000;
-  const limitMs = Math.max(configuredMs, longestShiftMs());
-  const sessions = store.sessions.value;
-  const before = sessions.size;
-  for (const [workerId, session] of sessions) {
-    const now = clock.now();
-    if (now - session.checkInTime <= limitMs) continue;
-    const isOver = await queueKioskCheckOut(session, now).then(() => true, isVisitOver);
-    if (isOver) sessions.delete(workerId);
-  }
-  if (sessions.size < before) await store.saveSessions();
 }
