@@ -287,6 +287,24 @@ describe('what the server says when the consent is loaded', () => {
     expect(choiceOf(await nextStart())).toEqual([true, false]);
   });
 
+  test('a notice that cannot be opened keeps nobody from his shift, and is asked for again', async () => {
+    useNotice(true);
+    await acceptedBy(ION);
+    expect((await nextStart()).session().workerNotice?.state).toBe('needs_acknowledgment');
+    phone.network.disconnect();
+    const app = await nextStart();
+    const mayWork = () => choiceOf(app)[0] === true && app.session().workerNotice?.state !== 'needs_acknowledgment';
+    expect(mayWork()).toBe(false);
+    await app.session().continueWithoutPublishedNotice();
+    await app.session().loadTrackingConsent();
+    expect(mayWork()).toBe(true);
+    expect(app.session().trackingConsentAccepted).toBe(false);
+    phone.network.connect();
+    const online = await nextStart();
+    expect(online.session().workerNotice?.state).toBe('needs_acknowledgment');
+    expect(choiceOf(online)).toEqual([false, null]);
+  });
+
   test('a decline before the notice is kept from the server, and from its older acceptance', async () => {
     const app = await acceptedBy(ION);
     await app.session().continueWithoutPublishedNotice();

@@ -7,7 +7,7 @@ import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionB
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
 import { NoticeAcknowledgment } from './NoticeAcknowledgment';
-import { NoticeNotPublished } from './NoticeNotPublished';
+import { ContinueWithoutNotice, NoticeNotPublished } from './NoticeNotPublished';
 import { useWorkerNotice } from './useWorkerNotice';
 
 /** The firm's own notice on how attendance is recorded: read, answered and signed by the worker. */
@@ -44,6 +44,7 @@ function FirmNoticeContent() {
               {copy(errorText)}
             </FontScaleText>
             <Button label={copy('Încearcă din nou')} onPress={load} style={styles.action} />
+            <ContinueWithoutNotice label={copy('Prefer pontaj manual')} variant="secondary" style={styles.action} />
           </>
         ) : (
           <ActivityIndicator color={GN_ACCENTS.lime} size="large" />

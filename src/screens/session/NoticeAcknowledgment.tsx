@@ -22,6 +22,7 @@ import {
 import { useAuthStore, type WorkerNoticeChoice } from '@/store/authStore';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { type SignatureStroke, signatureHasInk, signatureSvg } from '@/utils/fingerSignature';
+import { ContinueWithoutNotice } from './NoticeNotPublished';
 import { formatDay } from './noticeTexts';
 import { WorkerNoticeSections } from './WorkerNoticeSections';
 
@@ -50,6 +51,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
   const isSigned = signatureHasInk(strokes);
   const [isDrawing, setDrawing] = useState(false);
   const [isBusy, setBusy] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
   const isRunning = useRef(false);
 
   const usesPhone = choice === 'personal_phone' || choice === 'work_phone';
@@ -96,6 +98,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
       router.replace('/');
     } catch (error) {
       if (!isCurrent()) return;
+      setFailed(true);
       const message = (error instanceof Error && error.message) || 'Nu s-a putut trimite. Încearcă din nou.';
       void alertService.show({ title: copy('Nu s-a trimis'), message: copy(message) });
       if (error instanceof WorkerNoticeRequestError && CHANGED_CODES.includes(error.code)) onNoticeChanged();
@@ -202,6 +205,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
           <FontScaleText accessibilityLiveRegion="polite" style={[type.small, type.centred]}>
             {nextStep()}
           </FontScaleText>
+          {hasFailed && !isBusy && <ContinueWithoutNotice label={copy('Prefer pontaj manual')} variant="secondary" />}
         </View>
       </ScrollView>
     </KeyboardAvoidingView>

@@ -2,7 +2,7 @@ import { router } from 'expo-router';
 import { useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Button } from '@/components/Button';
+import { Button, type ButtonProps } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
@@ -11,10 +11,8 @@ import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
 
-/** Until there is something to agree to, the worker goes on without automatic attendance. */
-export function NoticeNotPublished() {
-  const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
+/** Leads on to attendance by hand. Also whoever cannot answer the notice now has to end his shift. */
+export function ContinueWithoutNotice({ label, ...look }: Pick<ButtonProps, 'label' | 'variant' | 'style'>) {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const isRunning = useRef(false);
   const [isBusy, setBusy] = useState(false);
@@ -33,6 +31,13 @@ export function NoticeNotPublished() {
       if (isCurrent()) setBusy(false);
     }
   };
+  return <Button {...look} isDisabled={isBusy} label={label} onPress={goOn} testID="firm-notice-continue-manual" />;
+}
+
+/** Until there is something to agree to, the worker goes on without automatic attendance. */
+export function NoticeNotPublished() {
+  const { copy } = useMobileCopy();
+  const { top, bottom } = useSafeAreaInsets();
   return (
     <View style={layout.page} testID="firm-notice-screen">
       <ScrollView
@@ -47,13 +52,7 @@ export function NoticeNotPublished() {
             'Până o publică, telefonul nu îți ia locul, iar șeful de echipă te trece în pontaj. Când e gata, o găsești aici.',
           )}
         </FontScaleText>
-        <Button
-          isDisabled={isBusy}
-          label={copy('Continuă')}
-          onPress={goOn}
-          style={styles.action}
-          testID="firm-notice-continue-manual"
-        />
+        <ContinueWithoutNotice label={copy('Continuă')} style={styles.action} />
       </ScrollView>
     </View>
   );

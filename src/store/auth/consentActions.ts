@@ -354,7 +354,11 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     async continueWithoutPublishedNotice() {
       const guard = beginAction();
       const choice = { accepted: false, timestamp: clock.now(), version: DISCLOSURE_VERSION, localOnly: true };
-      const failure = await applyChoice(guard, choice);
+      const { workerNotice } = getState();
+      // One that the phone knows of and cannot open counts as not published, until the server tells of it again.
+      const isOutOfReach = workerNotice?.state === 'needs_acknowledgment';
+      const status = isOutOfReach ? { ...workerNotice, state: 'not_published' as const } : undefined;
+      const failure = await applyChoice(guard, choice, status);
       if (failure) throw failure;
     },
   };

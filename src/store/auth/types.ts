@@ -93,6 +93,7 @@ export interface AuthActions {
   setTrackingConsent(trackingAccepted: boolean, version: string): Promise<void>;
   clearTrackingConsent(): Promise<void>;
   acknowledgeWorkerNotice(input: NoticeAcknowledgmentInput): Promise<WorkerNoticeStatus>;
+  /** Also where the notice is published and cannot be opened or sent: attendance by hand waits for no network. */
   continueWithoutPublishedNotice(): Promise<void>;
 }
 

@@ -1,0 +1,42 @@
+import { phone } from '@simulator/testing/phone';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react-native';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { normalizeWorkerNoticeStatus } from '@/services/workerSession/workerNoticeClient';
+import { resolveEntryTargetRoute } from '@/startup/entryRoute';
+import { useAuthStore } from '@/store/authStore';
+import { FirmNoticeScreen } from './FirmNoticeScreen';
+
+const mockRouter = { replace: jest.fn() };
+jest.mock('expo-router', () => ({
+  get router() {
+    return mockRouter;
+  },
+}));
+
+const metrics = { frame: { x: 0, y: 0, width: 360, height: 700 }, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
+
+test('without a network a new notice keeps nobody from ending his shift', async () => {
+  phone.network.disconnect();
+  useAuthStore.setState({
+    isAuthenticated: true,
+    isLoading: false,
+    needsReLogin: false,
+    sessionToken: 'token',
+    sessionGeneration: 1,
+    workerId: 'ana',
+    user: { id: 'ana', workerId: 'ana', companyId: 'casa', name: 'Ana', email: '', role: 'muncitor' },
+    hasTrackingConsent: false,
+    workerNotice: normalizeWorkerNoticeStatus({ state: 'needs_acknowledgment', noticeId: 'n1' }),
+  });
+  render(
+    <SafeAreaProvider initialMetrics={metrics}>
+      <FirmNoticeScreen />
+    </SafeAreaProvider>,
+  );
+  fireEvent.press(await screen.findByText('Prefer pontaj manual'));
+  await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/'));
+  const { workerNotice, ...session } = useAuthStore.getState();
+  const checked = { permissionsChecked: true, consentChecked: true, needsPermissions: true };
+  const workerNoticeState = workerNotice?.state ?? null;
+  expect(resolveEntryTargetRoute({ ...session, ...checked, workerNoticeState })).toBe('/(tabs)');
+});
