@@ -52,6 +52,18 @@ export const countedTexts: readonly CountedText[] = [
     },
   ),
   counted(
+    'Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.',
+    {
+      one: 'Serverul a refuzat {{count}} contestație de pe telefon. Vorbește cu responsabilul.',
+      few: 'Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.',
+      many: 'Serverul a refuzat {{count}} de contestații de pe telefon. Vorbește cu responsabilul.',
+    },
+    {
+      one: 'The server refused {{count}} dispute on your phone. Talk to your manager.',
+      other: 'The server refused {{count}} disputes on your phone. Talk to your manager.',
+    },
+  ),
+  counted(
     '{{count}} membri · grup comun',
     {
       one: '{{count}} membru · grup comun',

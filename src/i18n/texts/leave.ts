@@ -14,6 +14,7 @@ export const leaveTexts = {
     'Your requests and balance cannot be checked right now. We do not assume that they are missing or approved.',
 
   'Așteaptă trimiterea, nu sunt încă aprobate.': 'Waiting to be sent, not approved yet.',
+  'Serverul a refuzat trimiterea. Vorbește cu responsabilul.': 'The server refused it. Talk to your manager.',
   'Reîncearcă trimiterea': 'Retry sending',
   'Cererile salvate pe telefon nu pot fi citite momentan.':
     'The requests saved on your phone cannot be read right now.',

@@ -27,7 +27,7 @@ export function ContestatiiScreen() {
 function ContestatiiScreenContent() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const { isSignedIn, list, ownCount, ownerlessCount, isQueueUnreadable } = useDisputes();
+  const { isSignedIn, list, waitingCount, refusedCount, ownerlessCount, isQueueUnreadable } = useDisputes();
   return (
     <View style={[layout.page, { paddingTop: top }]}>
       <WorkerListHeader
@@ -36,9 +36,16 @@ function ContestatiiScreenContent() {
       />
       <ScrollView contentContainerStyle={[styles.body, { paddingBottom: bottom + 24 }]}>
         {!isSignedIn && <CopyText style={type.muted}>Intră în cont pentru a vedea contestațiile.</CopyText>}
-        {ownCount > 0 && (
+        {waitingCount > 0 && (
           <FontScaleText style={type.warning}>
-            {copy('{{count}} contestații salvate pe telefon așteaptă trimiterea.', { count: ownCount })}
+            {copy('{{count}} contestații salvate pe telefon așteaptă trimiterea.', { count: waitingCount })}
+          </FontScaleText>
+        )}
+        {refusedCount > 0 && (
+          <FontScaleText style={type.warning}>
+            {copy('Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.', {
+              count: refusedCount,
+            })}
           </FontScaleText>
         )}
         {ownerlessCount > 0 && (

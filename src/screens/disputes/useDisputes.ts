@@ -21,11 +21,14 @@ export function useDisputes() {
   }, []);
 
   const items = queued === 'unreadable' ? [] : queued;
+  const own = items.filter(({ owner }) => isSameOwner(owner, { companyId, workerId }));
+  const refusedCount = own.filter(pendingSubmissionsService.wasRefused).length;
   return {
     isSignedIn: Boolean(sessionToken),
     list,
     isQueueUnreadable: queued === 'unreadable',
-    ownCount: items.filter(({ owner }) => isSameOwner(owner, { companyId, workerId })).length,
+    waitingCount: own.length - refusedCount,
+    refusedCount,
     ownerlessCount: items.filter(({ owner }) => !owner).length,
   };
 }

@@ -45,6 +45,16 @@ test('a request that the backend does not answer waits on the phone, holds nobod
   screen.getByText('Nicio cerere înregistrată');
 });
 
+test('a request that the server refuses is not said to be on its way', async () => {
+  const refusal = Object.assign(new Error('refused'), { data: { code: 'absence_overlap' } });
+  jest.mocked(convex.mutation).mockRejectedValueOnce(refusal);
+  await showSignedIn(<ConcediiScreen />);
+  await press('Trimite cererea');
+  await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');
+  expect(screen.queryByText(/Așteaptă trimiterea/)).toBeNull();
+  expect(await queue.list('leave_request')).toHaveLength(1);
+});
+
 test('no last day lies before the first', async () => {
   await showSignedIn(<ConcediiScreen />);
   await press(/^Prima zi/);

@@ -6,6 +6,7 @@ import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy, useTranslation } from '@/i18n';
+import { pendingSubmissionsService } from '@/services/submissions';
 import { Remark } from './Remark';
 import type { LeaveScreenState } from './useLeaveScreen';
 
@@ -22,7 +23,11 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
             icon="phone-portrait-outline"
             tone="amber"
             title={t('workerScreens.localLeaveRequests', { count: queued.requests.length })}
-            text={copy('Așteaptă trimiterea, nu sunt încă aprobate.')}
+            text={copy(
+              queued.requests.some(pendingSubmissionsService.wasRefused)
+                ? 'Serverul a refuzat trimiterea. Vorbește cu responsabilul.'
+                : 'Așteaptă trimiterea, nu sunt încă aprobate.',
+            )}
           >
             <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
           </Remark>

@@ -22,6 +22,8 @@ export class PendingSubmissionsService {
   private added = 0;
   private readonly inTurn = createChain();
   private readonly draining = new Set<SubmissionType>();
+  /** By id. Each start of the application tries them anew. */
+  private readonly refused = new Set<string>();
   private readonly listeners = new Listeners();
 
   /** Answers the stored item; for a leave request or a withdrawal that already waits, that one. */
@@ -61,6 +63,15 @@ export class PendingSubmissionsService {
     return this.inTurn(async () => this.write((await this.read()).filter((item) => item.id !== id)));
   }
 
+  /** The item stays and is tried again, but its worker must not believe that it is on its way. */
+  noteRefused({ id }: PendingSubmission): void {
+    if (this.refused.has(id)) return;
+    this.refused.add(id);
+    this.listeners.tell();
+  }
+
+  wasRefused = ({ id }: PendingSubmission): boolean => this.refused.has(id);
+
   subscribe(listener: () => void): () => void {
     return this.listeners.add(listener);
   }
@@ -84,6 +95,7 @@ export class PendingSubmissionsService {
           sent += 1;
         } catch (error) {
           if (!(error instanceof SubmissionRefusedError)) break;
+          this.noteRefused(item);
         }
       }
     } finally {

@@ -44,7 +44,8 @@ export async function sendAtOnce(item: OfficeSubmission): Promise<boolean> {
     await sendToOffice(item);
     await pendingSubmissionsService.acknowledge(item.id);
     return true;
-  } catch {
+  } catch (error) {
+    if (error instanceof SubmissionRefusedError) pendingSubmissionsService.noteRefused(item);
     return false;
   }
 }
