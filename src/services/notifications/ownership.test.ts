@@ -209,11 +209,13 @@ test('a push that one worker has opened opens nothing for the next', async () =>
   expect(opened).toHaveLength(1);
 });
 
-test('a reminder that rings again can be tapped again', async () => {
-  const reminder = withData({ type: 'tracking_health_reminder' });
-  for (const deliveredAt of [1, 1, 2]) await tap({ ...reminder, deliveredAt });
-  expect(opened).toHaveLength(2);
-});
+test.each([{ type: 'tracking_health_reminder' }, subject('task'), feedPush({ route: '/ore' })])(
+  'what comes again days later can be tapped again: %j',
+  async (data) => {
+    for (const deliveredAt of [1, 1, 2]) await tap({ ...withData(data), deliveredAt });
+    expect(opened).toHaveLength(2);
+  },
+);
 
 test('the notice that opened the application waits for its worker, but the end of a duty does not', async () => {
   const launchTap = jest.spyOn(getNotifications()!, 'launchTap');

@@ -67,7 +67,7 @@ const isAlertAbout =
   };
 
 const alertKey = (tapped: Tapped) =>
-  `${tapped.identifier ?? tapped.type}:${subjectOf(tapped).subjectId}:${tapped.action}`;
+  `${tapped.identifier ?? tapped.type}:${subjectOf(tapped).subjectId}:${tapped.action}:${tapped.deliveredAt}`;
 
 /** Notices that open a fixed screen and confirm nothing. The first rule that fits decides. */
 const RULES: readonly Rule[] = [
@@ -145,10 +145,10 @@ async function openFeedItem(
   tapped: Tapped,
   context: NotificationResponseContext,
 ): Promise<NotificationResponseOutcome> {
-  const { data, identifier, action, ownerKey } = tapped;
+  const { data, identifier, action, deliveredAt, ownerKey } = tapped;
   const notificationId = trimmedOrNull(data.notificationId);
   if (!trimmedOrNull(data.notifType) || !notificationId) return NOT_HANDLED;
-  const key = JSON.stringify([ownerKey ?? null, identifier ?? notificationId, notificationId, action]);
+  const key = JSON.stringify([ownerKey ?? null, identifier ?? notificationId, notificationId, action, deliveredAt]);
   if (!isFirstTime(key)) return DEDUPLICATED;
 
   const isCurrent = () => context.isCurrent?.() ?? true;
