@@ -127,6 +127,15 @@ test.each<[string, DisplayTimeEntry[], object[], string[]]>([
   expect(ids(mergeLocalEntries(onServer, onPhone))).toEqual(expected);
 });
 
+test('a visit begun on another phone is listed and counted once', () => {
+  const begunThere = { checkInOperationId: 'op-9', mobileSegmentId: 'local-9', mobileSessionId: 'session-9' };
+  expect(ids(mergeLocalEntries([server(begunThere)], [phone(synced)]))).toEqual(['e1']);
+  const running = { checkOut: null, hoursWorked: null, operationalState: 'active' } as const;
+  const rows = mergeLocalEntries([server({ ...begunThere, ...running })], [phone({ ...synced, ...running })]);
+  const session = { workerId: 'ana', projectId: 'bloc', projectName: 'Bloc', checkInTime: NINE, date: '2026-06-15' };
+  expect(ids(withDisplayActiveEntry(rows, { ...session, offlineV2EntryId: 'local-1' }))).toEqual(['e1']);
+});
+
 test('lists that are none, and rows that are none, are empty', () => {
   expect(mergeLocalEntries(undefined, null)).toEqual([]);
   expect(ids(mergeLocalEntries([null, server()], 'rows'))).toEqual(['e1']);

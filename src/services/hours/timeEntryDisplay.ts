@@ -118,9 +118,11 @@ function groupBy<Item, Key>(items: readonly Item[], keysOf: (item: Item) => Key[
 }
 
 function isSameVisit(row: DisplayTimeEntry, visit: AttendanceHistoryRow): boolean {
-  if (row.companyId !== visit.companyId || row.workerId !== visit.workerId || doContradict(row, visit)) return false;
+  if (row.companyId !== visit.companyId || row.workerId !== visit.workerId) return false;
+  // A visit that began on a kiosk or another phone has ids of its own here: the server's id goes before them.
+  if (isSameId(row._id, visit._id)) return true;
+  if (doContradict(row, visit)) return false;
   return (
-    isSameId(row._id, visit._id) ||
     isSameId(row.checkInOperationId, visit.checkInOperationId) ||
     (isSameId(row.mobileSegmentId, visit.localEntryId) && isSameId(row.mobileSessionId, visit.sessionId))
   );
@@ -140,7 +142,9 @@ function doContradict(row: DisplayTimeEntry, visit: AttendanceHistoryRow): boole
   return identities.some(([one, other]) => !!one && !!other && one !== other);
 }
 
-function mergeVisit(row: DisplayTimeEntry, visit: AttendanceHistoryRow): DisplayTimeEntry {
+function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): DisplayTimeEntry {
+  // Under this id the open visit is looked for in the list.
+  const row = { ...served, localEntryId: visit.localEntryId };
   const isCheckOutOther = (row.checkOut ?? null) !== visit.checkOut;
   if (visit.syncState === 'resolved_by_review' || isSettledByPerson(row)) {
     const areHoursOther = (row.hoursWorked ?? null) !== visit.hoursWorked;
