@@ -33,8 +33,10 @@ export function RestoreSteps({ restore }: { restore: RecoveryRestore }) {
               size={22}
               color={isDone ? GN_ACCENTS.lime : INK_SURFACES.textMuted}
             />
-            <FontScaleText style={[type.body, layout.grow]}>{copy(title)}</FontScaleText>
-            <FontScaleText style={type.small}>{status}</FontScaleText>
+            <View style={[layout.grow, styles.step]}>
+              <FontScaleText style={type.body}>{copy(title)}</FontScaleText>
+              <FontScaleText style={type.small}>{status}</FontScaleText>
+            </View>
           </View>
         );
       })}
@@ -47,7 +49,9 @@ export function RestoreOutcome({ restore, onOpenHours }: { restore: RecoveryRest
   const { copy } = useMobileCopy();
   const { event, content } = restore;
   if (event?.stage !== 'complete') {
-    return content?.snapshot.capturePaused ? (
+    const { capturePaused, heldFor } = content?.snapshot ?? {};
+    // What a colleague or another company began is not this worker's to finish: its own text says so.
+    return capturePaused && !heldFor ? (
       <CopyText testID="restore-capture-paused" style={type.warning}>
         Pontajul rămâne în pauză pe acest telefon până închei recuperarea sau anularea.
       </CopyText>

@@ -70,5 +70,13 @@ export const styles = StyleSheet.create({
   header: { flexDirection: 'row', alignItems: 'flex-start', gap: 12 },
   texts: { gap: 4 },
   dated: { gap: 2 },
+  /** With large letters the state goes below the step. */
+  step: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    columnGap: 12,
+  },
   card: { ...layout.card, gap: 12, padding: 16 },
 });
