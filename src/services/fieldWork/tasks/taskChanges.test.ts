@@ -80,6 +80,19 @@ test('a start and a report that come by both roads count once, and free the task
   await expect(reportTask(task, { workMinutes: 60 })).rejects.toThrow('task_state_conflict');
 });
 
+test('a report that a weak network leaves without an answer is kept on the phone, and counts once', async () => {
+  const task = await newTask();
+  await startTask(task);
+  await settled(task.taskId);
+  office().addFault({ target: 'tasks:completeTaskForSession', fault: { do: 'drop' }, times: 1 });
+  await expect(reportTask(task, { workMinutes: 450 })).resolves.toEqual({ status: 'saved_local' });
+  await settled(task.taskId);
+  expect(atOffice(task.taskId)).toMatchObject({
+    history: ['started', 'completion_submitted'],
+    report: { workMinutes: 450 },
+  });
+});
+
 test('only a chief decides, on the task as it was listed, and a late copy of the report does not undo it', async () => {
   const task = await newTask();
   await startTask(task);

@@ -6,7 +6,15 @@ import {
   recordMobileAgentRelease1TaskEvent,
 } from '@/services/mobileAgent/bridge';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { createConfirmedNetworkLossMonitor, runTaskSessionMutationWithFallback } from './taskMutation';
+
+/**
+ * With a weak signal the phone counts as online and nothing answers: the worker could only end the application, and
+ * with it his report. It then counts as a lost network.
+ */
+const ANSWER_LIMIT_MS = 15_000;
+const SERVER_IS_SILENT = 'The network connection was lost';
 
 export interface TaskOfWorker {
   taskId: string;
@@ -47,7 +55,12 @@ async function changeTask(
   const expectedOwner = { companyId, workerId };
   const taskBaseRevision = await readTaskBaseRevision(expectedOwner, taskId);
   const result = await runTaskSessionMutationWithFallback({
-    runCanonical: () => convex.mutation(online.name, dropUndefined({ taskId, sessionToken, ...online.args })),
+    runCanonical: () =>
+      withTimeLimit(
+        convex.mutation(online.name, dropUndefined({ taskId, sessionToken, ...online.args })),
+        ANSWER_LIMIT_MS,
+        SERVER_IS_SILENT,
+      ),
     networkLossMonitor: createConfirmedNetworkLossMonitor,
     recordEvent: (source) =>
       recordMobileAgentRelease1TaskEvent({
