@@ -312,6 +312,23 @@ test('nobody is offered to decide a request of his own, and a rejection carries 
   expect(decideRequest.mock.calls).toEqual([['reject', args]]);
 });
 
+test('a reason that was written for one request never rejects another, when the office decides the first meanwhile', async () => {
+  const row = { updatedAt: 7, requesterName: 'Ion', urgency: 'normal', lines: [], yours: false };
+  const [first, second] = ['first', 'second'].map((requestId) => ({ ...row, requestId }));
+  const loadRows = jest.fn().mockResolvedValueOnce({ rows: [first], partial: false });
+  loadRows.mockResolvedValue({ rows: [second], partial: false });
+  const section = (refreshKey: number) => (
+    <ApproveRequestsSection {...{ sessionToken: 'token', refreshKey, loadRows }} />
+  );
+  await showSignedIn(section(0));
+  await press('Respinge');
+  fireEvent.changeText(screen.getByLabelText('Motivul respingerii'), 'Avem în depozit');
+  screen.rerender(section(1));
+  await waitFor(() => expect(screen.queryByLabelText('Motivul respingerii')).toBeNull());
+  await press('Respinge');
+  expect(screen.getByLabelText('Motivul respingerii')).toHaveProp('value', '');
+});
+
 test('what waits for approval comes with the connection and with each refresh', async () => {
   phone.network.disconnect();
   const row = { requestId: 'r', updatedAt: 7, requesterName: 'Ion', urgency: 'normal', lines: [], yours: false };

@@ -98,6 +98,7 @@ export function useApprovals(options: ApprovalsOptions) {
     cancelRejection,
     beginRejection(requestId: string): void {
       setOutcome(null);
+      setReason('');
       setRejectingId(requestId);
     },
   };
