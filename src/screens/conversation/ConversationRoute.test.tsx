@@ -7,6 +7,7 @@ import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
 import { mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { convex } from '@/services/foundation/convex';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { getRelease1Session } from '@/services/mobileAgent/bridge';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { ConversationRoute } from './ConversationRoute';
@@ -98,6 +99,18 @@ test('a message whose draft could not be cleared is queued once, however often i
   await waitFor(() => expect(input().props.value).toBe(''));
   const replies = await mobileAgentV1Store.listWorkerReplies((await getRelease1Session())!, { threadId });
   expect(replies).toMatchObject([{ body: 'O dată', context: { replyToMessageId: 'asked' } }]);
+});
+
+test('the office’s answer stands below the message of a phone whose clock is an hour ahead', async () => {
+  await open();
+  serverTimeOffsetService.setServerTime(clock.now() - 3_600_000);
+  const before = clock.now() - 3_000_000;
+  await type('Vin?');
+  await press('Trimite răspunsul');
+  await waitFor(() => expect(input().props.value).toBe(''));
+  serverTimeOffsetService.reset();
+  const [reply] = await mobileAgentV1Store.listWorkerReplies((await getRelease1Session())!, { threadId });
+  expect(reply!.createdAt).toBeLessThan(before);
 });
 
 test('the worker stays while the draft cannot be stored', async () => {

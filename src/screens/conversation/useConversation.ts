@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { clock } from '#platform/clock';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
@@ -11,6 +10,7 @@ import {
 } from '@/services/mobileAgent/bridge';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import { queueConversationText, requeueConversationText } from '@/services/mobileAgent/conversations/sending';
+import { messageTime } from '@/services/mobileAgent/messageTime';
 import { type Capture, takeConversationPhoto } from './capture';
 import {
   asksForProof,
@@ -67,7 +67,7 @@ export function useConversation(opened: ConversationAddress) {
     try {
       const { revision, text, submission } = await editor.prepareSubmission(value.revision, {
         clientMessageId: createWorkerReplyClientMessageId(),
-        occurredAt: clock.now(),
+        occurredAt: messageTime(),
         threadId,
         replyToMessageId: view.replyToMessageId,
         subject: subjectOfText(address, draft),

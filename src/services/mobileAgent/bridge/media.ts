@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
@@ -11,6 +10,7 @@ import { timedId } from '../ids';
 import type { MediaCaptureRequest } from '../media/begunCaptures';
 import { photoMimeType, voiceMimeType } from '../media/mimeTypes';
 import { MobileAgentMediaOutbox, waitForRunningDrain } from '../media/outbox';
+import { messageTime } from '../messageTime';
 import { getRelease1Session } from '../session';
 import { createMobileAgentMediaRemote } from '../wire/mediaRemote';
 import type { MobileAgentWire } from '../wire/wire';
@@ -77,7 +77,7 @@ type Item = Omit<MediaCaptureRequest, 'scope' | 'mediaId' | 'threadId' | 'occurr
 
 /** `describe` runs once the session is known to be the screen's, and may refuse the item. */
 async function record(
-  { expectedSessionToken, threadId, occurredAt = clock.now(), wire }: Captured,
+  { expectedSessionToken, threadId, occurredAt = messageTime(), wire }: Captured,
   describe: () => Item,
 ) {
   const scope = await getRelease1Session();
