@@ -4,6 +4,7 @@ import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
+import { useSheetScroll } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
 import { DatedRow, Note, StateHeader, styles } from './parts';
@@ -73,8 +74,10 @@ function StatusOfOwner({ onOpenHours, onOpenSupport, onOpenRestore }: RecoverySt
 
 function Coverage() {
   const [isOpen, setOpen] = useState(false);
+  const scrollTo = useSheetScroll();
   return (
-    <View>
+    // What it opens often lies beyond the sheet's edge.
+    <View onLayout={({ nativeEvent }) => isOpen && scrollTo(nativeEvent.layout.y)}>
       <Pressable
         testID="recovery-details"
         accessibilityRole="button"
