@@ -1,9 +1,11 @@
 import '@/services/offlineSync/testing/backendAddress';
 import { clock } from '#platform/clock';
+import { offlineV2Store } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
 import { createOfficialAttendanceMirror } from '@/services/hours/officialAttendance';
 import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
 import {
+  COMPANY,
   createEngine,
   HOUR,
   ION,
@@ -48,6 +50,31 @@ test('the phone keeps the official entries up to date, across sign-ins and after
   const after = await shownEntries(second);
   expect(after.rows).toHaveLength(before.rows.length);
   expect(after.rows.find(({ _id }) => _id === entry._id)).toMatchObject({ hoursWorked: 1 });
+});
+
+test.each([
+  [
+    'given it an end',
+    (entryId: string, checkIn: number) => backend().controls.correctEntry({ entryId, checkOut: checkIn + 8 * HOUR }),
+  ],
+  ['taken it back', (entryId: string) => backend().controls.withdrawEntry({ entryId })],
+])('a forgotten visit waits on the phone until the office has %s', async (_, decide) => {
+  const sessionToken = await signIn();
+  const checkIn = clock.now() - 20 * HOUR;
+  await recordVisit({ checkIn, checkOut: null });
+  const [visit] = await offlineV2Store.listOpenCanonicalSessions(COMPANY, ION);
+  const engine = createEngine();
+  await engine.updateLocalTimeEntry(visit!.entryId, clock.now());
+  await engine.pushOfflineV2Outbox();
+  const waiting = async () => {
+    await engine.pullOfficialAttendanceChanges(sessionToken);
+    return engine.getAttendanceReviewCount();
+  };
+  expect(await waiting()).toBe(1);
+  const [entry] = backend().controls.listEntries({ workerId: ION });
+  expect(entry).toMatchObject({ checkIn, operationalState: 'interrupted' });
+  decide(entry!._id, checkIn);
+  expect(await waiting()).toBe(0);
 });
 
 test('what a person decides of a visit settles it on the phone', async () => {

@@ -3,6 +3,9 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
 
+/** By so much the times of two visits that followed one another may overlap. */
+const CLOCK_TOLERANCE_MS = 300_000;
+
 /** One visit as lists show it, in the server's field names. */
 export interface DisplayTimeEntry {
   _id?: string;
@@ -171,7 +174,7 @@ function stateOf({ operationalState, checkOut }: DisplayTimeEntry): string {
   return operationalState ?? ((checkOut ?? null) === null ? 'active' : 'closed');
 }
 
-function isSettledByPerson(row: DisplayTimeEntry): boolean {
+export function isSettledByPerson(row: DisplayTimeEntry): boolean {
   const { approvedMinutesOverride, approvedAt, rejectedAt, lockedPeriod, manualEntryPolicy, humanProtectedFields } =
     row;
   return (
@@ -191,12 +194,20 @@ function findPossibleDoubles(unpaired: AttendanceHistoryRow[], shown: DisplayTim
     shown.filter((row) => row._isCanonicalLocal !== true),
     (row) => [placeOf(row)],
   );
-  return new Set(
-    unpaired.flatMap((visit) => {
+  const refused = unpaired.filter((visit) => visit.needsReview && shown.some((row) => doOverlap(row, visit)));
+  return new Set([
+    ...refused,
+    ...unpaired.flatMap((visit) => {
       const rows = (byPlace.get(placeOf(visit)) ?? []).filter((row) => !doContradict(row, visit));
       return rows.length > 0 ? [visit, ...rows] : [];
     }),
-  );
+  ]);
+}
+
+/** Nobody works twice at once: the phone recorded by itself what its worker had also recorded at the kiosk. */
+function doOverlap(row: DisplayTimeEntry, { workerId, checkIn, checkOut }: AttendanceHistoryRow): boolean {
+  if (row.workerId !== workerId || !row.checkIn || !row.checkOut || !checkOut) return false;
+  return Math.min(checkOut, row.checkOut) - Math.max(checkIn, row.checkIn) > CLOCK_TOLERANCE_MS;
 }
 
 /** Puts the open visit at the head of a list that does not have it yet. */

@@ -8,6 +8,7 @@ import {
   readOfficialAttendanceCheckpoint,
 } from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { wholeWithin } from '@/database/offlineV2/store/values';
+import { endDecidedReviews } from './decidedReviews';
 
 export interface OfficialAttendancePull {
   db: SqliteConnection;
@@ -54,5 +55,6 @@ export async function pullOfficialAttendanceChanges({
     if (!reached) throw new Error('official_attendance_checkpoint_missing');
     checkpoint = reached;
   }
+  await whileCurrent(endDecidedReviews(db, scope, checkpoint.key, now()));
   return pulled;
 }
