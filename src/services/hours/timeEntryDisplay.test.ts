@@ -136,6 +136,17 @@ test('a visit begun on another phone is listed and counted once', () => {
   expect(ids(withDisplayActiveEntry(rows, { ...session, offlineV2EntryId: 'local-1' }))).toEqual(['e1']);
 });
 
+test('what the phone recorded beside the kiosk is not counted twice while it waits for a decision', () => {
+  const HOUR = 3_600_000;
+  const atKiosk = server({ checkInOperationId: 'op-9', checkOut: NINE + 8 * HOUR });
+  const beside = (from: number) =>
+    phone({ _id: 'own', checkIn: NINE + from, checkOut: NINE + from + 4 * HOUR, needsReview: true });
+  const merged = (visit: object, onServer = atKiosk) => ids(mergeLocalEntries([onServer], [visit]));
+  expect(merged(beside(20_000))).toEqual(['own not counted', 'e1']);
+  expect(merged(beside(8 * HOUR - 20_000))).toEqual(['own', 'e1']);
+  expect(merged(beside(24 * HOUR), { ...atKiosk, checkOut: null })).toEqual(['own', 'e1']);
+});
+
 test('lists that are none, and rows that are none, are empty', () => {
   expect(mergeLocalEntries(undefined, null)).toEqual([]);
   expect(ids(mergeLocalEntries([null, server()], 'rows'))).toEqual(['e1']);
