@@ -13,6 +13,7 @@ export interface OfflineSyncPartners {
   /** Of test scenarios, such as visits that one invented and a killed process left behind. */
   undoLeftovers(): Promise<void>;
   sessionAuthorityResolver: { clearStaleNativeProjection(reason: string): Promise<unknown> };
+  timeTrackingService: { refreshActiveSessionFromStorage(): Promise<unknown> };
   mobileConfigService: { getConfigValue(name: 'syncIntervalMs'): unknown };
   pontajModeService: {
     applyServerPayload(answer: unknown): Promise<boolean>;

@@ -11,6 +11,7 @@ import { undoLeftovers } from '@/services/qa/scenarios';
 import { attendanceRecoveryService, localRecoveryBackupService } from '@/services/recovery';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { connectAttendanceRecords } from '../attendanceRecords';
 
 export function connectOfflineSync(): void {
@@ -28,6 +29,7 @@ export function connectOfflineSync(): void {
     pontajModeService,
     sessionAuthorityResolver,
     startupIntegrityScannerService,
+    timeTrackingService,
     undoLeftovers,
   });
 }

@@ -4,7 +4,7 @@ import { OperationJournalRepository } from '../journal';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
-import { findEntryForAttendanceCommit } from './openSessions';
+import { findEntryForAttendanceCommit, OPEN_ENTRY } from './openSessions';
 import { backfillSessionRuntimeContext, normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { toNumberOrNull, toSessionGeneration, trimmedText } from './values';
 
@@ -196,6 +196,42 @@ export async function mirrorServerCheckIn(
   }
   context.maybeRunRetention(database);
   return { sessionId, entryId, created: true };
+}
+
+/**
+ * Ends the visits of which this phone knows only from the server, as the copy of the official entries has them ended: at
+ * a kiosk, by the office, on another phone. Nothing that this phone records would. Answers how many.
+ */
+export async function endMirroredVisits(
+  context: StoreContext,
+  { companyId, workerId }: { companyId: string; workerId: string },
+): Promise<number> {
+  const database = await context.getDb();
+  return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
+    const ended = await database.all<{ entryId: string; sessionId: string; checkOutTs: number; hours: number }>(
+      // The few open visits first: each copied entry would have to be taken apart otherwise.
+      `SELECT e.entry_id AS entryId, e.session_id AS sessionId, json_extract(o.body_json, '$.hoursWorked') AS hours,
+          e.check_in_ts + json_extract(o.body_json, '$.checkOut') - json_extract(o.body_json, '$.checkIn') AS checkOutTs
+        FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
+        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
+          AND NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)
+          AND o.kind = 'row' AND checkOutTs >= e.check_in_ts AND hours >= 0`,
+      [companyId, workerId],
+    );
+    const now = context.now();
+    for (const { entryId, sessionId, checkOutTs, hours } of ended) {
+      await database.run(
+        `UPDATE time_entries_v2 SET check_out_ts = ?, hours_worked = ?, operational_state = 'closed',
+            local_revision = local_revision + 1, updated_at = ? WHERE entry_id = ?`,
+        [checkOutTs, hours, now, entryId],
+      );
+      await database.run(
+        `UPDATE sessions SET check_out_ts = ?, status = 'closed_local', updated_at = ? WHERE session_id = ?`,
+        [checkOutTs, now, sessionId],
+      );
+    }
+    return ended.length;
+  });
 }
 
 /**

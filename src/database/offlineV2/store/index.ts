@@ -84,6 +84,7 @@ export class OfflineV2Store {
 
   readonly adoptAuthoritativeLocalSession = this.bind(adoption.adoptAuthoritativeLocalSession);
   readonly mirrorServerCheckIn = this.bind(adoption.mirrorServerCheckIn);
+  readonly endMirroredVisits = this.bind(adoption.endMirroredVisits);
   readonly removeMirroredVisit = this.bind(adoption.removeMirroredVisit);
 
   readonly persistPolicyViolations = this.bind(policyViolations.persistPolicyViolations);

@@ -226,3 +226,26 @@ test('decisions that do not fit into one question are asked for by the next pull
   const asked = query.mock.calls.filter(([name]) => name === LOOKUP).map(([, question]) => question!.operations);
   expect(asked).toMatchObject([[{ eventType: 'checkin_create' }], [{ eventType: 'checkout_update' }]]);
 });
+
+test('a visit that began and ended at the kiosk ends here, too', async () => {
+  const store = engine.offlineV2Store!;
+  const openVisit = () => store.getOpenEntryForWorker(COMPANY, ION);
+  const { openEntry, correctEntry } = backend().controls;
+  const [projectId, projectName] = ['site_bloc_aviatiei', 'Bloc'];
+  const atKiosk = openEntry({ workerId: ION, projectId });
+  const visit = { companyId: COMPANY, workerId: ION, projectId, projectName, dateKey: '2026-06-15' };
+  await store.mirrorServerCheckIn({ ...visit, serverEntryId: atKiosk._id, checkInTs: atKiosk.checkIn });
+  await engine.pullData();
+  expect(await openVisit()).toMatchObject({ serverEntryId: atKiosk._id });
+
+  correctEntry({ entryId: atKiosk._id, checkOut: atKiosk.checkIn + 8 * HOUR });
+  await engine.pullData();
+  expect(await openVisit()).toBeNull();
+  const ended = {
+    checkOut: atKiosk.checkIn + 8 * HOUR,
+    hoursWorked: 8,
+    syncState: 'synced',
+    operationalState: 'closed',
+  };
+  expect(await store.getLatestAttendanceHistoryEntry({ companyId: COMPANY, workerId: ION })).toMatchObject(ended);
+});

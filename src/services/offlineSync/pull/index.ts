@@ -70,6 +70,7 @@ async function pullAttendanceRecords(
     try {
       result.officialAttendanceDisplay = await engine.pullOfficialAttendanceChanges(sessionToken);
       result.pulled += result.officialAttendanceDisplay.rows;
+      await followEndedVisits(engine);
     } catch (error) {
       result.officialAttendanceDisplay = { pages: 0, rows: 0, complete: false };
       recordNonFatal(`official_attendance_display: ${safeMessageOf(error)}`);
@@ -86,6 +87,16 @@ async function pullAttendanceRecords(
     }
     if (skipped.length > 0) recordNonFatal(`attendance_review_recovery: ${skipped.join(', ')}`);
   }
+}
+
+/** Whoever left by the kiosk must not read on his own phone that he is still at work. */
+async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
+  const companyId = engine.getAuthenticatedCompanyId();
+  const workerId = engine.getAuthenticatedWorkerId();
+  if (!companyId || !workerId || !(await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId }))) return;
+  void findOfflineSyncPartner('timeTrackingService')
+    ?.refreshActiveSessionFromStorage()
+    .catch(() => undefined);
 }
 
 async function updateConfiguration({ bootstrap }: PullScope): Promise<void> {
