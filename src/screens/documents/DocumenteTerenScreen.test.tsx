@@ -84,4 +84,15 @@ test('a silent server ends the wait for the list, and leaves a signature waiting
   await outwaitTheServer();
   await screen.findByText(/^Nu avem încă o confirmare de la server/);
   await screen.findByRole('button', { name: 'Verifică și retrimite confirmarea', disabled: false });
+
+  // The office withdraws the document. The list was never read, so nothing may be said of it.
+  screen.unmount();
+  const refusal = Object.assign(new Error('refused'), { data: { code: 'sign_intent_not_pending' } });
+  jest.mocked(convex.mutation).mockRejectedValueOnce(refusal);
+  await showSignedIn(<DocumenteTerenScreen />);
+  await press('Verifică și retrimite confirmarea');
+  await screen.findByText(/^Serverul a refuzat confirmarea/);
+  expect(screen.queryByText('Nimic de semnat acum')).toBeNull();
+  await press('Încearcă din nou');
+  await screen.findByText(FORM.templateName);
 });

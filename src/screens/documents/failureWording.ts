@@ -5,7 +5,8 @@ type Wording = readonly (readonly [RegExp, string | ((error: unknown) => string)
 
 export const INCOMPLETE_DOCUMENT =
   'Nu putem afișa documentul complet. Cere responsabilului să verifice documentul și atașamentele înainte de semnare.';
-const CHANGED = 'Documentul s-a schimbat sau invitația a expirat. Reîncarcă versiunea curentă înainte de semnare.';
+export const CHANGED_DOCUMENT =
+  'Documentul s-a schimbat sau invitația a expirat. Reîncarcă versiunea curentă înainte de semnare.';
 const NO_ACCESS = 'Nu mai ai acces la document. Cere responsabilului o copie.';
 
 const wordedBy = (rows: Wording, otherwise: Wording[number][1]) => (error: unknown) => {
@@ -24,7 +25,7 @@ export const documentPdfReaderError = wordedBy(
     [/offline/, 'PDF-ul nu este încă salvat pe telefon. Conectează-te la internet pentru prima descărcare.'],
     [/session|unauthenticated/i, 'Sesiunea s-a schimbat. Redeschide documentul sau autentifică-te din nou.'],
     [/scope|access_denied|assignment|not_assigned|Forbidden/, NO_ACCESS],
-    [/intent_expired|not_pending|content_changed/, CHANGED],
+    [/intent_expired|not_pending|content_changed/, CHANGED_DOCUMENT],
     [/busy/, 'Cititorul încheie pagina anterioară. Încearcă din nou.'],
     [/timeout|network|fetch/i, 'PDF-ul nu a putut fi încărcat. Verifică internetul și încearcă din nou.'],
   ],
@@ -89,7 +90,7 @@ export const pendingListError = wordedBy(
 export const confirmationError = wordedBy(
   [
     [/document_preview_unavailable/, INCOMPLETE_DOCUMENT],
-    [/expired|content_hash_mismatch|content_changed|not_pending/, CHANGED],
+    [/expired|content_hash_mismatch|content_changed|not_pending/, CHANGED_DOCUMENT],
     [/document_pdf/, documentPdfReaderError],
   ],
   'Nu avem încă o confirmare de la server. Dacă semnătura a fost salvată pe telefon, o poți retrimite fără să semnezi din nou.',

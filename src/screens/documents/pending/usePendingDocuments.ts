@@ -13,7 +13,7 @@ import {
   type WorkerDocumentSignIntent,
 } from '@/services/mobileAgent/bridge';
 import { fitsTarget, selectDocumentTarget } from '../documentRules';
-import { pendingListError } from '../failureWording';
+import { CHANGED_DOCUMENT, pendingListError } from '../failureWording';
 
 interface State {
   intents: readonly WorkerDocumentSignIntent[];
@@ -90,7 +90,11 @@ export function usePendingDocuments(signIntentId: string | undefined, submission
     hasTarget: Boolean(signIntentId || submissionId),
     load: () => latestLoad.current(),
     select: (id: string) => change({ selectedId: id }),
-    noteSaved: (saved: SavedDocumentConfirmation | null) => change({ waiting: waitingOf(saved) }),
+    noteSaved(saved: SavedDocumentConfirmation | null): void {
+      // While a signature waits the list is not read: once that is refused, an empty one says nothing.
+      const isUnread = saved?.receipt?.status === 'rejected' && state.intents.length === 0;
+      change({ waiting: waitingOf(saved), ...(isUnread && { loadError: CHANGED_DOCUMENT }) });
+    },
     noteAccepted: (intent: WorkerDocumentSignIntent) => change({ lastConfirmed: intent, waiting: null }),
   };
 }
