@@ -49,6 +49,13 @@ const QUESTIONS: Record<string, string> = {
   microphone: 'Allow Orvanta to record audio?',
 };
 
+/** What becomes of the settings to which Orvanta has sent its worker, by how he answers questions. */
+const VISITS = {
+  granted: 'The worker switches on what it needs.',
+  denied: 'The worker changes nothing.',
+  ask: 'Change them on the page “The phone”, under “Permissions”, then go back.',
+};
+
 /** What Android itself puts in front of the application. */
 function InFront({ reading, screen, act }: { reading: PhoneReading; screen: Screen; act: Act }) {
   const question = reading.permissions.questions[0];
@@ -68,7 +75,7 @@ function InFront({ reading, screen, act }: { reading: PhoneReading; screen: Scre
   if (reading.settingsPage) {
     const page = reading.settingsPage.action.replace('android.settings.', '').replaceAll('_', ' ').toLowerCase();
     return (
-      <Dialog title={`The phone’s settings: ${page}. Change them under “Permissions”, then go back.`}>
+      <Dialog title={`The phone’s settings: ${page}. ${VISITS[reading.permissions.worker]}`}>
         <button type="button" onClick={() => act(() => phone.settings.leave())}>
           Back to Orvanta
         </button>
