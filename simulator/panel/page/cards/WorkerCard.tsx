@@ -9,6 +9,8 @@ const LINKS = {
   expired: 'An expired link',
 } as const;
 
+const ROLES = { muncitor: 'worker', sef_santier: 'site chief', manager: 'manager' };
+
 async function createLink(workerId: string, kind: keyof typeof LINKS): Promise<string> {
   const token = await backend.createSignInLink({ workerId, ...(kind === 'expired' && { livesMs: -1 }) });
   if (kind === 'used') {
@@ -32,10 +34,7 @@ export function WorkerCard(props: {
   const names = Object.fromEntries(backendReading.workers.map(({ _id, name }) => [_id, name]));
   const worker = backendReading.workers.find(({ _id }) => _id === workerId);
   return (
-    <Card
-      title="Worker"
-      aside={worker && `${worker.role.replace('_', ' ')}, ${worker.attendanceMode.replace('_', ' ')}`}
-    >
+    <Card title="Worker" aside={worker && `${ROLES[worker.role]}, ${worker.attendanceMode.replace('_', ' ')}`}>
       <Choice label="Worker" value={workerId} options={names} onChoose={onChoose} />
       <div className="buttons">
         {(Object.keys(LINKS) as (keyof typeof LINKS)[]).map((kind) => (
