@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { phoneInBrowser } from './phone';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const phone = phoneInBrowser();
 
@@ -74,4 +74,22 @@ test('the back key goes back through the screens, and then leaves the applicatio
   expect(phone.control.application.state()).toBe('active');
   await backKey.click();
   await page.getByRole('dialog', { name: 'Orvanta is in the background' }).waitFor();
+});
+
+test('the panel stays with the worker whose phone is replaced', async () => {
+  const { page, simulator } = phone;
+  phone.allowEverything();
+  await page.goto(simulator.panelAddress);
+  await phone.signIn(DEMONSTRATION.workers.vasile);
+  const screen = page.frameLocator('iframe[title=Orvanta]');
+  await screen.getByTestId('consent-read-checkbox').click();
+  await screen.getByTestId('consent-accept-btn').click();
+  const vasile = page.getByRole('button', { name: 'Vasile Munteanu', pressed: true });
+  await vasile.waitFor();
+
+  await page.getByRole('button', { name: 'The phone', exact: true }).click();
+  await page.getByRole('button', { name: 'Replace the phone' }).click();
+  await page.getByRole('button', { name: 'The day', exact: true }).click();
+  await page.getByText('Nobody is configured').waitFor();
+  expect(await vasile.isVisible()).toBe(true);
 });

@@ -66,7 +66,10 @@ function Panel() {
   const frame = useRef<HTMLIFrameElement>(null);
   const screen = useMemo(() => new Screen(frame), []);
   const ofPhone = useReading(readPhone);
-  const workerId = chosenWorkerId ?? ofPhone.value?.projection?.workerId ?? FIRST_WORKER;
+  /** Whose phone it is. It stays his when it is replaced by one that knows nobody yet. */
+  const owner = useRef(FIRST_WORKER);
+  owner.current = ofPhone.value?.projection?.workerId ?? owner.current;
+  const workerId = chosenWorkerId ?? owner.current;
   const ofBackend = useReading(() => readBackend(workerId));
   const act: Act = async (work) => {
     setFailure('');
