@@ -79,8 +79,8 @@ function BackendCard({ reading }: { reading: BackendReading }) {
     key: entry._id,
     title: entry.projectName,
     detail: stretch(entry.checkIn, entry.checkOut),
-    state: entry.operationalState,
-    isGood: entry.operationalState === 'closed',
+    state: entry.withdrawn ? 'withdrawn' : entry.operationalState,
+    isGood: entry.operationalState === 'closed' && !entry.withdrawn,
   }));
   return (
     <Card title="3. The backend has">
