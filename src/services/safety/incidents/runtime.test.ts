@@ -4,6 +4,7 @@ import { clock } from '#platform/clock';
 import { SafetyIncidentOutboxRepository } from '@/database/offlineV2';
 import { receiptFor } from '@/database/offlineV2/safetyOutbox/testing';
 import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import type { PlainRecord } from '@/utils/plainData';
 import type { DetectedSafetyIncident, ReportIncident } from '../fallDetection/alarm';
 import { SafetyIncidentRuntime, type SafetyRuntimeDependencies } from './runtime';
@@ -73,6 +74,14 @@ test('a fall is stored while the next cycle reads the visit, and while that read
   await report(fall('b'));
   await expectRows({ state: 'accepted' }, { state: 'accepted' });
   expect(sendReport).toHaveBeenCalledTimes(2);
+});
+
+test('a fall is reported at the server’s time by a phone whose clock is a day ahead', async () => {
+  const now = clock.now();
+  serverTimeOffsetService.setServerTime(now - 86_400_000);
+  await watched!.report({ ...fall('a'), occurredAt: now }).finally(() => serverTimeOffsetService.reset());
+  const [row] = await rows();
+  expect(row!.occurredAt).toBeLessThan(now - 86_000_000);
 });
 
 test('the cycles of a quiet hour leave the outbox alone, until something is written', async () => {

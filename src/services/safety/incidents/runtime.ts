@@ -4,6 +4,7 @@ import { redactSecretsInString } from '@/config/redaction';
 import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { SafetyIncidentOutboxRepository, SafetyIncidentOutboxRow } from '@/database/offlineV2';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
+import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { DetectedSafetyIncident, ReportIncident } from '../fallDetection/alarm';
@@ -111,7 +112,10 @@ export class SafetyIncidentRuntime {
     const identities = await identitiesOf(context, incident.localAlertId);
     const outbox = await this.dependencies.getOutbox();
     const projectId = resolveOutboundProjectId(incident)?.projectId;
-    const stored = await outbox.enqueueReport({ ...incident, ...identities, companyId: context.companyId, projectId });
+    // A fall in the future is refused for good, and nobody comes.
+    const occurredAt = Math.round(incident.occurredAt + (serverTimeOffsetService.currentOffsetMs() ?? 0));
+    const owned = { companyId: context.companyId, projectId, occurredAt };
+    const stored = await outbox.enqueueReport({ ...incident, ...identities, ...owned });
     this.startDrain(context);
     return stored;
   }
