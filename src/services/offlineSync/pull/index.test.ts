@@ -3,6 +3,7 @@ import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { TABLES } from '@/database/asyncStorageDb/tables';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { convex } from '@/services/foundation/convex';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
@@ -227,7 +228,7 @@ test('decisions that do not fit into one question are asked for by the next pull
   expect(asked).toMatchObject([[{ eventType: 'checkin_create' }], [{ eventType: 'checkout_update' }]]);
 });
 
-test('a visit that began and ended at the kiosk ends here, too', async () => {
+test('a visit that began and ended at the kiosk ends here, too, unless the core decides alone', async () => {
   const store = engine.offlineV2Store!;
   const openVisit = () => store.getOpenEntryForWorker(COMPANY, ION);
   const { openEntry, correctEntry } = backend().controls;
@@ -239,6 +240,10 @@ test('a visit that began and ended at the kiosk ends here, too', async () => {
   expect(await openVisit()).toMatchObject({ serverEntryId: atKiosk._id });
 
   correctEntry({ entryId: atKiosk._id, checkOut: atKiosk.checkIn + 8 * HOUR });
+  const mode = jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'full_auto' });
+  await engine.pullData();
+  expect(await openVisit()).not.toBeNull();
+  mode.mockResolvedValue({ mode: 'manual' });
   await engine.pullData();
   expect(await openVisit()).toBeNull();
   const ended = {

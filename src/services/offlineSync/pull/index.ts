@@ -1,5 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -89,11 +90,18 @@ async function pullAttendanceRecords(
   }
 }
 
-/** Whoever left by the kiosk must not read on his own phone that he is still at work. */
+/** Modes of the native core in which it begins no visit by itself. */
+const BY_HAND: unknown[] = ['manual', 'blocked'];
+
+/**
+ * Whoever left by the kiosk must not read on his own phone that he is still at work. A core that decides alone ends the
+ * visit when he leaves the site: told before, it would begin another one, as of his arrival.
+ */
 async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
-  if (!companyId || !workerId || !(await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId }))) return;
+  if (!companyId || !workerId || !BY_HAND.includes((await attendanceCoreModule.getUiProjection()).mode)) return;
+  if (!(await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId }))) return;
   void findOfflineSyncPartner('timeTrackingService')
     ?.refreshActiveSessionFromStorage()
     .catch(() => undefined);
