@@ -6,6 +6,7 @@ import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { MaterializationOptions } from '.';
 import { CAME, createEngine, DAN, goTo, visitsInLedger, withNativeAttendance, work } from './testing';
@@ -25,6 +26,32 @@ test('a native working day becomes one visit, and the core hears of it', async (
   expect(await unresolved()).toEqual([]);
   expect(engine.updatePendingCounts).toHaveBeenCalledTimes(1);
 });
+
+test.each([true, false])(
+  'whom the kiosk had checked in is not checked in again (the application runs: %s)',
+  async (isRunning) => {
+    const { phone } = current;
+    const engine = createEngine();
+    const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId: SITE_A.id, projectName: 'A' };
+    const checkInTs = CAME - HOUR;
+    await offlineV2Store.mirrorServerCheckIn({
+      ...visit,
+      serverEntryId: 'k1',
+      checkInTs,
+      dateKey: toRomaniaDateKey(CAME),
+    });
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 8 * HOUR);
+    if (isRunning) await engine.materializeAttendanceCoreOutboxToLocal();
+    goTo(phone, FAR_AWAY, CAME + 8 * HOUR + 30 * MINUTE);
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    expect(await visitsInLedger()).toMatchObject([
+      { checkIn: checkInTs, state: 'closed', operations: 'checkout_update' },
+    ]);
+    expect(await unresolved()).toEqual([]);
+  },
+);
 
 describe('whatever goes wrong on the way', () => {
   /** The same numbers for the same seed. */

@@ -1,6 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import type { EntryLinkageResolution, OfflineV2Store } from '@/database/offlineV2';
+import type { EntryLinkageResolution, OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
@@ -15,6 +15,7 @@ import {
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -93,6 +94,10 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   if (linkageStatus === 'ambiguous') throw new Error('native_checkin_linkage_ambiguous');
   const open = await store.getOpenEntryForWorker(companyId, workerId);
   if (open && (known?.entryId !== open.entryId || known.checkOutTs !== null)) {
+    if (await isArrivalDuring(store, open, payload)) {
+      await acknowledgeKnown(work, open);
+      return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(open) });
+    }
     throw new Error('native_checkin_waiting_for_previous_session_to_close');
   }
   if (known) {
@@ -121,6 +126,20 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   const entry = { ...idsOf(ids), workerId, projectId, checkInTs: arrivedAt, checkOutTs: null };
   await acknowledgeCommitted(work, entry);
   return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(ids) });
+}
+
+/**
+ * The worker had come by the kiosk, and the core noticed him later. Left waiting, its row would become a second visit of
+ * the same hours as soon as the first one ends.
+ */
+async function isArrivalDuring(
+  store: OfflineV2Store,
+  { companyId, workerId, entryId, sessionId, projectId, checkInTs }: OpenCanonicalSession,
+  arrival: NativeAttendancePayload,
+): Promise<boolean> {
+  const isSameDay = toRomaniaDateKey(arrival.checkInTs) === toRomaniaDateKey(checkInTs);
+  if (arrival.projectId !== projectId || !isSameDay || !(Number(arrival.checkInTs) >= checkInTs)) return false;
+  return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 
 /** The local visit that the row speaks of, if there is one. */
@@ -153,6 +172,9 @@ export function isNativeCheckInIdempotencyDuplicate(error: unknown): boolean {
 
 async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
   const { store, row, payload, identity, options } = work;
+  // The core has not heard yet of which visit its own check-in was a part.
+  const open = payload.localEntryId ? null : await store.getOpenEntryForWorker(identity.companyId, identity.workerId);
+  const isPart = open !== null && (await isArrivalDuring(store, open, payload));
   const completion = await completeNativeCheckoutTransition(
     {
       ...payload,
@@ -163,6 +185,7 @@ async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
       localEntryId: payload.localEntryId ?? payload.entryLookupId,
       offlineV2SessionId: payload.offlineV2SessionId ?? payload.sessionId,
       canonicalLinkageHint: options.canonicalLinkageHint,
+      ...(isPart && { checkInTs: open.checkInTs, localEntryId: open.entryId, offlineV2SessionId: open.sessionId }),
     },
     { claimOwner: options.claimOwner, offlineV2Store: store },
   );
