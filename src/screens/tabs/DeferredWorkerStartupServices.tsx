@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { clock } from '#platform/clock';
 import { useMapOfflineSync } from '@/hooks/sites/useMapOfflineSync';
+import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
-import { usePontajConfig } from '@/hooks/usePontajConfig';
 import { useScheduleAutoTracking } from '@/hooks/useScheduleAutoTracking';
 import { useSeamlessTracking } from '@/hooks/useSeamlessTracking';
 import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
@@ -23,10 +23,7 @@ export function DeferredWorkerStartupServices() {
 /** Whoever signs out takes the alarms along, whatever this component still hears. */
 function useScheduleAlarms(): void {
   const { status, schedule } = useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 10 });
-  const config = usePontajConfig();
-  // Until the worker's own settings are known, the mode is only assumed.
-  const startsAlone =
-    config?.runtimeConfigHydration === 'resolved' && (config.mode === 'full_auto' || config.mode === 'scheduled_auto');
+  const startsAlone = useAttendanceStart() === 'alone';
   useEffect(() => {
     if (status !== 'loading' && useAuthStore.getState().isAuthenticated) {
       void syncScheduleAlarms(schedule, startsAlone);
