@@ -1,17 +1,18 @@
 import '@simulator/testing/coreOnBoard';
-import { PhoneWithCore, WORKER } from '@simulator/testing/attendanceCore';
+import { MORNING, PhoneWithCore, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { convex } from '@/services/foundation/convex';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { refreshSiteSnapshotHeadless } from './headlessSiteRefresh';
+import { replaceAttendanceCorePartners } from './partners';
 import {
   buildWorkSitesFromProjects,
   countProjectsMissingGeometry,
   includeProjectForAutoCheckIn,
   type ProjectWithLocation,
 } from './projectWorkSites';
-import { onBoard, sessionStoreStarted, signIn, signOut } from './testing';
+import { ModeServiceInMemory, onBoard, publishedPolicy, sessionStoreStarted, signIn, signOut } from './testing';
 
 const STAMP = 'attendance_last_headless_site_refresh_at';
 const HOUR = 3_600_000;
@@ -51,6 +52,7 @@ it('makes sites of the admitted projects that have a place', () => {
 
 describe('the refresh without a screen', () => {
   let phone: PhoneWithCore;
+  let modeService: ModeServiceInMemory;
   const query = jest.spyOn(convex, 'query');
   const reported = jest.spyOn(releaseRuntimeEvidenceService, 'append').mockResolvedValue();
   const answer = (fields: object = {}) => ({ status: 'ok', projects: { rows: [project()] }, ...fields }) as never;
@@ -61,6 +63,8 @@ describe('the refresh without a screen', () => {
     phone = new PhoneWithCore();
     onBoard.phone = phone;
     onBoard.replaced = {};
+    modeService = new ModeServiceInMemory();
+    replaceAttendanceCorePartners({ pontajModeService: modeService });
     await phone.module.configure(WORKER, []);
     await keyValue.removeItem(STAMP);
     signIn();
@@ -77,6 +81,20 @@ describe('the refresh without a screen', () => {
       'mobileSessionBootstrap:getMobileSessionBootstrapV2',
       { sessionToken: 'token-ana', projectLimit: 50, recentEntryLimit: 1 },
     ]);
+  });
+
+  it('brings hours that the office has changed at once: the core looks for nobody outside those it knows', async () => {
+    const publish = async (revision: string, workerId = WORKER.workerId) => {
+      const privacyPolicy = { ...publishedPolicy([{ from: MORNING, to: MORNING + HOUR }]), revision, workerId };
+      query.mockResolvedValue(answer({ config: { runtimePolicy: { privacyPolicy } } }));
+      await modeService.setConfig({ privacyPolicy });
+      const outcome = await refreshSiteSnapshotHeadless();
+      return [outcome, (await phone.module.getUiProjection()).privacySensingPermission?.policyRevision];
+    };
+    expect(await publish('first')).toEqual(['refreshed', 'first']);
+    expect(await publish('first')).toEqual(['throttled', 'first']);
+    expect(await publish('longer')).toEqual(['refreshed', 'longer']);
+    expect(await publish('of a colleague', 'ion')).toEqual(['refreshed', 'longer']);
   });
 
   it.each<[string, () => string, string]>([

@@ -7,7 +7,10 @@ import { errorText } from '@/utils/errorText';
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
+import { attendanceCorePartner } from './partners';
+import { type AttendancePrivacyPolicy, normalizeAttendancePrivacyPolicy } from './privacyPolicy';
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from './projectWorkSites';
+import { readSignedInWorker } from './signedInWorker';
 
 export type SiteRefreshOutcome =
   'throttled' | 'skipped_no_session' | 'skipped_unavailable' | 'skipped_empty' | 'refreshed' | 'failed';
@@ -23,6 +26,17 @@ async function isThrottled(): Promise<boolean> {
   const last = Number(stamp ?? 0);
   // Also over when the phone's clock was set back.
   return last > 0 && Math.abs(clock.now() - last) < PAUSE_MS;
+}
+
+/** False once the office has changed the worker's hours, as the sync that has just ended may have learnt. */
+async function knowsHours(): Promise<boolean> {
+  try {
+    const { privacyPolicy } = attendanceCorePartner('pontajModeService').getConfig();
+    const { privacySensingPermission: permission } = await attendanceCoreModule.getUiProjection();
+    return !privacyPolicy || !permission || permission.policyRevision === privacyPolicy.revision;
+  } catch {
+    return true;
+  }
 }
 
 function readSession() {
@@ -41,6 +55,15 @@ function projectsOf(answer: unknown): ProjectWithLocation[] | null {
   return Array.isArray(rows) ? (recordsOf(rows) as unknown[] as ProjectWithLocation[]) : null;
 }
 
+/** The signed-in worker's published hours, outside which the core looks for nobody. */
+function hoursOf(answer: unknown): AttendancePrivacyPolicy | null {
+  const settings = isRecord(answer) && isRecord(answer.config) ? answer.config : {};
+  const runtimePolicy = settings.runtimePolicy ?? (isRecord(settings.config) && settings.config.runtimePolicy);
+  const policy = normalizeAttendancePrivacyPolicy(isRecord(runtimePolicy) && runtimePolicy.privacyPolicy);
+  const worker = readSignedInWorker();
+  return policy?.companyId === worker?.companyId && policy?.workerId === worker?.workerId ? policy : null;
+}
+
 async function refresh(): Promise<SiteRefreshOutcome> {
   const session = readSession();
   if (typeof session?.sessionToken !== 'string' || !session.sessionToken) return 'skipped_no_session';
@@ -54,15 +77,19 @@ async function refresh(): Promise<SiteRefreshOutcome> {
   // Another worker may have signed in while the server answered: these sites are not theirs.
   if (JSON.stringify(readSession()) !== JSON.stringify(session)) return 'skipped_no_session';
 
-  const { configured, reason } = await attendanceCoreModule.configure({ mode: 'native' }, sites);
+  const privacyPolicy = hoursOf(answer);
+  const { configured, reason } = await attendanceCoreModule.configure(
+    { mode: 'native', ...(privacyPolicy && { privacyPolicy }) },
+    sites,
+  );
   if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
   await keyValue.setItem(LAST_REFRESH_KEY, String(clock.now())).catch(() => undefined);
   return 'refreshed';
 }
 
-/** Keeps the core's work sites from going stale while the application runs without a screen. Never rejects. */
+/** Keeps the core's work sites and hours from going stale while the application runs without a screen. Never rejects. */
 export async function refreshSiteSnapshotHeadless(options: { force?: boolean } = {}): Promise<SiteRefreshOutcome> {
-  if (options.force !== true && (await isThrottled())) return 'throttled';
+  if (options.force !== true && (await isThrottled()) && (await knowsHours())) return 'throttled';
   try {
     return await refresh();
   } catch (error) {
