@@ -7,7 +7,8 @@ import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 
 interface OutboxStoppedProps {
-  actions: readonly (QueuedAction & { operationId: string })[];
+  /** The line says which one it is, on a screen that is not about one thing. */
+  actions: readonly (QueuedAction & { operationId: string; line?: string })[];
   /** The caller tells of its failure. */
   onRetry(operationId: string): Promise<unknown>;
   noun?: OutboxNoun;
@@ -31,6 +32,7 @@ export function OutboxStopped({ actions, onRetry, noun = 'action' }: OutboxStopp
         return (
           <View key={action.operationId} style={[layout.card, styles.stack]}>
             <FontScaleText style={type.warning}>{label}</FontScaleText>
+            {action.line && <FontScaleText style={type.strong}>{action.line}</FontScaleText>}
             <FontScaleText style={type.small}>{caption}</FontScaleText>
             {canRetry && (
               <Button

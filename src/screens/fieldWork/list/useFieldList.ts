@@ -1,14 +1,23 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { clock } from '#platform/clock';
 import { network } from '#platform/network';
-import { onFieldStoreChange } from '@/hooks/fieldWork/useFieldStoreRead';
+import { onFieldStoreChange, useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
 import { useOwnedRead } from '@/hooks/hours/useOwnedRead';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useMobileCopy } from '@/i18n';
 import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
+import { fieldPaperLine, stoppedFieldPapers } from '@/services/fieldWork/stoppedPapers';
 import { readSiteReviewQueue } from '@/services/fieldWork/tasks/reviewQueue';
-import { handleMobileAgentRelease1Wake, listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
+import {
+  handleMobileAgentRelease1Wake,
+  listMobileAgentRelease1FieldActions,
+  listMobileAgentRelease1FieldSubjects,
+  listMobileAgentRelease1TaskEvents,
+  retryMobileAgentRelease1FieldAction,
+} from '@/services/mobileAgent/bridge';
 import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
 
 const UNREAD: FieldListState = {
@@ -20,6 +29,13 @@ const UNREAD: FieldListState = {
   sync: 'unknown',
   error: null,
 };
+
+const readStoppedPapers = async () =>
+  stoppedFieldPapers(
+    await listMobileAgentRelease1FieldActions(),
+    await listMobileAgentRelease1TaskEvents(),
+    clock.now(),
+  );
 
 /** One stay of one worker on the screen. After its end nothing that it began is shown. */
 function beginVisit(show: (change: Partial<FieldListState>) => void) {
@@ -74,6 +90,7 @@ export type FieldList = ReturnType<typeof useFieldList>;
 
 export function useFieldList() {
   const { companyId, workerId, sessionGeneration, sessionToken } = useSessionOwner();
+  const { locale } = useMobileCopy();
   const isFocused = useIsScreenFocused();
   const ownerKey =
     sessionToken && companyId && workerId
@@ -98,6 +115,8 @@ export function useFieldList() {
     ),
   );
 
+  const papers = useFieldStoreRead(isFocused ? ownerKey : null, readStoppedPapers);
+
   const [filter, setFilter] = useState<FieldFilter>('attention');
   const [search, setSearch] = useState('');
   const { list } = state;
@@ -110,6 +129,8 @@ export function useFieldList() {
     pending: usePendingTaskTransitions(companyId, workerId, taskIds),
     rows: useMemo(() => visibleRows(list, filter, search), [list, filter, search]),
     attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
+    stopped: (papers.value ?? []).map((paper) => ({ ...paper, line: fieldPaperLine(paper, list, locale) })),
+    retryStopped: (operationId: string) => retryMobileAgentRelease1FieldAction(operationId).then(papers.refresh),
     filter,
     setFilter,
     search,

@@ -1,6 +1,7 @@
 import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
 import { startSession } from '@simulator/backend/rules/sessions';
+import { changeTask } from '@simulator/backend/rules/tasks/task';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
@@ -9,6 +10,7 @@ import * as bridge from '@/services/mobileAgent/bridge';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import type { PlainRecord } from '@/utils/plainData';
+import { fieldPaperLine, stoppedFieldPapers } from '../stoppedPapers';
 import { readSiteReviewQueue, reviewTask } from './reviewQueue';
 import { reportTask, startTask } from './taskChanges';
 
@@ -91,6 +93,34 @@ test('a report that a weak network leaves without an answer is kept on the phone
     history: ['started', 'completion_submitted'],
     report: { workMinutes: 450 },
   });
+});
+
+test('a report whose task has gone to a colleague is told of, and the task is free when it comes back', async () => {
+  const task = await newTask();
+  const { taskId } = task;
+  const give = (workerId: string) =>
+    backend().change((db) => changeTask({ db, now: clock.now() }, db.get('tasks', taskId)!, { workerId }));
+  const told = async () =>
+    stoppedFieldPapers(
+      await bridge.listMobileAgentRelease1FieldActions(),
+      await bridge.listMobileAgentRelease1TaskEvents(),
+      clock.now(),
+    ).map((paper) => fieldPaperLine(paper, [], 'ro').replace(/ · \d.*?(?= · )/, ''));
+  await startTask(task);
+  await settled(taskId);
+  phone.network.disconnect();
+  await reportTask(task, { workMinutes: 450, note: 'Gata' });
+  give(mihai);
+  phone.network.connect();
+  await until(async () => {
+    await wake();
+    expect(await told()).toEqual(['Raport de lucrare · 7 h 30 · Gata']);
+  });
+
+  give(ion);
+  await settled(taskId);
+  await expect(reportTask(task, { workMinutes: 450 })).resolves.toEqual({ status: 'canonical' });
+  expect(await told()).toEqual([]);
 });
 
 test('only a chief decides, on the task as it was listed, and a late copy of the report does not undo it', async () => {

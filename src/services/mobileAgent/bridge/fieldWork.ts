@@ -7,6 +7,7 @@ import {
   type MobileAgentV1Store,
   type MobileAgentWorker,
   mobileAgentV1Store as store,
+  type TaskWorkerEvent,
 } from '@/database/mobileAgentV1';
 import { dropUndefined } from '@/utils/plainData';
 import { isSameWorker } from '../owners';
@@ -28,6 +29,13 @@ export async function listMobileAgentRelease1FieldActions(actionType?: string): 
   const session = await getRelease1Session();
   const actions = session ? await store.listFieldActions(session, FIELD_ACTIONS_LISTED) : [];
   return actions.filter((action) => !actionType || action.actionType === actionType);
+}
+
+/** What the worker did with tasks, apart from the field actions. */
+export async function listMobileAgentRelease1TaskEvents(): Promise<TaskWorkerEvent[]> {
+  const session = await getRelease1Session();
+  const events = session ? await store.listTaskEvents() : [];
+  return events.filter((event) => isSameWorker(session!, event));
 }
 
 export async function listMobileAgentRelease1FieldSubjects(

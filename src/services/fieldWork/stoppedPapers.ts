@@ -1,0 +1,75 @@
+import type { FieldAction, TaskWorkerEvent } from '@/database/mobileAgentV1';
+import { copy } from '@/i18n/copy';
+import { finiteOrNull, firstText } from '@/utils/plainData';
+import { formatWorkerDate } from '@/utils/workerDate';
+import { fieldSubjectTitle, type ShownSubject } from './fieldSubjects';
+import type { QueuedAction } from './outboxWords';
+import { workHoursWords } from './tasks/workHours';
+
+type FieldPaper = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' | 'subject' | 'payload' | 'occurredAt'>;
+
+const TOLD_FOR_MS = 14 * 86_400_000;
+const KINDS = {
+  task_event: 'Raport de lucrare',
+  issue_report: 'Problemă raportată',
+  equipment_usage: 'Ore la utilaj',
+  equipment_defect: 'Defect la utilaj',
+  equipment_inspection: 'Inspecție la utilaj',
+  equipment_custody: 'Predare de utilaj',
+};
+
+const kindOf = ({ actionType }: FieldPaper) => (KINDS as Partial<Record<string, string>>)[actionType];
+const isReport = ({ actionType, payload }: FieldPaper) =>
+  actionType === 'task_event' && payload.eventType === 'completion_submitted';
+
+/** There is no other end to an event's attempts than the server's refusal. */
+const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: TaskWorkerEvent): FieldPaper => ({
+  ...event,
+  operationId: eventId,
+  actionType: 'task_event',
+  subject: { subjectType: 'task', subjectId: taskId },
+  payload: { ...payload, eventType },
+  state,
+  failureDisposition: state === 'dead_letter' ? 'permanent' : null,
+});
+
+/**
+ * What the worker wrote and the server does not have, newest first. The task or machine may have gone to a colleague
+ * meanwhile, and a new problem has no page of its own: nothing else on the phone would tell of them.
+ */
+export function stoppedFieldPapers(
+  actions: readonly FieldPaper[],
+  events: readonly TaskWorkerEvent[],
+  now: number,
+): FieldPaper[] {
+  const reported = new Set<string>();
+  return [...actions, ...events.map(fromEvent)]
+    .sort((one, other) => other.occurredAt - one.occurredAt)
+    .filter((paper) => {
+      if (paper.actionType !== 'task_event') return kindOf(paper);
+      const { subjectId } = paper.subject;
+      const isLatest = isReport(paper) && !reported.has(subjectId);
+      if (isLatest) reported.add(subjectId);
+      return isLatest;
+    })
+    .filter(({ state, occurredAt }) => state === 'dead_letter' && occurredAt > now - TOLD_FOR_MS);
+}
+
+/** Enough for the worker to tell the office what it was. */
+export function fieldPaperLine(paper: FieldPaper, known: readonly ShownSubject[], locale: string): string {
+  const { payload, subject, occurredAt } = paper;
+  const about = known.find(
+    (one) => one.subject.subjectType === subject.subjectType && one.subject.subjectId === subject.subjectId,
+  );
+  const minutes = finiteOrNull(payload.workMinutes);
+  const hours = finiteOrNull(payload.actualHours ?? payload.hoursUsed);
+  return [
+    copy(kindOf(paper)!),
+    firstText(payload.title, about && fieldSubjectTitle(about)),
+    formatWorkerDate(occurredAt, { day: 'numeric', month: 'short' }, locale),
+    minutes === null ? hours !== null && workHoursWords(hours * 60) : workHoursWords(minutes),
+    firstText(payload.note, payload.notes, payload.reason, payload.description),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
