@@ -96,11 +96,11 @@ export class ActivityRecognitionCoreService {
     }
   }
 
-  /** Without an id: whatever runs or is about to. */
+  /** Without an id: whatever runs or is about to, also what an earlier process had begun. */
   async stopSession(sessionId?: string | null): Promise<void> {
     if (!sessionId || this.startingSession?.sessionId === sessionId) this.startingSession = null;
     const running = this.currentSession;
-    const id = sessionId || running?.sessionId;
+    const id = sessionId || running?.sessionId || (await this.findLeftOver());
     if (!id) return;
     await core.stopRecognitionSession(id);
     if (this.currentSession === running && running?.sessionId === id) this.currentSession = null;
@@ -118,6 +118,12 @@ export class ActivityRecognitionCoreService {
 
   async getLiveState(): Promise<LiveActivityState | null> {
     return this.isNativeAvailable() ? core.getLiveActivityState() : null;
+  }
+
+  /** The core outlives the application, and a visit may end while that is dead. */
+  private async findLeftOver(): Promise<string | null> {
+    const { sessionId } = await core.getLiveActivityState();
+    return sessionId && !this.isWanted(sessionId) ? sessionId : null;
   }
 
   private isWanted(sessionId: string): boolean {

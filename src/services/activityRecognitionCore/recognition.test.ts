@@ -68,6 +68,18 @@ test('the previous visit gets no observation once the next has begun to start', 
   expect(ingest.mock.calls).toMatchObject([[{ sessionId: 'second' }]]);
 });
 
+test('what a process that died had the core follow can still be stopped, but never what this one has begun', async () => {
+  await start('earlier');
+  service = new ActivityRecognitionCoreService();
+  await service.stopSession();
+  expect(running()).toBeNull();
+
+  const stopped = service.stopSession();
+  await start('next');
+  await stopped;
+  expect(running()).toBe('next');
+});
+
 test.each([
   ['a stop', () => service.stopSession()],
   [

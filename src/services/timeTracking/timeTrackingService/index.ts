@@ -47,7 +47,8 @@ export class TimeTrackingService {
   trackingRuntimeEnsurePromise: Promise<void> | null = null;
   /** The sensors of an earlier visit, while they are going down. */
   trackingRuntimeStop: Promise<unknown> | null = null;
-  recognitionSessionId: string | null = null;
+  /** Undefined until this process has started or stopped one: an earlier process may have left its own running. */
+  recognitionSessionId: string | null | undefined;
   readonly operationLockChain = createChain();
   isCheckingIn = false;
   isCheckingOut = false;

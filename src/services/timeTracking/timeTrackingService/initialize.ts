@@ -33,8 +33,7 @@ async function takeUpSession(service: TimeTrackingService): Promise<void> {
   const snapshot = session?.status === 'active' ? session : null;
   if (!snapshot) await service.loadActiveSession();
   const found = snapshot ?? service.activeSession;
-  if (!found) return;
-  if (clock.now() - found.checkInTime > MAX_SESSION_AGE_MS) {
+  if (found && clock.now() - found.checkInTime > MAX_SESSION_AGE_MS) {
     await service.forceReset(true);
     return;
   }

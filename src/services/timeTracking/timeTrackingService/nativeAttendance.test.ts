@@ -1,5 +1,6 @@
 import '@simulator/testing/coreOnBoard';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
@@ -276,15 +277,19 @@ test('a visit that the core ended while the application was dead does not come b
   goTo(current.phone, SITE_A, CAME + HOUR);
   await lookAtCore();
   await service.initialize();
+  await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
+  const { recognising } = sensors;
   stateRecoveryService.destroy();
   goTo(current.phone, FAR_AWAY, CAME + 2 * HOUR);
   await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
   expect(await states()).toEqual([[SITE_A.id, 'closed']]);
 
   sensors = new Sensors();
+  // The phone's own recognition outlives the application.
+  sensors.recognising = recognising;
   replaceTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
   service = new TimeTrackingService();
   await service.initialize();
   expect(service.isCheckedIn()).toBe(false);
-  expect(sensors.sensingAt).toBeNull();
+  await until(() => expect(sensors.sensingAt).toBeNull());
 });

@@ -94,7 +94,8 @@ export interface ActivityRecognition {
     geofence: CollectionGeofence | null;
     placement?: string;
   }): Promise<unknown>;
-  stopSession(sessionId: string): Promise<unknown>;
+  /** Without an id: whatever runs. */
+  stopSession(sessionId?: string): Promise<unknown>;
   ingestShadowClassification(classification: ActivityClassification, context: RecognitionContext): Promise<unknown>;
 }
 

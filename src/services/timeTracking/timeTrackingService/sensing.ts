@@ -52,7 +52,8 @@ export async function ensureTrackingRuntimeForSession(
   session: ActiveSession | null,
 ): Promise<void> {
   try {
-    if (!canSenseForSession(session) || isTrackingRuntimeActiveForSession(service, session)) return;
+    if (!canSenseForSession(session)) return await stopLeftOverRecognition(service);
+    if (isTrackingRuntimeActiveForSession(service, session)) return;
     const isStarting = service.trackingRuntimeEnsureKey === getRecognitionSessionId(session);
     const started = (isStarting && service.trackingRuntimeEnsurePromise) || startTrackingRuntime(service, session);
     await (isStarting ? answerWithin(started, SIDECAR_START_LIMIT_MS) : started);
@@ -178,6 +179,12 @@ export async function stopActivityRecognitionForSession(
   } catch {
     // It is tried again with the next stop.
   }
+}
+
+async function stopLeftOverRecognition(service: TimeTrackingService): Promise<void> {
+  if (service.recognitionSessionId !== undefined) return;
+  await findActivitySensing()?.activityRecognitionCoreService.stopSession();
+  service.recognitionSessionId ??= null;
 }
 
 /** After an automatic check-out that was not saved: the visit goes on, and so does its sensing. Never rejects. */

@@ -24,7 +24,7 @@ export class Sensors {
         this.recognising = localEntryId;
       },
       stopSession: async (sessionId) => {
-        if (this.recognising === sessionId) this.recognising = null;
+        if (!sessionId || this.recognising === sessionId) this.recognising = null;
       },
       ingestShadowClassification: async () => undefined,
     },
