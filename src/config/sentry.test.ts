@@ -140,6 +140,6 @@ test.each(['', 'https://crash.invalid/1', 'soon'])('with the DSN %p the applicat
     fresh.Sentry.captureMessage('nobody hears');
   });
   expect(printed[0]).toBe('[Sentry] No DSN configured - error reporting disabled');
-  expect(printed[1]).toMatch(/^\[Sentry\] Set .*SENTRY_DSN/);
+  expect(printed[1]).toMatch(/^\[Sentry\] Set .*\bEXPO_PUBLIC_SENTRY_DSN\b/);
   expect(phone.records.crashReports()).toHaveLength(reports);
 });

@@ -24,7 +24,7 @@ export function initSentry(): void {
   const dsn = resolvePublicEnvValue('SENTRY_DSN');
   if (!dsn || !USABLE_DSN.test(dsn)) {
     console.warn('[Sentry] No DSN configured - error reporting disabled');
-    console.warn('[Sentry] Set the build setting SENTRY_DSN to enable it');
+    console.warn('[Sentry] Set EXPO_PUBLIC_SENTRY_DSN for the build to enable it');
     return;
   }
   const version = attempt(() => device.build().version) || VERSION_WITHOUT_CONFIGURATION;
