@@ -8,7 +8,15 @@ import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import type { TrackingCommandResult } from '../seamlessTimeTracking';
 import { keepNotices, planNotices } from './notices';
-import { type AutomationSchedule, endOf, findCurrentShift, isSameShift, type ScheduledShift, startOf } from './shifts';
+import {
+  type AutomationSchedule,
+  endOf,
+  findCurrentShift,
+  isSameShift,
+  isWithOtherEnd,
+  type ScheduledShift,
+  startOf,
+} from './shifts';
 import { isVisitOf, isVisitOverWith, type OpenVisit } from './shiftVisit';
 import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
 
@@ -259,10 +267,13 @@ export class ScheduleTimerService {
   private async takeUp(shift: ScheduledShift): Promise<void> {
     if (this.isTakenUp(shift)) return;
     const { startDay, shiftKey } = shift;
+    const { scheduledShiftKey, isCheckInTriggered, isCheckOutTriggered } = this.state;
+    // Whoever left early does not come back because the office lets the others stay longer.
+    const hasBegun = isCheckInTriggered && !isCheckOutTriggered && isWithOtherEnd(shift, scheduledShiftKey);
     clock.clearTimeout(this.retryTimer);
     this.retries = 0;
     this.asked = {};
-    this.state = { ...this.state, isCheckInTriggered: false, isCheckOutTriggered: false };
+    this.state = { ...this.state, isCheckInTriggered: hasBegun, isCheckOutTriggered: false };
     await this.mark({ scheduledDate: startDay, scheduledShiftKey: shiftKey });
   }
 

@@ -302,6 +302,22 @@ describe('the schedule ends no visit but that of the shift which is ending', () 
   });
 });
 
+test.each<[what: string, leavesAt: string, movedAt: string, to: string, expected: string[]]>([
+  ['after he left, for those who stay on', '14:00', '14:30', '08:00-18:00', []],
+  ['to later than he was there', '10:00', '10:30', '13:00-18:00', ['Mon 12:55 in at Bloc A', 'Mon 18:00 out']],
+  ['when it has just ended', '23:00', '16:10', '08:00-18:00', ['Mon 16:10 in at Bloc A', 'Mon 18:00 out']],
+])('the office moves a shift %s', async (_what, leavesAt, movedAt, to, expected) => {
+  jest.setSystemTime(at('2026-06-15', '06:00'));
+  await service.configure(dated({ '2026-06-15': ['08:00-16:00'] }), tracking);
+  await passTo(Math.min(at('2026-06-15', leavesAt), at('2026-06-15', movedAt)));
+  if (leavesAt < movedAt) visit = null;
+  await passTo(at('2026-06-15', movedAt));
+  log = [];
+  await service.configure(dated({ '2026-06-15': [to] }), tracking);
+  await passTo(at('2026-06-15', '23:00'));
+  expect(log).toEqual(expected);
+});
+
 test('a worker who looks at his phone just after one shift gave way to the next is left checked in', async () => {
   visit = { since: at('2026-06-15', '07:52'), begunBy: 'core' };
   jest.setSystemTime(at('2026-06-15', '12:08'));

@@ -75,6 +75,14 @@ export function isSameShift(one: ShiftIdentity, other: ShiftIdentity): boolean {
   return one.startDay === other.startDay && one.shiftKey === other.shiftKey;
 }
 
+const keyOf = ({ startDay, assignmentId, startTime }: ScheduledShift, endTime: string) =>
+  [startDay, assignmentId, startTime, endTime].join(':');
+
+/** Whether the key is that of the same shift before its end was moved. */
+export function isWithOtherEnd(shift: ScheduledShift, shiftKey: string | undefined): boolean {
+  return shift.shiftKey !== undefined && shiftKey?.slice(0, -'HH:MM'.length) === keyOf(shift, '');
+}
+
 function weeklyEntries({ weeklySchedule }: AutomationSchedule): WeeklyScheduleEntry[] {
   return Array.isArray(weeklySchedule) ? weeklySchedule.filter((entry) => entry && !entry.isOff) : [];
 }
@@ -105,14 +113,10 @@ export function shiftsOfDay(schedule: AutomationSchedule, startDay: string, now:
   }
   const { status, shifts } = getDatedScheduleDay(schedule, startDay, now);
   if (status === 'unavailable') return null;
-  return shifts.map(({ startTime, endTime, projectId, assignmentId }) => ({
-    startTime,
-    endTime,
-    projectId,
-    startDay,
-    assignmentId,
-    shiftKey: [startDay, assignmentId, startTime, endTime].join(':'),
-  }));
+  return shifts.map(({ startTime, endTime, projectId, assignmentId }) => {
+    const shift = { startTime, endTime, projectId, startDay, assignmentId };
+    return { ...shift, shiftKey: keyOf(shift, endTime) };
+  });
 }
 
 /**
