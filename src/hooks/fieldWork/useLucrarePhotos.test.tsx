@@ -1,7 +1,6 @@
 import { act, renderHook } from '@testing-library/react-native';
 import { camera, type Photo } from '#platform/camera';
 import { permissions } from '#platform/permissions';
-import { alertService } from '@/services/feedback/alertService';
 import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { useLucrarePhotos } from './useLucrarePhotos';
 
@@ -30,18 +29,6 @@ test('a photo counts only once it is sent, and the camera stays shut without a n
   isOnline.mockResolvedValue(false);
   await act(() => result.current.take());
   expect([result.current.error, takePhoto.mock.calls.length]).toEqual([NO_INTERNET_FOR_PHOTOS, 1]);
-});
-
-test('a photo that cannot be sent again can be left out, or it would hold the report back for good', async () => {
-  const { result } = show();
-  upload.mockRejectedValue(new Error('File does not exist'));
-  const ask = jest.spyOn(alertService, 'show').mockResolvedValueOnce(0).mockResolvedValueOnce(1);
-  await act(() => result.current.take());
-  expect(ask).not.toHaveBeenCalled();
-  await act(() => result.current.retry(PHOTO.uri));
-  expect(result.current.unsent).toBe(true);
-  await act(() => result.current.retry(PHOTO.uri));
-  expect(result.current).toMatchObject({ photos: [], error: null, unsent: false });
 });
 
 test('a photo that the camera returns after the task has changed goes nowhere', async () => {

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { camera } from '#platform/camera';
 import { permissions } from '#platform/permissions';
-import { alertService } from '@/services/feedback/alertService';
 import {
   type LucrarePhoto,
   type LucrarePhotoUpload,
@@ -18,13 +17,6 @@ interface Strip {
 }
 
 const QUALITY = 0.6;
-
-/** The phone may have deleted the file, or the server refuse it: no further try would free the report. */
-const STILL_UNSENT = {
-  title: 'Poza nu s-a trimis',
-  message: 'O păstrezi ca să încerci din nou, sau o scoți și continui fără ea?',
-  buttons: ['O păstrez', 'O scot'],
-};
 
 const emptyStrip = (taskId: string | null): Strip => ({ taskId, photos: [], error: null });
 
@@ -58,7 +50,7 @@ export function useLucrarePhotos(
     };
     const say = (error: string | null) => change(() => ({ error }));
 
-    async function send(uri: string): Promise<boolean> {
+    async function send(uri: string): Promise<void> {
       const mark = (state: LucrarePhoto['state'], evidenceId: string | null = null) =>
         change(({ photos }) => ({ photos: photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)) }));
       say(null);
@@ -67,12 +59,10 @@ export function useLucrarePhotos(
         if (!sessionToken || !taskId) throw new Error('no_subject');
         if (!(await isOnline())) throw new Error('no_internet');
         mark('ready', await upload({ sessionToken, taskId, fileUri: uri }));
-        return true;
       } catch {
         const hasNetwork = await isOnline().catch(() => true);
         mark('failed');
         say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
-        return false;
       }
     }
     return { isWanted, change, say, send };
@@ -108,11 +98,7 @@ export function useLucrarePhotos(
       change(({ photos }) => ({ photos: [...photos, { uri, evidenceId: null, state: 'uploading' }] }));
       await send(uri);
     },
-    async retry(uri: string): Promise<void> {
-      const { isWanted, change, send } = begin();
-      if ((await send(uri)) || !isWanted() || (await alertService.show(STILL_UNSENT)) === 0) return;
-      change(({ photos }) => ({ photos: photos.filter((photo) => photo.uri !== uri), error: null }));
-    },
+    retry: (uri: string) => begin().send(uri),
     clear: () => setHeld((strip) => ({ ...strip, photos: [] })),
   };
 }

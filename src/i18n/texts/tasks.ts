@@ -131,10 +131,7 @@ export const taskTexts = {
   'Scrie orele ca 7:30 sau 7,5.': 'Write the hours as 7:30 or 7.5.',
   'Introdu un număr valid de ore lucrate.': 'Enter a valid number of hours worked.',
   'Poza nu s-a trimis': 'The photo was not sent',
-  'O păstrezi ca să încerci din nou, sau o scoți și continui fără ea?':
-    'Keep it to try again, or take it out and go on without it?',
-  'O păstrez': 'Keep it',
-  'O scot': 'Take it out',
+  'Trimite fără ea': 'Send without it',
   'O poză nu s-a trimis încă. Pornește internetul, atinge poza, apoi trimite din nou.':
     'A photo has not been sent yet. Turn on the internet, tap the photo, then send again.',
   'Lipsește poza': 'The photo is missing',

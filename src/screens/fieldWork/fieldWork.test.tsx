@@ -1,10 +1,13 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router, useLocalSearchParams } from 'expo-router';
+import { camera, type Photo } from '#platform/camera';
 import { keyValue } from '#platform/keyValue';
+import { permissions } from '#platform/permissions';
 import { TaskDetailModal } from '@/components/fieldWork/TaskDetailModal';
 import { press, showSignedIn } from '@/components/testing';
 import type { FieldSubjectSnapshot, FieldSubjectType, PendingTaskTransition } from '@/database/mobileAgentV1';
+import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
@@ -149,6 +152,21 @@ test('hours typed into the sheet before the context comes are the ones that are 
     sessionToken: 'token',
     actualHours: 4.5,
   });
+});
+
+test('a photo that cannot be sent does not hold the report back for good', async () => {
+  jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
+  jest.spyOn(camera, 'takePhoto').mockResolvedValue({ uri: 'file:///deleted.jpg' } as Photo);
+  jest.spyOn(convex, 'mutation').mockRejectedValue(new Error('File does not exist'));
+  const ask = jest.spyOn(alertService, 'show').mockResolvedValueOnce(0).mockResolvedValueOnce(1);
+  await showDetail('task', 'zid');
+  await press('Fă o poză');
+  await screen.findByLabelText('Poza nu s-a trimis. Încearcă din nou', {}, PATIENCE);
+  await press('Trimit spre verificare');
+  expect(ask).toHaveBeenCalledTimes(1);
+  expect(recorded()).toEqual([]);
+  await press('Trimit spre verificare');
+  await waitFor(() => expect(recorded()).toMatchObject([{ payload: { workMinutes: 480 } }]), PATIENCE);
 });
 
 test('a machine’s hours are offered its own site’s tasks, and saving them keeps an unsent defect', async () => {

@@ -5,7 +5,7 @@ import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
 import { workerTaskStatus } from '@/services/fieldWork/fieldSubjects';
-import { reportObstacle } from '@/services/fieldWork/tasks/reportChecks';
+import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, reportTask, startTask, type TaskOfWorker } from '@/services/fieldWork/tasks/taskChanges';
 import { isStrictTaskMutationNetworkError } from '@/services/fieldWork/tasks/taskMutation';
 import type { WorkerTaskRow } from './taskFacts';
@@ -66,13 +66,13 @@ export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: Tas
   function submit(
     alerts: typeof START,
     change: (task: TaskOfWorker) => ReturnType<typeof startTask>,
-    obstacle?: ReturnType<typeof reportObstacle>,
+    mayGo = async () => true,
   ): void {
     if (work.blocked || isRunning.current) return;
     if (!sessionToken) return void alertService.show(alerts.noSession);
     hapticService.medium();
-    if (obstacle) return void alertService.show(obstacle);
     void run(async () => {
+      if (!(await mayGo())) return;
       try {
         const { status } = await change({ taskId, sessionToken, companyId, workerId });
         hapticService.success();
@@ -104,7 +104,8 @@ export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: Tas
     sendReport(): void {
       const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
       const report = { note: notes.trim() || undefined, ...hours.value, evidenceRefs };
-      submit(REPORT, (task) => reportTask(task, report), reportObstacle({ hours, photos, requiresPhoto }));
+      const mayGo = () => mayReport({ hours, photos, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
+      submit(REPORT, (task) => reportTask(task, report), mayGo);
     },
     async close(): Promise<void> {
       if (isRunning.current) return;

@@ -4,7 +4,7 @@ import { useLucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
 import { useLatest } from '@/hooks/useLatest';
 import { uploadProblemPhoto } from '@/services/fieldWork/issues/problemPhoto';
 import { mutateOnline, refusalWords } from '@/services/fieldWork/onlineCall';
-import { REPORT_OBSTACLES } from '@/services/fieldWork/tasks/reportChecks';
+import { goesWithoutPhoto } from '@/services/fieldWork/tasks/reportChecks';
 import { timedId } from '@/services/mobileAgent/ids';
 import { dropUndefined } from '@/utils/plainData';
 import type { SubjectDetail } from './useSubjectDetail';
@@ -34,7 +34,7 @@ export function useIssueActions(detail: SubjectDetail) {
   async function resolve(): Promise<void> {
     if (!sessionToken || !issueId) return;
     if (!saysEnough) return complain('Scrie pe scurt ce ai făcut.');
-    if (photos.unsent) return complain(REPORT_OBSTACLES.unsentPhoto.message);
+    if (photos.unsent && !(await goesWithoutPhoto())) return;
     if (typeof token !== 'string') return complain('Actualizează lista și încearcă din nou.');
     detail.setMessage(null);
     const idempotencyKey = timedId('issue_resolve');

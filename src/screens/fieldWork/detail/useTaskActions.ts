@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
 import { fieldSubjectStatus } from '@/services/fieldWork/fieldSubjects';
-import { reportObstacle } from '@/services/fieldWork/tasks/reportChecks';
+import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, type TaskReport } from '@/services/fieldWork/tasks/taskChanges';
 import type { TaskStep } from './detailRules';
 import { useReviewWaitPull } from './useReviewWaitPull';
@@ -56,10 +56,10 @@ export function useTaskActions(detail: SubjectDetail) {
     setNote,
     pause: () => record('paused', 'Pauza este salvată pe telefon.'),
     block: () => record('blocked', 'Blocajul este salvat pe telefon.'),
-    submitPrimaryTaskAction({ eventType }: TaskStep) {
+    async submitPrimaryTaskAction({ eventType }: TaskStep): Promise<void> {
       if (eventType !== 'completion_submitted') return record(eventType, SAVED);
-      const obstacle = reportObstacle({ hours, photos, requiresPhoto });
-      if (obstacle) return detail.complain(obstacle.message);
+      const complain = ({ message }: { message: string }) => detail.complain(message);
+      if (!(await mayReport({ hours, photos, requiresPhoto }, complain))) return;
       const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
       record(eventType, SAVED, { ...hours.value, evidenceRefs });
     },

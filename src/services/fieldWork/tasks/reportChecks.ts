@@ -1,4 +1,6 @@
-export const REPORT_OBSTACLES = {
+import { alertService } from '@/services/feedback/alertService';
+
+const REPORT_OBSTACLES = {
   hours: { title: 'Ore invalide', message: 'Scrie orele ca 7:30 sau 7,5.' },
   freeHours: { title: 'Ore invalide', message: 'Introdu un număr valid de ore lucrate.' },
   unsentPhoto: {
@@ -11,6 +13,8 @@ export const REPORT_OBSTACLES = {
   },
 } as const;
 
+type Obstacle = (typeof REPORT_OBSTACLES)[keyof typeof REPORT_OBSTACLES];
+
 interface ReportForm {
   hours: { value: object | null; isFreeField: boolean };
   photos: { unsent: boolean; readyEvidenceIds: readonly string[] };
@@ -18,9 +22,29 @@ interface ReportForm {
 }
 
 /** Why a completion report cannot be sent as it stands. */
-export function reportObstacle({ hours, photos, requiresPhoto }: ReportForm) {
+function reportObstacle({ hours, photos, requiresPhoto }: ReportForm) {
   if (!hours.value && !hours.isFreeField) return REPORT_OBSTACLES.hours;
   if (photos.unsent) return REPORT_OBSTACLES.unsentPhoto;
   if (requiresPhoto && photos.readyEvidenceIds.length === 0) return REPORT_OBSTACLES.noPhoto;
   return hours.value ? null : REPORT_OBSTACLES.freeHours;
+}
+
+/**
+ * The phone may have deleted the photo, or the server refuse it: it can then never be sent, and would hold back for
+ * good what the worker wrote.
+ */
+export async function goesWithoutPhoto(): Promise<boolean> {
+  const buttons = ['Înapoi', 'Trimite fără ea'];
+  return (await alertService.show({ ...REPORT_OBSTACLES.unsentPhoto, buttons })) === 1;
+}
+
+/** Whether the report may go; tells of what stands in its way. */
+export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => unknown): Promise<boolean> {
+  let obstacle = reportObstacle(form);
+  if (obstacle === REPORT_OBSTACLES.unsentPhoto) {
+    if (!(await goesWithoutPhoto())) return false;
+    obstacle = reportObstacle({ ...form, photos: { ...form.photos, unsent: false } });
+  }
+  if (obstacle) tell(obstacle);
+  return !obstacle;
 }
