@@ -3,6 +3,7 @@ import { STEPS_EVENT } from '@/services/fieldWork/pendingTransitions';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import { useSessionOwner } from '../useSessionOwner';
+import { useDayHours } from './useDayHours';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
 import { useTaskFieldContext } from './useTaskFieldContext';
@@ -53,7 +54,7 @@ export function useTaskWork(sessionToken: string | null, taskId: string | null) 
       onCheckSteps: steps.check,
     },
     refreshContext: onRefreshContext,
-    hours: useReportHours(context?.hours ?? null),
+    hours: useReportHours(useDayHours(sessionToken, taskId, context?.hours ?? null)),
     photos: useLucrarePhotos(sessionToken, taskId),
   };
 }

@@ -1,0 +1,32 @@
+import { act, renderHook } from '@testing-library/react-native';
+import { signIn } from '@/services/attendanceCore/testing';
+import { convex } from '@/services/foundation/convex';
+import * as bridge from '@/services/mobileAgent/bridge';
+import { useTaskWork } from './useTaskWork';
+
+jest.mock('@/services/mobileAgent/bridge');
+
+const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
+
+beforeEach(() => jest.useFakeTimers());
+afterEach(() => jest.useRealTimers());
+
+test('the hours of a task that stays open grow with the day, and a read that fails leaves them as they were', async () => {
+  jest.mocked(bridge.subscribeMobileAgentTaskTransitions).mockReturnValue(() => undefined);
+  jest.mocked(bridge.listMobileAgentPendingTaskTransitions).mockResolvedValue({ complete: true, rows: [] });
+  jest.mocked(bridge.readMobileAgentTaskSteps).mockResolvedValue({ snapshot: null, action: null });
+  const attended = (minutes: number) => ({ hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
+  const query = jest.spyOn(convex, 'query').mockResolvedValue(attended(11));
+  signIn();
+  const { result } = renderHook(() => useTaskWork('token', 'zid'));
+  await pass(0);
+  expect(result.current.hours).toMatchObject({ text: '0:11', day: { pontajMinutes: 11 } });
+
+  query.mockResolvedValue(attended(251));
+  await pass(5 * 60_000);
+  expect(result.current.hours).toMatchObject({ text: '4:11', day: { pontajMinutes: 251 } });
+
+  query.mockRejectedValue(new Error('offline'));
+  await pass(5 * 60_000);
+  expect(result.current.hours.text).toBe('4:11');
+});
