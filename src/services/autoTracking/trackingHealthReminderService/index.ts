@@ -2,6 +2,8 @@ import { appState } from '#platform/appState';
 import { clock, type TimerHandle } from '#platform/clock';
 import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { useAuthStore } from '@/store/authStore';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
@@ -100,7 +102,8 @@ export class TrackingHealthReminderService {
   }
 
   private async performHealthCheck(trigger: Trigger, isStopped: () => boolean): Promise<void> {
-    if (!resolveAuthContext().isSignedIn) {
+    // Who checks in by hand would read that he need not any more, once he has allowed what is missing.
+    if (!resolveAuthContext().isSignedIn || checksInByHand()) {
       this.activeIssueSignature = null;
       await this.remind(false);
       return;
@@ -203,6 +206,11 @@ function diagnosticsOf(health: TrackingHealthStateV2) {
     trackingHealthProvider: health.providerRuntime.provider,
     trackingHealthRefreshedAt: health.refreshedAt,
   });
+}
+
+function checksInByHand(): boolean {
+  const { trackingConsentAccepted } = useAuthStore.getState();
+  return resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted) === 'by_hand';
 }
 
 function resolveAuthContext() {

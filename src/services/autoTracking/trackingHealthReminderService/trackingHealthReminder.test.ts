@@ -164,6 +164,15 @@ describe('the worker', () => {
     useAuthStore.setState({ trackingConsentAccepted: null });
   });
 
+  test('is not asked for permissions that would change nothing while he checks in by hand', async () => {
+    useAuthStore.setState({ trackingConsentAccepted: false });
+    find('consent_missing', 'permission_background_missing');
+    await service.start();
+    await pass(2 * MINUTE);
+    expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
+    useAuthStore.setState({ trackingConsentAccepted: null });
+  });
+
   test('is left alone after signing out, and after a stop in the middle of a check', async () => {
     find('user_stopped_app');
     await service.start();
