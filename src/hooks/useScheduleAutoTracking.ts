@@ -49,6 +49,8 @@ export function useScheduleAutoTracking(): void {
   const workerSchedule = useWorkerSchedule(isEligible === true);
   const tolerance = config && 'scheduleTolerance' in config ? config.scheduleTolerance : undefined;
   const schedule = workerSchedule && toAutomationSchedule(workerSchedule, tolerance);
+  // The reminders say what the worker has to do himself.
+  const isConsentAccepted = useAuthStore((state) => state.trackingConsentAccepted);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the server repeats the same schedule in new records
   useEffect(() => {
@@ -62,5 +64,5 @@ export function useScheduleAutoTracking(): void {
     };
     follow().catch((error) => console.warn('[ScheduleAutoTracking] The schedule cannot be followed:', error));
     return () => void scheduleTimerService.stop();
-  }, [isEligible, buildStableSnapshotSignature(schedule)]);
+  }, [isEligible, isConsentAccepted, buildStableSnapshotSignature(schedule)]);
 }

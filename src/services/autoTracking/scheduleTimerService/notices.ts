@@ -1,5 +1,6 @@
 import type { NotificationRequest } from '#platform/notifications';
 import { copy, mobileLanguageReady } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -21,21 +22,21 @@ type Notice = Required<Pick<NotificationRequest, 'identifier'>> & NotificationRe
 const PREFIX = 'schedule_auto_';
 const DAYS_AHEAD = 14;
 
+/** Opening the application records nothing for a worker who has chosen to check in by hand. */
+const isByHand = () => useAuthStore.getState().trackingConsentAccepted === false;
+
 export function scheduleAutoCheckinCopy(time: string) {
-  return {
-    title: copy('Programul a început'),
-    body: copy(
-      'Programul tău a început ({{time}}). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.',
-      { time },
-    ),
-  };
+  const body = isByHand()
+    ? 'Programul tău a început ({{time}}). Deschide aplicația și pontează-te.'
+    : 'Programul tău a început ({{time}}). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.';
+  return { title: copy('Programul a început'), body: copy(body, { time }) };
 }
 
 export function scheduleAutoCheckoutCopy(time: string) {
-  return {
-    title: copy('Programul s-a terminat'),
-    body: copy('S-a terminat programul ({{time}}). Deschide aplicația ca să confirmăm depontarea.', { time }),
-  };
+  const body = isByHand()
+    ? 'S-a terminat programul ({{time}}). Deschide aplicația și încheie tura.'
+    : 'S-a terminat programul ({{time}}). Deschide aplicația ca să confirmăm depontarea.';
+  return { title: copy('Programul s-a terminat'), body: copy(body, { time }) };
 }
 
 function noticeOf(

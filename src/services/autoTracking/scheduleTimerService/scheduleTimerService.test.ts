@@ -491,6 +491,12 @@ describe('reminders', () => {
       body: 'Programul tău a început (08:00). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.',
       data: { type: 'schedule_auto_checkin', projectId: 'p1' },
     });
+    useAuthStore.setState({ trackingConsentAccepted: false });
+    await service.configure(DAY, tracking);
+    expect(reminders().map(({ content }) => content.body.replace(/.*\. /, ''))).toEqual(
+      expect.arrayContaining(['Deschide aplicația și pontează-te.', 'Deschide aplicația și încheie tura.']),
+    );
+    useAuthStore.setState({ trackingConsentAccepted: null });
     phone.permissions.set('notifications', 'denied');
     await service.configure(DAY, tracking);
     expect(reminders()).toEqual([]);
