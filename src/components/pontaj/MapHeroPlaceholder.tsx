@@ -9,21 +9,24 @@ import { FontScaleText } from '../text';
 import { HeroFades } from './HeroFades';
 import { StreetPattern } from './StreetPattern';
 
-export type MapHeroPlaceholderKind = 'searching' | 'permission' | 'location_off' | 'consent';
+export type MapHeroPlaceholderKind = 'searching' | 'permission' | 'location_off' | 'consent' | 'consent_for_map';
 
+const LOCATION_WANTED = {
+  title: 'Activează locația',
+  text: 'Ca să vezi zona ta pe hartă și să te pontăm corect',
+  action: 'Activează locația',
+};
 const CONTENT: Record<MapHeroPlaceholderKind, { title: string; text: string; action?: string | null }> = {
   searching: { title: 'Pregătim harta de pontaj', text: 'Identificăm locul de muncă pentru pontaj' },
-  permission: {
-    title: 'Activează locația',
-    text: 'Ca să vezi zona ta pe hartă și să te pontăm corect',
-    action: 'Activează locația',
-  },
+  permission: LOCATION_WANTED,
   location_off: { title: 'GPS oprit', text: 'Pornește locația din setări', action: 'Verifică permisiuni' },
   consent: {
     title: 'Pornește Orvanta',
     text: 'Acceptă o dată și te pontăm singuri când ajungi la lucru',
     action: 'Pornește',
   },
+  // Of a worker who will go on pressing the button.
+  consent_for_map: LOCATION_WANTED,
 };
 
 interface MapHeroPlaceholderProps {

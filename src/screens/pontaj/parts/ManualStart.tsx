@@ -13,11 +13,11 @@ export const RECOVERING_HINT =
 
 const WEAK_ACCURACY_M = 100;
 
-function hintOf({ isCheckingIn, isRecovering, mode }: PontajScreenState): string {
+function hintOf({ isCheckingIn, isRecovering, mode, view }: PontajScreenState): string {
   if (isCheckingIn) return 'Se încarcă...';
   if (isRecovering) return 'Verificăm pontajul salvat pe telefon';
   if (mode === 'supervisor_approval') return 'Pontaj cu aprobare responsabil';
-  return mode === 'semi_auto' ? 'Check-in manual (backup automat activ)' : 'Apasă pentru check-in';
+  return view.isBackedUp ? 'Check-in manual (backup automat activ)' : 'Apasă pentru check-in';
 }
 
 export function ManualStart({ screen }: { screen: PontajScreenState }) {

@@ -13,6 +13,7 @@ const CURES = {
   permission: '/permissions-setup',
   location_off: '/permissions-setup',
   consent: '/tracking-consent',
+  consent_for_map: '/tracking-consent',
   searching: null,
 } as const;
 

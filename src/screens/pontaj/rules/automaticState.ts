@@ -33,6 +33,8 @@ const PERMISSION_CODES = [
   'user_stopped_app_suspected',
   'battery_optimization_risk',
 ];
+/** With one of them the core stays on, and sees nobody arrive. */
+const BLINDING_CODES = ['permission_background_missing', 'permission_precise_missing', 'no_worksites'];
 const BATTERY_CODES = ['battery_optimization_risk', 'background_restricted'];
 
 function isScopeLoading({ scopeTruth, health }: AutomationUiState): boolean {
@@ -67,7 +69,9 @@ export function resolveAutomaticState(facts: AutomaticFacts) {
     isAutoMode,
     hasNativeReading,
     doesNativeDecide: hasNativeReading && health.decisionRuntime === 'native_core',
-    isTrackingEnabled: (hasNativeReading ? projection : automation).trackingEnabled === true,
+    isTrackingEnabled:
+      (hasNativeReading ? projection : automation).trackingEnabled === true &&
+      !BLINDING_CODES.includes(blockingReasonCode ?? ''),
     blockingReasonCode,
     noticeBody: (blockingReasonCode && obstacle?.message) || generalAdvice,
     offersConsent: isConsentMissing || blockingReasonCode === 'consent_missing',

@@ -70,6 +70,7 @@ test.each<[Partial<ViewFacts>, string]>([
   [{}, 'Ești la Casa: Pontajul pornește singur'],
   [{ fix: away, projection: { trackingEnabled: true } }, 'Te pontăm când ajungi la lucru: Cel mai aproape: Casa'],
   [{ mode: 'manual' }, 'Ești la Casa: null'],
+  [{ health: { ...health, reasonCodes: ['permission_background_missing'] } }, 'Ești la Casa: null'],
   [{ mode: 'manual', fix: away }, 'Nu ești la un loc de muncă: Cel mai aproape: Casa'],
   [{ fix: away, projection: {} }, 'Nu ești la un loc de muncă: Cel mai aproape: Casa'],
 ])('the line over the map for %j', (change, line) => {
@@ -92,6 +93,7 @@ test.each<[Partial<ViewFacts>, card: string | null, hasMap: boolean, height: num
   [{}, null, true, 900],
   [{ mode: 'manual' }, 'ready', true, 504],
   [{ projection: { trackingEnabled: false } }, 'ready', true, 504],
+  [{ health: { ...health, reasonCodes: ['no_worksites'] } }, 'ready', true, 504],
   [{ isHistoryReady: false, mode: 'manual' }, 'history', true, 504],
   [paused, null, false, 420],
   [{ ...paused, truth: { ...idle, isCheckedIn: true } }, 'shift', true, 504],
@@ -133,6 +135,16 @@ describe('what blocks automatic attendance', () => {
     });
     expect(blocked(['no_worksites'], { mode: 'semi_auto' }).blockingReasonCode).toBeNull();
   });
+});
+
+test('only automatic attendance is promised for a consent, and only a core that watches stands by', () => {
+  const noConsent = { hasAnyConsent: false, projection: null };
+  const kinds = ['full_auto', 'manual'].map((mode) => view({ ...noConsent, mode }).placeholderKind);
+  expect(kinds).toEqual(['consent', 'consent_for_map']);
+  expect([view({ mode: 'semi_auto' }), view({ ...noConsent, mode: 'semi_auto' })]).toMatchObject([
+    { isBackedUp: true },
+    { isBackedUp: false },
+  ]);
 });
 
 test('a mode without a badge of its own is spelt out', () => {

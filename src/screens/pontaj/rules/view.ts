@@ -92,15 +92,18 @@ export function derivePontajView(facts: ViewFacts) {
       nativeActiveSite: nativeGeometryToMapSite(projection?.activeSession?.startedSiteGeometry),
       candidateProject: zone,
     }),
-    placeholderKind: placeholderKindOf(gps.kind, facts.hasAnyConsent),
+    placeholderKind: placeholderKindOf(gps.kind, facts.hasAnyConsent, automatic.isAutoMode),
+    /** The worker presses the button, and the core records him also when he forgets to. */
+    isBackedUp: facts.mode === 'semi_auto' && projection?.trackingEnabled === true,
     card: cardOf(facts, isAutoIdle || isResting),
   };
 }
 
-function placeholderKindOf(gpsKind: string, hasConsent: boolean): MapHeroPlaceholderKind {
+function placeholderKindOf(gpsKind: string, hasConsent: boolean, isAutoMode: boolean): MapHeroPlaceholderKind {
   if (gpsKind === 'disabled') return 'location_off';
   if (gpsKind === 'permission') return 'permission';
-  return hasConsent ? 'searching' : 'consent';
+  if (hasConsent) return 'searching';
+  return isAutoMode ? 'consent' : 'consent_for_map';
 }
 
 function cardOf({ isHistoryReady, truth }: ViewFacts, doesMapSayAll: boolean): 'history' | 'shift' | 'ready' | null {
