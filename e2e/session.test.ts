@@ -99,6 +99,11 @@ test('a worker signs the notice, allows the phone what it needs, reads the guide
   await button('Reîncearcă: Funcționare în fundal').click();
   await shown('2 din 3 gata');
   await button('Continuă').click();
+  await shown('Pontajul merge singur');
+  // Who has to press a button must not read that he need not.
+  phone.simulator.backend.change((db) => db.patch('workers', andrei, { attendanceMode: 'manual' }));
+  await shown('Ajungi la muncă — apasă butonul din Pontaj.');
+  phone.simulator.backend.change((db) => db.patch('workers', andrei, { attendanceMode: 'scheduled_auto' }));
   await button('Am înțeles, începe').click();
   await hasArrived();
 

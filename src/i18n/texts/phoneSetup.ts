@@ -60,6 +60,8 @@ export const phoneSetupTexts = {
   'Pontajul merge singur': 'Attendance works by itself',
   'Ajungi la muncă — telefonul te pontează. Pleci — tura se închide. Tu doar muncești.':
     'When you arrive at work, your phone checks you in. When you leave, your shift ends. You just work.',
+  'Ajungi la muncă — apasă butonul din Pontaj. Pleci — ține apăsat pentru stop.':
+    'When you arrive at work, tap the button in Time clock. When you leave, press and hold to stop.',
   'Vezi orele tale': 'See your hours',
   'În Ore vezi fiecare zi lucrată și aprobările. Totul rămâne salvat, chiar și fără internet.':
     'Hours shows every day you worked and its approval. Everything stays saved, even offline.',

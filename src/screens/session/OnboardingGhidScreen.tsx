@@ -4,18 +4,30 @@ import { Button } from '@/components/Button';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { useMobileCopy } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { markGuideSeen } from '@/services/workerSession/guideSeen';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { ActionPage } from './ActionPage';
 
-const STEPS: readonly { icon: IconName; title: string; body: string }[] = [
-  {
-    icon: 'time-outline',
-    title: 'Pontajul merge singur',
-    body: 'Ajungi la muncă — telefonul te pontează. Pleci — tura se închide. Tu doar muncești.',
-  },
+interface Step {
+  icon: IconName;
+  title: string;
+  body: string;
+}
+
+const ALONE: Step = {
+  icon: 'time-outline',
+  title: 'Pontajul merge singur',
+  body: 'Ajungi la muncă — telefonul te pontează. Pleci — tura se închide. Tu doar muncești.',
+};
+const BY_HAND: Step = {
+  icon: 'time-outline',
+  title: 'Pontează manual',
+  body: 'Ajungi la muncă — apasă butonul din Pontaj. Pleci — ține apăsat pentru stop.',
+};
+const STEPS: readonly Step[] = [
   {
     icon: 'eye-outline',
     title: 'Vezi orele tale',
@@ -31,6 +43,9 @@ const STEPS: readonly { icon: IconName; title: string; body: string }[] = [
 /** How the application works, once on each phone. */
 export function OnboardingGhidScreen() {
   const { copy } = useMobileCopy();
+  const start = useAttendanceStart();
+  // Until it is known which of the two holds, neither is said.
+  const steps = start === null ? STEPS : [start === 'alone' ? ALONE : BY_HAND, ...STEPS];
   const finish = () => {
     feedback('success');
     markGuideSeen();
@@ -52,7 +67,7 @@ export function OnboardingGhidScreen() {
           {copy('Cum funcționează')}
         </FontScaleText>
       </View>
-      {STEPS.map(({ icon, title, body }, place) => (
+      {steps.map(({ icon, title, body }, place) => (
         <View
           key={title}
           accessible
