@@ -89,10 +89,13 @@ describe('the start button', () => {
     expect([checkIn.mock.calls, titles()]).toEqual([[], told]);
   });
 
-  test('says when the supervisor has to approve', async () => {
+  test('says when the supervisor has to approve, and that he was sent it only with a network', async () => {
     config = { mode: 'supervisor_approval', requiresSupervisorApproval: true };
     await actions.handleCheckIn();
-    expect(titles()).toEqual(['Pontaj trimis pentru aprobare']);
+    phone.network.disconnect();
+    await actions.handleCheckIn();
+    phone.network.connect();
+    expect(titles()).toEqual(['Pontaj trimis pentru aprobare', 'Pontaj salvat cu verificare']);
   });
 
   test.each([

@@ -10,6 +10,7 @@ import {
   SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE,
 } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
 import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
@@ -213,7 +214,8 @@ export class PontajActions {
     const result = await tracking.checkIn(projectIdOf(project) ?? '', project.name ?? '');
     if (explainPendingManualResult(result)) return;
     if (result.success) {
-      return tellCheckedIn(result, config.mode === 'supervisor_approval' && requiresSupervisorApproval);
+      const needsApproval = config.mode === 'supervisor_approval' && requiresSupervisorApproval;
+      return tellCheckedIn(result, needsApproval, await phoneIsOnline());
     }
     const refusal = explainRefusal(result, NOT_RECORDED);
     if (/deja pontat|check-out/.test(refusal)) void this.resolveConflict(refusal);
@@ -285,8 +287,9 @@ export class PontajActions {
   }
 }
 
-function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean): void {
-  if (needsReview) {
+function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean, isOnline: boolean): void {
+  // Without a network nobody has been sent anything yet.
+  if (needsReview || (needsApproval && !isOnline)) {
     tellSuccess(
       'Pontaj salvat cu verificare',
       'Pontajul a fost înregistrat local și a fost marcat pentru verificare/confirmare manager.',
