@@ -32,7 +32,11 @@ export function OutboxStopped({ actions, onRetry, noun = 'action' }: OutboxStopp
         return (
           <View key={action.operationId} style={[layout.card, styles.stack]}>
             <FontScaleText style={type.warning}>{label}</FontScaleText>
-            {action.line && <FontScaleText style={type.strong}>{action.line}</FontScaleText>}
+            {action.line && (
+              <FontScaleText numberOfLines={4} style={type.strong}>
+                {action.line}
+              </FontScaleText>
+            )}
             <FontScaleText style={type.small}>{caption}</FontScaleText>
             {canRetry && (
               <Button

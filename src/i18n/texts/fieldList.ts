@@ -56,6 +56,8 @@ export const fieldListTexts = {
   'Inspectat la': 'Inspected on',
   'Ultima utilizare': 'Last used',
   'Raport de lucrare': 'Task report',
+  Problemă: 'Problem',
+  'Înregistrare în jurnal': 'Journal entry',
   'Ore la utilaj': 'Machine hours',
   'Defect la utilaj': 'Machine defect',
   'Inspecție la utilaj': 'Machine inspection',

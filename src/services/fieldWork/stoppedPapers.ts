@@ -11,7 +11,8 @@ type FieldPaper = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' 
 const TOLD_FOR_MS = 14 * 86_400_000;
 const KINDS = {
   task_event: 'Raport de lucrare',
-  issue_report: 'Problemă raportată',
+  issue_report: 'Problemă',
+  daily_log_create: 'Înregistrare în jurnal',
   equipment_usage: 'Ore la utilaj',
   equipment_defect: 'Defect la utilaj',
   equipment_inspection: 'Inspecție la utilaj',
@@ -35,7 +36,7 @@ const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: Tas
 
 /**
  * What the worker wrote and the server does not have, newest first. The task or machine may have gone to a colleague
- * meanwhile, and a new problem has no page of its own: nothing else on the phone would tell of them.
+ * meanwhile, or the worker to another site: nothing else on the phone would tell of it.
  */
 export function stoppedFieldPapers(
   actions: readonly FieldPaper[],
@@ -68,7 +69,7 @@ export function fieldPaperLine(paper: FieldPaper, known: readonly ShownSubject[]
     firstText(payload.title, about && fieldSubjectTitle(about)),
     formatWorkerDate(occurredAt, { day: 'numeric', month: 'short' }, locale),
     minutes === null ? hours !== null && workHoursWords(hours * 60) : workHoursWords(minutes),
-    firstText(payload.note, payload.notes, payload.reason, payload.description),
+    firstText(payload.note, payload.notes, payload.reason, payload.description, payload.workDescription),
   ]
     .filter(Boolean)
     .join(' · ');

@@ -57,7 +57,22 @@ export async function upsertFieldSubjectSnapshotTx(
   const isSameRevision = stored.server_revision === serverRevision;
   demand(!isSameRevision || hasValues(stored, content), 'field subject revision collision');
   await updateRow(db, SNAPSHOTS_TABLE, key, row);
+  const hasComeBack = stored.deleted_at !== null && deletedAt === null;
+  if (hasComeBack && subject.subjectType === 'task')
+    await settleRefusedChanges(db, scope, subject.subjectId, receivedAt);
   return { applied: true, reason: isSameRevision ? 'same_revision' : 'newer_revision' };
+}
+
+/** What was refused while the task was somebody else's must not lock it now that it is this worker's again. */
+async function settleRefusedChanges(db: SqliteConnection, scope: MobileAgentScope, taskId: string, now: number) {
+  const values = [now, ...Object.values(workerColumns(scope)), taskId];
+  const isRefused = `${allEqual(workerColumns(scope))} AND state = 'dead_letter'`;
+  await db.run(
+    `UPDATE field_action_outbox_v1 SET synced_at = ?
+      WHERE ${isRefused} AND subject_type = 'task' AND subject_id = ? AND server_receipt_status = 'rejected'`,
+    values,
+  );
+  await db.run(`UPDATE task_worker_events_v1 SET synced_at = ? WHERE ${isRefused} AND task_id = ?`, values);
 }
 
 export function upsertFieldSubjectSnapshot(source: ConnectionSource, input: SnapshotUpsert) {

@@ -22,29 +22,24 @@ const PAYLOAD = "IIF(json_valid(payload_json), payload_json, '{}')";
 export const IS_TASK_ACTION = "subject_type = 'task' AND action_type = 'task_event'";
 export const IS_STEP_SUBMISSION = `json_extract(${PAYLOAD}, '$.eventType') IS 'steps_submitted_v1'`;
 
-/** Null for a change that was made against no revision. */
-const hasTaskChanged = (taskColumn: string) => `(
-  IIF(json_type(${PAYLOAD}, '$.taskBaseRevision') = 'integer', json_extract(${PAYLOAD}, '$.taskBaseRevision'), NULL)
-    < COALESCE((
+/**
+ * A delivered change counts until a snapshot shows a revision above the one that it was made against, a refused one
+ * until its task has gone and come back.
+ */
+const isUnconfirmed = (taskColumn: string) => `(
+  state IN ('pending', 'processing', 'retry_waiting')
+  OR (state = 'dead_letter' AND synced_at IS NULL)
+  OR (state = 'done' AND json_type(${PAYLOAD}, '$.taskBaseRevision') = 'integer'
+    AND json_extract(${PAYLOAD}, '$.taskBaseRevision') >= COALESCE((
       SELECT snapshot.server_revision FROM ${SNAPSHOTS_TABLE} snapshot
       WHERE snapshot.company_id = change.company_id AND snapshot.worker_id = change.worker_id
-        AND snapshot.subject_type = 'task' AND snapshot.subject_id = change.${taskColumn}), 0))`;
-
-/**
- * A change that the server has answered counts until a snapshot shows a revision above the one that it was made
- * against. That holds for a refusal too: a task that went to a colleague and came back must not stay locked.
- */
-const isUnconfirmed = (taskColumn: string, isRefused: string) => `(
-  state IN ('pending', 'processing', 'retry_waiting')
-  OR (state = 'dead_letter' AND NOT (${isRefused} AND ${hasTaskChanged(taskColumn)} IS TRUE))
-  OR (state = 'done' AND ${hasTaskChanged(taskColumn)} IS FALSE))`;
+        AND snapshot.subject_type = 'task' AND snapshot.subject_id = change.${taskColumn}), 0)))`;
 
 const CHANNELS = [
   {
     channel: 'field_action',
     from: 'field_action_outbox_v1 change INDEXED BY idx_field_action_subject',
     taskColumn: 'subject_id',
-    isRefused: "server_receipt_status IS 'rejected'",
     columns: `operation_id AS operationId, json_extract(${PAYLOAD}, '$.eventType') AS eventType, NULL AS source`,
     // Refused steps can be handed in anew, so they must not lock the task.
     condition: `${IS_TASK_ACTION}
@@ -54,8 +49,6 @@ const CHANNELS = [
     channel: 'task_event',
     from: 'task_worker_events_v1 change INDEXED BY idx_task_worker_events_task_occurred',
     taskColumn: 'task_id',
-    // Nothing else ends an event's attempts.
-    isRefused: 'TRUE',
     columns: `event_id AS operationId, event_type AS eventType, json_extract(${PAYLOAD}, '$.source') AS source`,
     condition: "event_type <> 'seen'",
   },
@@ -74,11 +67,11 @@ export async function readPendingTaskTransitions(
   if (taskIds.length === 0) return list;
 
   const owner = ownerColumns(scope);
-  for (const { channel, from, taskColumn, isRefused, columns, condition } of CHANNELS) {
+  for (const { channel, from, taskColumn, columns, condition } of CHANNELS) {
     const changes = await db.all<ChangeRow>(
       `SELECT ${taskColumn} AS taskId, ${columns}, state, occurred_at AS occurredAt FROM ${from}
         WHERE ${allEqual(owner)} AND ${taskColumn} IN (${placeholders(taskIds)})
-          AND ${condition} AND ${isUnconfirmed(taskColumn, isRefused)}
+          AND ${condition} AND ${isUnconfirmed(taskColumn)}
         LIMIT ${LIMIT + 1}`,
       [...Object.values(owner), ...taskIds],
     );

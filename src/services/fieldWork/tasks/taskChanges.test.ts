@@ -95,33 +95,44 @@ test('a report that a weak network leaves without an answer is kept on the phone
   });
 });
 
-test('a report whose task has gone to a colleague is told of, and the task is free when it comes back', async () => {
-  const task = await newTask();
-  const { taskId } = task;
-  const give = (workerId: string) =>
-    backend().change((db) => changeTask({ db, now: clock.now() }, db.get('tasks', taskId)!, { workerId }));
-  const told = async () =>
-    stoppedFieldPapers(
-      await bridge.listMobileAgentRelease1FieldActions(),
-      await bridge.listMobileAgentRelease1TaskEvents(),
-      clock.now(),
-    ).map((paper) => fieldPaperLine(paper, [], 'ro').replace(/ · \d.*?(?= · )/, ''));
-  await startTask(task);
-  await settled(taskId);
-  phone.network.disconnect();
-  await reportTask(task, { workMinutes: 450, note: 'Gata' });
-  give(mihai);
-  phone.network.connect();
-  await until(async () => {
-    await wake();
-    expect(await told()).toEqual(['Raport de lucrare · 7 h 30 · Gata']);
-  });
+test.each(['by its sheet', 'by its page'])(
+  'a report (%s) whose task has gone to a colleague is told of, and the task is free when it comes back',
+  async (road) => {
+    const task = await newTask();
+    const { taskId } = task;
+    const give = (workerId: string) =>
+      backend().change((db) => changeTask({ db, now: clock.now() }, db.get('tasks', taskId)!, { workerId }));
+    const told = async () =>
+      stoppedFieldPapers(
+        await bridge.listMobileAgentRelease1FieldActions(),
+        await bridge.listMobileAgentRelease1TaskEvents(),
+        clock.now(),
+      ).map((paper) => fieldPaperLine(paper, [], 'ro').replace(/ · \d.*?(?= · )/, ''));
+    await startTask(task);
+    await settled(taskId);
+    phone.network.disconnect();
+    const report = { workMinutes: 450, note: 'Gata' };
+    if (road === 'by its sheet') await reportTask(task, report);
+    else {
+      await bridge.recordMobileAgentRelease1FieldAction({
+        actionType: 'task_event',
+        subject: { subjectType: 'task', subjectId: taskId, projectId },
+        payload: { eventType: 'completion_submitted', ...report },
+      });
+    }
+    give(mihai);
+    phone.network.connect();
+    await until(async () => {
+      await wake();
+      expect(await told()).toEqual(['Raport de lucrare · 7 h 30 · Gata']);
+    });
 
-  give(ion);
-  await settled(taskId);
-  await expect(reportTask(task, { workMinutes: 450 })).resolves.toEqual({ status: 'canonical' });
-  expect(await told()).toEqual([]);
-});
+    give(ion);
+    await settled(taskId);
+    await expect(reportTask(task, { workMinutes: 450 })).resolves.toEqual({ status: 'canonical' });
+    expect(await told()).toEqual([]);
+  },
+);
 
 test('only a chief decides, on the task as it was listed, and a late copy of the report does not undo it', async () => {
   const task = await newTask();
