@@ -39,7 +39,7 @@ export class ModeServiceInMemory {
   private config: PrivacyFields = { privacyPolicy: null, privacyPolicyHistory: [], privacyDutyStop: null };
 
   getConfig(): PontajConfigView {
-    return { ...this.config } as PontajConfigView;
+    return { ...this.config, runtimeConfigHydration: 'resolved' } as PontajConfigView;
   }
 
   async setConfig(change: Partial<PrivacyFields>): Promise<void> {

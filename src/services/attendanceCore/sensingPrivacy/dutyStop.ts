@@ -6,18 +6,23 @@ import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
 import { getAttendanceSensingEligibility } from './eligibility';
 import { getAttendancePrivacyNow } from './privacyClock';
 
+/** Names no duty: whoever works before the firm has published any hours ends none of those to come. */
+const UNPUBLISHED_DUTY = 'unpublished';
+
 /**
  * The duty whose hours began last. Who leaves after the end of his hours ends that duty: a stop that names none would
  * forbid every later one too.
  */
 function latestDutyId({ companyId, workerId }: SignedInWorker): string | null {
-  const { privacyPolicy, privacyPolicyHistory } = attendanceCorePartner('pontajModeService').getConfig();
+  const config = attendanceCorePartner('pontajModeService').getConfig();
+  const { privacyPolicy, privacyPolicyHistory, runtimeConfigHydration } = config;
   const now = getAttendancePrivacyNow() || clock.now();
   const [latest] = retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
     .filter((policy) => policy.companyId === companyId && policy.workerId === workerId)
     .flatMap(({ intervals }) => intervals)
     .filter(({ startTsUtc }) => startTsUtc < now)
     .sort((one, other) => other.startTsUtc - one.startTsUtc);
+  if (!latest && runtimeConfigHydration === 'resolved') return UNPUBLISHED_DUTY;
   return latest?.dutyId ?? null;
 }
 

@@ -24,6 +24,7 @@ import {
 } from '../testing';
 import {
   acceptAttendanceSensingPermission,
+  createDutyStop,
   ensureAttendanceCaptureHistory,
   getAttendanceCaptureEligibility,
   getAttendanceCaptureRangeEligibility,
@@ -251,6 +252,15 @@ describe('a duty that goes on after its hours', () => {
     await change();
     expect(getAttendanceSensingEligibility().allowed).toBe(false);
   });
+});
+
+it('does not forbid the first published hours to who has ended a day before them', async () => {
+  await modeService.setConfig({ privacyPolicy: publishedPolicy([]) });
+  const privacyDutyStop = createDutyStop();
+  await modeService.setConfig({ privacyDutyStop, privacyPolicy: publishedPolicy(WORKDAY) });
+  const phone = await atWork(WORKDAY, { privacyDutyStop });
+  expect((await phone.module.getUiProjection()).activeSession).toMatchObject({ projectId: SITE_A.id });
+  expect(getAttendanceSensingEligibility()).toMatchObject({ allowed: true });
 });
 
 describe('captured data', () => {
