@@ -96,7 +96,7 @@ function OfficeEntry({
     return (
       <WorkerListEmpty
         icon="chatbubble-outline"
-        title={copy('Nicio conversație încă')}
+        title={copy(view?.remoteAvailable ? 'Nicio conversație încă' : 'Mesajele nu sunt disponibile acum')}
         body={copy('Apasă Mesaj nou pentru a scrie biroului.')}
       />
     );
