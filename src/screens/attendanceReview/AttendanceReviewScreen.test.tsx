@@ -1,3 +1,4 @@
+import { phone } from '@simulator/testing/phone';
 import { act, screen } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
 import { CARMEN, signInAs } from '@/services/notifications/testing';
@@ -38,6 +39,16 @@ test.each([
   await screen.findByText(message);
   expect(retry).toHaveBeenLastCalledWith(['a', 'b', 'c']);
   expect(screen.getAllByText(/^Am retrimis|nu a putut fi reluată/)).toHaveLength(1);
+});
+
+test('says without a network that the attendance is still to be sent', async () => {
+  read.mockResolvedValue(ITEMS);
+  retry.mockResolvedValue({ requeued: 3, failed: 0, skipped: 0 });
+  await showSignedIn(<AttendanceReviewScreen />);
+  phone.network.disconnect();
+  await press('Încearcă sincronizarea din nou');
+  await screen.findByText('Fără internet. Trimiterea reîncepe automat.');
+  phone.network.connect();
 });
 
 test('an unreadable list is not an empty one, and the next worker never sees this one', async () => {

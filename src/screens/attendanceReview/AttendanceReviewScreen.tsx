@@ -84,7 +84,10 @@ function Body({ status, items, retry, canResend, read, resend }: Review) {
   );
 }
 
-function RetryOutcome({ hasFailed, resentCount: count }: Review['retry']) {
+/** Queued again, which without a network sends nothing. */
+const STILL_WAITING = 'Fără internet. Trimiterea reîncepe automat.';
+
+function RetryOutcome({ hasFailed, resentCount: count, isOnline }: Review['retry']) {
   const { copy } = useMobileCopy();
   if (!hasFailed && count === 0) return null;
   const resent =
@@ -93,7 +96,7 @@ function RetryOutcome({ hasFailed, resentCount: count }: Review['retry']) {
       : copy('Am retrimis {{count}} pontaje. Dacă rămân aici, le rezolvă firma.', { count });
   return (
     <FontScaleText aria-live="polite" style={[type.body, styles.box, hasFailed ? styles.red : styles.green]}>
-      {hasFailed ? copy('Sincronizarea nu a putut fi reluată.') : resent}
+      {hasFailed ? copy('Sincronizarea nu a putut fi reluată.') : isOnline ? resent : copy(STILL_WAITING)}
     </FontScaleText>
   );
 }

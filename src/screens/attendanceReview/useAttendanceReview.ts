@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { AttendanceReviewItem } from '@/services/offlineSync/reviewItems';
 
@@ -10,7 +11,7 @@ interface Reading {
   items: AttendanceReviewItem[];
 }
 
-const NO_RETRY = { isRunning: false, resentCount: 0, hasFailed: false };
+const NO_RETRY = { isRunning: false, resentCount: 0, hasFailed: false, isOnline: true };
 
 export function useAttendanceReview() {
   const [reading, setReading] = useState<Reading>({ status: 'loading', items: [] });
@@ -44,9 +45,10 @@ export function useAttendanceReview() {
     // The engine answers its failures as counts.
     const answer = await offlineSyncService.retryAttendanceReviewItems(resendable).catch(() => null);
     if (answer) await read();
+    const isOnline = await phoneIsOnline();
     isRetrying.current = false;
     const resentCount = answer?.requeued ?? 0;
-    setRetry({ isRunning: false, resentCount, hasFailed: resentCount === 0 || answer?.failed !== 0 });
+    setRetry({ isRunning: false, resentCount, hasFailed: resentCount === 0 || answer?.failed !== 0, isOnline });
   }
 
   return { ...reading, retry, canResend: resendable.length > 0, read, resend };
