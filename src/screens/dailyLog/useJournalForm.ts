@@ -93,11 +93,11 @@ export function useJournalForm(screen: DailyLogState) {
       void start();
     },
     type(patch: JournalDraftPatch) {
-      if (!saving.isRunning.current) editor.update(patch);
+      if (!saving.isRunning.current) editor.update(patch, localMidnight());
     },
     choose(patch: JournalDraftPatch) {
       if (saving.isRunning.current) return;
-      editor.update(patch);
+      editor.update(patch, localMidnight());
       hapticService.light();
     },
     save: () => void saving.run(store),

@@ -45,6 +45,15 @@ test('what was typed is back after a restart, with its day and location, for its
   await expect(nobody.editor.clearAfterQueue('x')).rejects.toThrow('journal_draft_not_loaded');
 });
 
+test('an entry begun in a form that stood open overnight is of the new day, and stays on it', async () => {
+  const { editor, state } = await open();
+  await editor.start('bloc', MONDAY);
+  const tuesday = MONDAY + 86_400_000;
+  editor.update({ workDescription: 'Turnat' }, tuesday);
+  editor.update({ workDescription: 'Turnat placa' }, tuesday + 86_400_000);
+  expect(state().value).toMatchObject({ date: tuesday, projectId: 'bloc' });
+});
+
 test('a prepared entry keeps its identity and its words until it is cleared', async () => {
   const { editor, state } = await open();
   await editor.start('bloc', MONDAY);

@@ -28,10 +28,12 @@ export class JournalDraftEditor extends OpenDraft<SessionOwner, JournalDraft> {
     }
   };
 
-  readonly update = (patch: JournalDraftPatch): void => {
+  /** The first edit gives the draft its day: the empty form may have stood open since yesterday. */
+  readonly update = (patch: JournalDraftPatch, today?: number): void => {
     const held = this.editable;
     if (!held || held.submission || !changes(held, patch)) return;
-    this.edit({ ...held, ...patch, revision: crypto.randomUuid() });
+    const date = hasJournalDraftEdits(held) ? held.date : (today ?? held.date);
+    this.edit({ ...held, ...patch, date, revision: crypto.randomUuid() });
   };
 
   /** Freezes the draft. One that is frozen already keeps its first identity. */
