@@ -28,7 +28,8 @@ export const attendanceCorePort = {
   },
 };
 
-type PrivacyFields = Pick<PontajConfig, 'privacyPolicy' | 'privacyPolicyHistory' | 'privacyDutyStop'>;
+type PrivacyFields = Pick<PontajConfig, 'privacyPolicy' | 'privacyPolicyHistory' | 'privacyDutyStop'> &
+  Partial<Pick<PontajConfigView, 'runtimeConfigHydration'>>;
 
 /** Holds a worker's privacy configuration as the attendance mode service does. */
 export class ModeServiceInMemory {
@@ -39,7 +40,7 @@ export class ModeServiceInMemory {
   private config: PrivacyFields = { privacyPolicy: null, privacyPolicyHistory: [], privacyDutyStop: null };
 
   getConfig(): PontajConfigView {
-    return { ...this.config, runtimeConfigHydration: 'resolved' } as PontajConfigView;
+    return { ...this.config } as PontajConfigView;
   }
 
   async setConfig(change: Partial<PrivacyFields>): Promise<void> {

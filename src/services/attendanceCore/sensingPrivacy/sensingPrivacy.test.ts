@@ -255,7 +255,7 @@ describe('a duty that goes on after its hours', () => {
 });
 
 it('does not forbid the first published hours to who has ended a day before them', async () => {
-  await modeService.setConfig({ privacyPolicy: publishedPolicy([]) });
+  await modeService.setConfig({ privacyPolicy: publishedPolicy([]), runtimeConfigHydration: 'resolved' });
   const privacyDutyStop = createDutyStop();
   await modeService.setConfig({ privacyDutyStop, privacyPolicy: publishedPolicy(WORKDAY) });
   const phone = await atWork(WORKDAY, { privacyDutyStop });
