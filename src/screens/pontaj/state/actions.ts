@@ -215,7 +215,7 @@ export class PontajActions {
     if (explainPendingManualResult(result)) return;
     if (result.success) {
       const needsApproval = config.mode === 'supervisor_approval' && requiresSupervisorApproval;
-      return tellCheckedIn(result, needsApproval, await phoneIsOnline());
+      return tellCheckedIn(result, needsApproval, await canSend());
     }
     const refusal = explainRefusal(result, NOT_RECORDED);
     if (/deja pontat|check-out/.test(refusal)) void this.resolveConflict(refusal);
@@ -287,9 +287,13 @@ export class PontajActions {
   }
 }
 
-function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean, isOnline: boolean): void {
-  // Without a network nobody has been sent anything yet.
-  if (needsReview || (needsApproval && !isOnline)) {
+/** Otherwise what was recorded stays on the phone for now. */
+async function canSend(): Promise<boolean> {
+  return !useAuthStore.getState().needsReLogin && (await phoneIsOnline());
+}
+
+function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean, isSent: boolean): void {
+  if (needsReview || (needsApproval && !isSent)) {
     tellSuccess(
       'Pontaj salvat cu verificare',
       'Pontajul a fost înregistrat local și a fost marcat pentru verificare/confirmare manager.',
