@@ -10,6 +10,7 @@ import { type KioskView, useKioskRoster } from './useKiosk';
 
 const PAUSE_MS = 200;
 const RESULT_SHOWN_MS = 3000;
+const LEFT_ALONE_MS = 30_000;
 const VIBRATIONS = { success: [0, 100], failure: [0, 100, 100, 100] };
 
 export interface ChosenWorker {
@@ -63,6 +64,14 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     }, RESULT_SHOWN_MS);
     return () => clock.clearTimeout(timer);
   }, [result, choose]);
+
+  // Two workers may have the same PIN: the next one's must not count for a name that somebody left standing.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each key begins the wait anew
+  useEffect(() => {
+    if (!worker || isProcessing) return;
+    const timer = clock.setTimeout(() => choose(null), LEFT_ALONE_MS);
+    return () => clock.clearTimeout(timer);
+  }, [worker, entry, isProcessing, choose]);
 
   const isFocused = useIsScreenFocused();
   useEffect(() => {

@@ -1,0 +1,30 @@
+import { act, renderHook } from '@testing-library/react-native';
+import { kioskService } from '@/services/kiosk/kioskService';
+import type { KioskView } from './useKiosk';
+import { useTerminal } from './useTerminal';
+
+const ION = { id: 'ion', name: 'Ion' };
+const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
+
+beforeEach(() => jest.useFakeTimers());
+afterEach(() => jest.useRealTimers());
+
+test('a name that was left standing takes no colleague’s PIN, which may be the same', async () => {
+  const authenticate = jest.spyOn(kioskService, 'authenticateWithPin').mockResolvedValue({ success: true });
+  const view = { status: kioskService.getStatus(), workers: [{ ...ION, pinLength: 4 }] } as KioskView;
+  const { result } = renderHook(() => useTerminal(view, jest.fn()));
+  const type = (digits: string) => {
+    for (const digit of digits) act(() => result.current.pressKey(digit as '1'));
+  };
+  act(() => result.current.choose(ION));
+  await pass(25_000);
+  type('1');
+  await pass(25_000);
+  expect(result.current).toMatchObject({ worker: ION, entry: '1' });
+
+  await pass(5000);
+  type('1234');
+  await pass(1000);
+  expect(result.current).toMatchObject({ worker: null, entry: '' });
+  expect(authenticate).not.toHaveBeenCalled();
+});
