@@ -1,5 +1,6 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { reportFailure } from '@/services/offlineSync/reporting';
 import {
   type SessionAuthorityOptions,
   type SessionAuthorityResolution,
@@ -64,15 +65,18 @@ export async function holdCanonicalSession(
   { canonicalSession, staleNativeProjection, nativeProjectionSession }: SessionAuthorityResolution,
 ): Promise<void> {
   holdSession(service, canonicalSession && { ...canonicalSession });
-  await service.syncCanonicalSessionMirrors(
-    service.activeSession,
-    !canonicalSession && staleNativeProjection
-      ? {
-          clearNativeProjectionReason: 'no_canonical_local_session',
-          clearNativeProjectionSession: nativeProjectionSession,
-        }
-      : {},
-  );
+  // They only repeat what was found: on a full disk the worker is still at work.
+  await service
+    .syncCanonicalSessionMirrors(
+      service.activeSession,
+      !canonicalSession && staleNativeProjection
+        ? {
+            clearNativeProjectionReason: 'no_canonical_local_session',
+            clearNativeProjectionSession: nativeProjectionSession,
+          }
+        : {},
+    )
+    .catch((error) => reportFailure(error, 'held_session_mirrors_not_written'));
 }
 
 async function loadFromPointer(service: TimeTrackingService): Promise<void> {

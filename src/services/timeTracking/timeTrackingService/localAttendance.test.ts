@@ -105,6 +105,23 @@ test('a visit that was forgotten over night is left to the office, and the next 
   ]);
 });
 
+test('on a full disk the worker is still checked in, and is told why he cannot check out until there is room', async () => {
+  await checkIn();
+  await settled();
+  phone.storage.setFaults([
+    { store: 'keyValue', operation: 'write', effect: 'full' },
+    { store: 'databases', operation: 'write', effect: 'full' },
+  ]);
+  now += HOUR;
+  try {
+    expect(await service.refreshActiveSessionFromStorage()).toMatchObject({ projectId: SITE_A.id });
+    expect(await service.checkOut()).toMatchObject({ success: false, errorCode: 'not_saved_storage_full' });
+  } finally {
+    phone.storage.setFaults([]);
+  }
+  expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 1 });
+});
+
 test('a check-in decided before midnight belongs to that day', async () => {
   now = LATE + HOUR;
   const { entry } = await checkIn({ decisionTimestampMs: LATE + 0.4 });
