@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { appState } from '#platform/appState';
 import { STEPS_EVENT } from '@/services/fieldWork/pendingTransitions';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
@@ -9,8 +10,14 @@ import { usePendingTaskTransitions } from './usePendingTaskTransitions';
 import { useTaskFieldContext } from './useTaskFieldContext';
 import { useTaskSteps } from './useTaskSteps';
 
+/** While the day's attendance is read again, and where it cannot be: the worker says himself how long it was. */
+const UNKNOWN_DAY: TaskHours = { pontajMinutes: 0, confirmedMinutes: null, proposedMinutes: null };
+
 /** The context comes and goes with every read. A field that the worker has typed in stays, and so do their hours. */
-function useReportHours(ofContext: TaskHours | null) {
+function useReportHours(ofLatestRead: TaskHours | null) {
+  const [hasDay, setHasDay] = useState(false);
+  if (ofLatestRead && !hasDay) setHasDay(true);
+  const ofContext = ofLatestRead ?? (hasDay ? UNKNOWN_DAY : null);
   const [typed, setTyped] = useState<{ text: string; day: TaskHours | null } | null>(null);
   const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
   const text = typed?.text ?? prefilledHours(day);
@@ -38,6 +45,8 @@ export function useTaskWork(sessionToken: string | null, taskId: string | null) 
 
   const [nonce, setNonce] = useState(0);
   const onRefreshContext = () => setNonce((last) => last + 1);
+  // The phone comes out of the pocket in the evening with the page on which the work was begun, and its few minutes.
+  useEffect(() => appState.subscribe((state) => state === 'active' && setNonce((last) => last + 1)), []);
   const { context = null } = useTaskFieldContext(sessionToken, taskId, enabled, nonce);
   const steps = useTaskSteps({ companyId, workerId, taskId, enabled, context, blocked, onRefreshContext });
   const { loaded, error, check: onCheck } = transitions;

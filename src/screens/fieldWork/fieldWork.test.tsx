@@ -135,6 +135,24 @@ test('typed hours outlast a read that fails, and do not go along to another task
   await screen.findByDisplayValue('8:00', {}, PATIENCE);
 });
 
+test('a page that stood open all day reports the day’s hours, not those of the morning', async () => {
+  const hours = (minutes: number) => ({ steps: null, hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
+  const query = jest.spyOn(convex, 'query').mockResolvedValue(hours(5));
+  await showDetail('task', 'zid');
+  await screen.findByDisplayValue('0:05', {}, PATIENCE);
+  const comeBack = () =>
+    act(async () => {
+      phone.application.setState('background');
+      phone.application.setState('active');
+    });
+  query.mockRejectedValue(new Error('no_internet'));
+  await comeBack();
+  await waitFor(() => expect(screen.getByLabelText('Ore la lucrarea asta')).toHaveDisplayValue(''), PATIENCE);
+  query.mockResolvedValue(hours(480));
+  await comeBack();
+  await screen.findByDisplayValue('8:00', {}, PATIENCE);
+});
+
 test('hours typed into the sheet before the context comes are the ones that are sent', async () => {
   const answers: ((context: object) => void)[] = [];
   jest.spyOn(convex, 'query').mockImplementation(() => new Promise((answer) => answers.push(answer)));
