@@ -22,10 +22,12 @@ const ALONE: Step = {
   title: 'Pontajul merge singur',
   body: 'Ajungi la muncă — telefonul te pontează. Pleci — tura se închide. Tu doar muncești.',
 };
+export const HOW_BY_HAND = 'Ajungi la muncă — apasă butonul din Pontaj. Pleci — ține apăsat pentru stop.';
+
 const BY_HAND: Step = {
   icon: 'time-outline',
   title: 'Pontează manual',
-  body: 'Ajungi la muncă — apasă butonul din Pontaj. Pleci — ține apăsat pentru stop.',
+  body: HOW_BY_HAND,
 };
 const STEPS: readonly Step[] = [
   {

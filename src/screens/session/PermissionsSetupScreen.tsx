@@ -9,6 +9,7 @@ import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { usePermissions } from '@/hooks/usePermissions';
 import { useMobileCopy } from '@/i18n';
 import { isGuideSeen } from '@/services/workerSession/guideSeen';
@@ -17,6 +18,7 @@ import { consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
+import { HOW_BY_HAND } from './OnboardingGhidScreen';
 import { PermissionGroupRow } from './PermissionGroupRow';
 import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
 import { recordPermissionsStep } from './setupJournal';
@@ -50,6 +52,7 @@ function PermissionsSetupScreenContent() {
   const { permissions, isLoading, criticalGranted, verificationFailed } = phone;
   const flow = usePermissionFlow(phone);
   const unfinished = useUnfinishedAttendance();
+  const attendanceStart = useAttendanceStart();
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
   const isOthersUnfinished = unfinished.criticalAttendanceScopeMismatch && unfinished.isUnfinished;
 
@@ -83,6 +86,8 @@ function PermissionsSetupScreenContent() {
   };
   const missingNote = () => {
     if (isOthersUnfinished) return copy(OTHER_ACCOUNT);
+    // What he allows does not press the button for him.
+    if (attendanceStart === 'by_hand') return copy(HOW_BY_HAND);
     const missing = describeMissingCritical(permissions).join(', ');
     return missing
       ? copy(
