@@ -231,6 +231,17 @@ describe('before evidence', () => {
     expect(mockModeService.refreshConfig).toHaveBeenCalledTimes(1);
   });
 
+  it('passes over what the office no longer allows, and still waits for a new session', async () => {
+    const refusal = (code: string) => Object.assign(new Error('refused'), { data: { code } });
+    const withdrawn = { ...row, operationId: 'op-3', idempotencyKey: 'duty-continuation:op-3' };
+    const ack = core([withdrawn, row]);
+    backend.mockRejectedValueOnce(refusal('invalid_session'));
+    await expect(syncAttendanceContinuationsBeforeEvidence()).rejects.toThrow('refused');
+    backend.mockRejectedValueOnce(refusal('continuation_not_allowed'));
+    expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(true);
+    expect(ack).toHaveBeenCalledTimes(1);
+  });
+
   it('asks again after an answer that never came', async () => {
     core([row]);
     backend.mockImplementationOnce(() => new Promise(() => undefined));

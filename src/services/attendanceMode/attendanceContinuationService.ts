@@ -12,6 +12,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
 import { acceptAttendanceSensingPermission } from '@/services/attendanceCore/sensingPrivacy';
 import { isSignedIn, readSignedInWorker, type SignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { readCallFailure } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { singleFlight } from '@/utils/async';
@@ -190,6 +191,17 @@ async function deliver(
   return acked === true && isSignedIn(owner);
 }
 
+/** What the office no longer allows: the hours may have changed before the phone was online. Until the next start. */
+const refusedOperations = new Set<string>();
+
+/** Evidence of other hours does not wait for an extension that the server will never take. */
+function passOver({ operationId }: PendingDutyContinuation, error: unknown): true {
+  const { code } = readCallFailure(error);
+  if (!code || code.includes('session')) throw error;
+  refusedOperations.add(operationId);
+  return true;
+}
+
 /** The server has granted an extension that the phone's configuration does not show yet. */
 let isRefreshOwed = false;
 
@@ -206,7 +218,9 @@ export const syncAttendanceContinuationsBeforeEvidence = singleFlight(async (): 
   if (pending.length > 0 && !sessionToken) return false;
   for (const continuation of pending) {
     if (continuation.companyId !== owner.companyId || continuation.workerId !== owner.workerId) continue;
-    if (!(await deliver(continuation, owner, sessionToken!))) return false;
+    if (refusedOperations.has(continuation.operationId)) continue;
+    const delivering = deliver(continuation, owner, sessionToken!);
+    if (!(await delivering.catch((error) => passOver(continuation, error)))) return false;
     isRefreshOwed = true;
   }
   if (isRefreshOwed) {
