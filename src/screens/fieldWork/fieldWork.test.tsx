@@ -6,7 +6,12 @@ import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
 import { TaskDetailModal } from '@/components/fieldWork/TaskDetailModal';
 import { press, showSignedIn } from '@/components/testing';
-import type { FieldSubjectSnapshot, FieldSubjectType, PendingTaskTransition } from '@/database/mobileAgentV1';
+import type {
+  FieldAction,
+  FieldSubjectSnapshot,
+  FieldSubjectType,
+  PendingTaskTransition,
+} from '@/database/mobileAgentV1';
 import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
@@ -211,6 +216,18 @@ test('a machine’s hours are offered its own site’s tasks, and saving them ke
     { hoursUsed: 7.5, taskId: 'zid' },
     { action: 'report', reason: 'Curge ulei' },
   ]);
+});
+
+test('a machine’s handover that was signed offline is not asked for again when its page is opened anew', async () => {
+  const event = { eventId: 'e', party: 'recipient', revision: 2 };
+  subjects.push(['equipment', 'm', { custodyState: 'held', pendingCustodyEvent: event }]);
+  const subject = { subjectType: 'equipment', subjectId: 'm' };
+  const signed = { operationId: 'op', actionType: 'equipment_custody', subject, state: 'pending' };
+  const action = { ...signed, payload: { mode: 'confirm', eventId: 'e' } } as unknown as FieldAction;
+  agent.listMobileAgentRelease1FieldActions.mockResolvedValue([action]);
+  await showDetail('equipment', 'm');
+  await sees('Ai confirmat predarea. Pagina se actualizează la următoarea citire.');
+  expect(screen.queryByText('Confirm că l-am primit')).toBeNull();
 });
 
 test('the next worker sees neither the list nor the review queue, not for a moment', async () => {

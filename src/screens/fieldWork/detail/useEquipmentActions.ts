@@ -14,10 +14,16 @@ const HANDED_OVER = {
 export type EquipmentActions = ReturnType<typeof useEquipmentActions>;
 
 /** Does nothing for a subject that is no machine. Each form keeps its text until its own action is recorded. */
-export function useEquipmentActions({ subjectType, snapshot, recordSubjectAction: record, complain }: SubjectDetail) {
+export function useEquipmentActions(detail: SubjectDetail) {
+  const { subjectType, snapshot, recordSubjectAction: record, complain } = detail;
   const machine = subjectType === 'equipment' ? snapshot : null;
   const payload = machine?.payload ?? {};
   const custody = custodyOf(payload);
+  // Offline the machine looks as before, also when its page is opened again: a second signature would be refused.
+  const signed = detail.actions.filter(
+    ({ actionType, state }) => actionType === 'equipment_custody' && state !== 'dead_letter',
+  );
+  const isHandedOver = signed.some(({ state, payload }) => state !== 'done' && payload.mode !== 'confirm');
   const { tasks } = useSiteTaskChoices(machine?.subject.projectId);
   const taskChoices = tasks.slice(0, TASK_CHOICES_SHOWN);
   const [typedUsage, setUsage] = useState(NO_USAGE);
@@ -27,13 +33,15 @@ export function useEquipmentActions({ subjectType, snapshot, recordSubjectAction
   const [inspectionNote, setInspectionNote] = useState('');
   const [defect, setDefect] = useState('');
   const [handOver, setHandOver] = useState<keyof typeof HANDED_OVER | null>(null);
-  const [confirmedEventId, setConfirmedEventId] = useState<string | null>(null);
   const [showsMore, setShowsMore] = useState(false);
 
   return {
     ...custody,
+    mayHandOver: custody.mayHandOver && !isHandedOver,
     payload,
-    isEventConfirmed: !!custody.event && toText(custody.event.eventId) === confirmedEventId,
+    isEventConfirmed: signed.some(
+      ({ payload }) => payload.mode === 'confirm' && toText(payload.eventId) === toText(custody.event?.eventId),
+    ),
     taskChoices,
     usage,
     editUsage: (change: Partial<typeof usage>) => setUsage((last) => ({ ...last, ...change })),
@@ -54,7 +62,7 @@ export function useEquipmentActions({ subjectType, snapshot, recordSubjectAction
         'equipment_custody',
         { mode: 'confirm', party, eventId, expectedRevision },
         'Confirmarea de predare este salvată pe telefon.',
-        { collectEvidence: true, onRecorded: () => setConfirmedEventId(toText(eventId)) },
+        { collectEvidence: true },
       );
     },
     confirmHandOver(mode: keyof typeof HANDED_OVER): void {

@@ -87,6 +87,8 @@ export function useSubjectDetail(asked: AskedSubject) {
     isLoading: read.value === undefined && !read.failed,
     isUnreadable: read.failed,
     snapshot,
+    /** Those of a task are known by its transitions. */
+    actions,
     waitingCount: actions.filter(({ state }) => state !== 'done' && state !== 'dead_letter').length,
     stoppedActions: actions.filter(({ state }) => state === 'dead_letter'),
     message,
