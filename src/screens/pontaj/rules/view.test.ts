@@ -25,7 +25,6 @@ const view = (change: Partial<ViewFacts>) =>
     projection: { trackingEnabled: true, liveGpsCandidateSiteName: 'Casa', lastEvaluatedFix: fix },
     automation,
     isConsentMissing: false,
-    hasAnyConsent: true,
     isRecovering: false,
     isHistoryReady: true,
     truth: idle,
@@ -138,7 +137,7 @@ describe('what blocks automatic attendance', () => {
 });
 
 test('only automatic attendance is promised for a consent, and only a core that watches stands by', () => {
-  const noConsent = { hasAnyConsent: false, projection: null };
+  const noConsent = { isConsentMissing: true, projection: null };
   const kinds = ['full_auto', 'manual'].map((mode) => view({ ...noConsent, mode }).placeholderKind);
   expect(kinds).toEqual(['consent', 'consent_for_map']);
   expect([view({ mode: 'semi_auto' }), view({ ...noConsent, mode: 'semi_auto' })]).toMatchObject([

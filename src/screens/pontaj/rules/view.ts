@@ -18,7 +18,6 @@ import { type AutomaticFacts, resolveAutomaticState } from './automaticState';
 export interface ViewFacts extends AutomaticFacts {
   owner: AttendanceOwner;
   config: Partial<Pick<PontajConfig, 'privacyPolicy'>>;
-  hasAnyConsent: boolean;
   isRecovering: boolean;
   isHistoryReady: boolean;
   truth: Pick<AttendanceDisplayTruth, 'isCheckedIn' | 'activeSession' | 'pendingCheckIn' | 'pendingCheckOut'>;
@@ -92,17 +91,18 @@ export function derivePontajView(facts: ViewFacts) {
       nativeActiveSite: nativeGeometryToMapSite(projection?.activeSession?.startedSiteGeometry),
       candidateProject: zone,
     }),
-    placeholderKind: placeholderKindOf(gps.kind, facts.hasAnyConsent, automatic.isAutoMode),
+    placeholderKind: placeholderKindOf(gps.kind, facts.isConsentMissing, automatic.isAutoMode),
     /** The worker presses the button, and the core records him also when he forgets to. */
     isBackedUp: facts.mode === 'semi_auto' && projection?.trackingEnabled === true,
     card: cardOf(facts, isAutoIdle || isResting),
   };
 }
 
-function placeholderKindOf(gpsKind: string, hasConsent: boolean, isAutoMode: boolean): MapHeroPlaceholderKind {
+function placeholderKindOf(gpsKind: string, isConsentMissing: boolean, isAutoMode: boolean): MapHeroPlaceholderKind {
   if (gpsKind === 'disabled') return 'location_off';
   if (gpsKind === 'permission') return 'permission';
-  if (hasConsent) return 'searching';
+  // Without it nothing is searched for, however long the worker waits.
+  if (!isConsentMissing) return 'searching';
   return isAutoMode ? 'consent' : 'consent_for_map';
 }
 

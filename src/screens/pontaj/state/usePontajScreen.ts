@@ -60,7 +60,6 @@ export function usePontajScreen() {
     candidates,
     isRecovering,
     isHistoryReady,
-    hasAnyConsent: hasConsent || isConsentAccepted,
     isConsentMissing: !hasConsent || !isConsentAccepted,
   });
 
