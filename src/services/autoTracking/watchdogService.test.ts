@@ -81,6 +81,14 @@ test.each([
   expect(spied.events).toHaveBeenCalledWith(expect.objectContaining({ companyId: 'c1', workerId: 'ana' }));
 });
 
+test('a worker who has refused his location is not told all day that its permission is missing', async () => {
+  permissions = { foreground: false, background: false };
+  useAuthStore.setState({ trackingConsentAccepted: false });
+  await watchdog.runChecks();
+  useAuthStore.setState({ trackingConsentAccepted: null });
+  expect([told, spied.toast.mock.calls, spied.rows.mock.calls]).toEqual([[false, true], [], []]);
+});
+
 test.each([
   ['at the limit', 16 * HOUR, true, 0],
   ['over it', 16 * HOUR + 1, true, 1],

@@ -12,6 +12,7 @@ import { criticalOperationTelemetryService } from '@/services/foundation/reliabi
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { sendGpsDisabledNotification } from '@/utils/notifications';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
@@ -132,6 +133,8 @@ export class WatchdogService {
       return;
     }
     this.notifyGpsPermissionSubscribers(true);
+    // He has refused it himself, and his attendance by hand needs none.
+    if (useAuthStore.getState().trackingConsentAccepted === false) return;
     recordPermissionLoss(foreground, background, health).catch((error) => {
       console.warn('[Watchdog] Failed to log permission telemetry:', error);
     });
