@@ -56,9 +56,13 @@ async function findDamage(db: SqliteConnection): Promise<string | null> {
     const verdict = await quickCheck(db);
     return isSound(verdict) ? null : (verdict ?? 'quick_check gave no answer');
   } catch (error) {
-    if (isDamageReport(error)) return errorText(error);
-    throw error;
+    return reportedDamage(error);
   }
+}
+
+function reportedDamage(error: unknown): string {
+  if (isDamageReport(error)) return errorText(error);
+  throw error;
 }
 
 export async function unlock(db: SqliteConnection, key: string): Promise<void> {
@@ -118,7 +122,8 @@ export class DatabaseConnections {
     if (!(await hasPlaintextHeader(this.files, path))) return null;
     const db = await this.sqlite.open(name, { directory: this.directory });
     try {
-      if (answerDamaged) return { db, damage: await findDamage(db) };
+      // There is no key that could be wrong.
+      if (answerDamaged) return { db, damage: await findDamage(db).catch(reportedDamage) };
       await requireSound(db);
       await db.first('SELECT count(*) FROM sqlite_master');
       return { db, damage: null };
@@ -126,6 +131,11 @@ export class DatabaseConnections {
       await closeQuietly(db);
       return null;
     }
+  }
+
+  /** A file that nobody can read: the connection only names it. */
+  async openUnreadable(name: string): Promise<OpenedDatabase> {
+    return { db: await this.sqlite.open(name, { directory: this.directory }), damage: 'file is not a database' };
   }
 
   async probeEncrypted(name: string, key: string): Promise<SqliteConnection | null> {

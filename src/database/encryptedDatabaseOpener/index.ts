@@ -31,7 +31,7 @@ export interface EncryptedOpenOptions {
   migratePlaintext?: boolean;
   /** Refuse to replace a lost database while its key is still stored. */
   requireExistingDatabaseForStoredKey?: boolean;
-  /** Answer a damaged file whose schema can be read, with its `damage`, in place of refusing it. */
+  /** Answer a damaged file with its `damage`, in place of refusing it, unless a wrong key may be what is at fault. */
   answerDamaged?: boolean;
 }
 
@@ -100,6 +100,8 @@ export class MobileAgentV1EncryptedDatabaseOpener {
 
     if (!(await hasPlaintextHeader(fileSystem, paths.primaryPath))) {
       if (storedKey === null) {
+        // Nothing will ever read it again, and so nothing is lost when the caller moves it aside.
+        if (options.answerDamaged) return encrypted(await connections.openUnreadable(paths.primaryName));
         fail('key_unavailable', `The encrypted ${displayName} database exists but its installation key is unavailable`);
       }
       return encrypted(await connections.openEncrypted(paths.primaryName, storedKey, options.answerDamaged));

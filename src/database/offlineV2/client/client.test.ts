@@ -33,7 +33,12 @@ function newPhone(form: Form = 'encrypted', folder = newTemporaryPhoneFolder()) 
     client,
     key,
     setKey: (value: string) => storage.secureStore.setItem(keyAlias, value, { service }),
+    forgetKey: () => storage.secureStore.deleteItem(keyAlias, { service }),
     file: (name: string) => join(folder, 'databases', name),
+    tear(from: number, length: number) {
+      const path = join(folder, 'databases', 'offline_v2.db');
+      writeFileSync(path, readFileSync(path).fill(0xa5, from, from + length));
+    },
     quarantined: () =>
       readdirSync(join(folder, 'databases'))
         .filter((name) => /\.corrupt\.\d+$/.test(name))
@@ -208,6 +213,25 @@ test.each<Form>(['encrypted', 'plaintext'])(
     await next.destroy();
   },
 );
+
+test.each<[string, Form, (phone: Phone) => unknown]>([
+  ['the key is lost', 'encrypted', (phone) => phone.forgetKey()],
+  ['its first page is torn', 'plaintext', (phone) => phone.tear(100, 3000)],
+  ['not even its header is left', 'plaintext', (phone) => phone.tear(0, 16)],
+])('a ledger that nobody can read any more is moved aside, and the phone records again: %s', async (_, form, spoil) => {
+  const phone = await phoneWithFinishedLedger('', form);
+  await spoil(phone);
+  const unreadable = readFileSync(phone.file('offline_v2.db'));
+  for (let start = 0; start < 2; start += 1) {
+    const client = phone.client({ migratePlaintext: form === 'encrypted' });
+    const db = await client.getDb();
+    expect(await db.all("SELECT value FROM schema_meta WHERE key = 'again'")).toHaveLength(start);
+    await db.exec("INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES ('again', '1', 1)");
+    await client.destroy();
+  }
+  expect(phone.quarantined()).toHaveLength(1);
+  expect(readFileSync(phone.file(phone.quarantined()[0])).equals(unreadable)).toBe(true);
+});
 
 test('an index that lost a row is damage too, though a quick check sees nothing', async () => {
   const phone = await phoneWithFinishedLedger();
