@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { appState } from '#platform/appState';
 import { readTaskFieldContext, type TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { useMinuteClock } from '../hours/useMinuteClock';
 import { useFocusedRun } from '../useFocusedRun';
@@ -6,20 +7,30 @@ import { useFocusedRun } from '../useFocusedRun';
 const FRESH_MS = 5 * 60_000;
 
 /**
- * The hours that a task's context came with, read again while its screen is in front: they would be proposed for the
- * report as they were when it was opened. Only a newer answer replaces them.
+ * The hours that a task's context came with, read again while its screen is in front: they are proposed for the report.
+ * Null once the phone comes out of the pocket, until they are known anew: they may be the morning's.
  */
 export function useDayHours(
   sessionToken: string | null,
   taskId: string | null,
   ofContext: TaskHours | null,
 ): TaskHours | null {
-  const [newer, setNewer] = useState<{ than: TaskHours; hours: TaskHours } | null>(null);
+  const [newer, setNewer] = useState<{ than: TaskHours | null; hours: TaskHours | null } | null>(null);
+  const [returns, setReturns] = useState(0);
   const minute = useMinuteClock(ofContext !== null);
-  useFocusedRun(String(Math.floor(minute / FRESH_MS)), async (isCurrent) => {
+  useEffect(
+    () =>
+      appState.subscribe((state) => {
+        if (state !== 'active') return;
+        setNewer({ than: ofContext, hours: null });
+        setReturns((count) => count + 1);
+      }),
+    [ofContext],
+  );
+  useFocusedRun(`${returns}:${Math.floor(minute / FRESH_MS)}`, async (isCurrent) => {
     if (!sessionToken || !taskId || !ofContext) return;
     const { context } = await readTaskFieldContext(sessionToken, taskId);
     if (context?.hours && isCurrent()) setNewer({ than: ofContext, hours: context.hours });
   });
-  return newer && newer.than === ofContext ? newer.hours : ofContext;
+  return newer?.than === ofContext ? newer.hours : ofContext;
 }

@@ -1,3 +1,4 @@
+import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
 import { signIn } from '@/services/attendanceCore/testing';
 import { convex } from '@/services/foundation/convex';
@@ -11,12 +12,14 @@ const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
 beforeEach(() => jest.useFakeTimers());
 afterEach(() => jest.useRealTimers());
 
-test('the hours of a task that stays open grow with the day, and a read that fails leaves them as they were', async () => {
+test('a task that stays open follows the day’s hours, and keeps its safety line where no network is', async () => {
   jest.mocked(bridge.subscribeMobileAgentTaskTransitions).mockReturnValue(() => undefined);
   jest.mocked(bridge.listMobileAgentPendingTaskTransitions).mockResolvedValue({ complete: true, rows: [] });
   jest.mocked(bridge.readMobileAgentTaskSteps).mockResolvedValue({ snapshot: null, action: null });
-  const attended = (minutes: number) => ({ hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
+  const ssm = { hazards: ['Lucru la înălțime'], requiredEip: ['Ham'] };
+  const attended = (minutes: number) => ({ ssm, hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
   const query = jest.spyOn(convex, 'query').mockResolvedValue(attended(11));
+  phone.application.setState('active');
   signIn();
   const { result } = renderHook(() => useTaskWork('token', 'zid'));
   await pass(0);
@@ -29,4 +32,8 @@ test('the hours of a task that stays open grow with the day, and a read that fai
   query.mockRejectedValue(new Error('offline'));
   await pass(5 * 60_000);
   expect(result.current.hours.text).toBe('4:11');
+  phone.application.setState('background');
+  phone.application.setState('active');
+  await pass(0);
+  expect(result.current).toMatchObject({ hours: { text: '', isFreeField: false }, beforeWork: { context: { ssm } } });
 });

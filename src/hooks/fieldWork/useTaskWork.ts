@@ -3,6 +3,7 @@ import { appState } from '#platform/appState';
 import { STEPS_EVENT } from '@/services/fieldWork/pendingTransitions';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
+import { useLatest } from '../useLatest';
 import { useSessionOwner } from '../useSessionOwner';
 import { useDayHours } from './useDayHours';
 import { useLucrarePhotos } from './useLucrarePhotos';
@@ -45,9 +46,13 @@ export function useTaskWork(sessionToken: string | null, taskId: string | null) 
 
   const [nonce, setNonce] = useState(0);
   const onRefreshContext = () => setNonce((last) => last + 1);
-  // The phone comes out of the pocket in the evening with the page on which the work was begun, and its few minutes.
-  useEffect(() => appState.subscribe((state) => state === 'active' && setNonce((last) => last + 1)), []);
   const { context = null } = useTaskFieldContext(sessionToken, taskId, enabled, nonce);
+  const hasContext = useLatest(context !== null);
+  // What the phone has stays: without a network the worker would lose his safety line with every look at it.
+  useEffect(
+    () => appState.subscribe((state) => state === 'active' && !hasContext.current && setNonce((last) => last + 1)),
+    [hasContext],
+  );
   const steps = useTaskSteps({ companyId, workerId, taskId, enabled, context, blocked, onRefreshContext });
   const { loaded, error, check: onCheck } = transitions;
   return {
