@@ -49,10 +49,11 @@ export async function assertQuickCheck(db: SqliteConnection, name: string): Prom
   if (verdict !== null && !isSound(verdict)) throw new Error(`${name} database integrity check failed: ${verdict}`);
 }
 
-/** Damage behind a readable schema table. Where that table cannot be read, the key or the file is wrong: that throws. */
+/** Damage behind a readable first page. Where that cannot be read, the key may be what is wrong: that throws. */
 async function findDamage(db: SqliteConnection): Promise<string | null> {
-  await db.first('SELECT count(*) FROM sqlite_master');
+  await db.first('PRAGMA user_version');
   try {
+    await db.first('SELECT count(*) FROM sqlite_master');
     const verdict = await quickCheck(db);
     return isSound(verdict) ? null : (verdict ?? 'quick_check gave no answer');
   } catch (error) {

@@ -216,6 +216,7 @@ test.each<Form>(['encrypted', 'plaintext'])(
 
 test.each<[string, Form, (phone: Phone) => unknown]>([
   ['the key is lost', 'encrypted', (phone) => phone.forgetKey()],
+  ['a page of its schema is torn', 'encrypted', (phone) => damageTable(phone, 'sqlite_schema')],
   ['its first page is torn', 'plaintext', (phone) => phone.tear(100, 3000)],
   ['not even its header is left', 'plaintext', (phone) => phone.tear(0, 16)],
 ])('a ledger that nobody can read any more is moved aside, and the phone records again: %s', async (_, form, spoil) => {
