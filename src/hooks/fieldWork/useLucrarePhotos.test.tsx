@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react-native';
+import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { camera, type Photo } from '#platform/camera';
 import { permissions } from '#platform/permissions';
 import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
@@ -29,6 +29,24 @@ test('a photo counts only once it is sent, and the camera stays shut without a n
   isOnline.mockResolvedValue(false);
   await act(() => result.current.take());
   expect([result.current.error, takePhoto.mock.calls.length]).toEqual([NO_INTERNET_FOR_PHOTOS, 1]);
+});
+
+test('a photo behind whose camera the application was ended is sent for its own task, once', async () => {
+  upload.mockResolvedValue('evidence');
+  takePhoto.mockReturnValue(new Promise(() => undefined));
+  const killed = show();
+  void killed.result.current.take();
+  await waitFor(() => expect(takePhoto).toHaveBeenCalled());
+  killed.unmount();
+
+  const left = jest.spyOn(camera, 'takeLeftPhotos').mockResolvedValue([PHOTO.uri]);
+  const { result, rerender } = renderHook((taskId: string) => useLucrarePhotos('token', taskId, upload, isOnline), {
+    initialProps: 'tavan',
+  });
+  await act(async () => rerender('zid'));
+  await waitFor(() => expect(result.current.readyEvidenceIds).toEqual(['evidence']));
+  await act(async () => rerender('tavan'));
+  expect([result.current.photos, left.mock.calls.length]).toEqual([[], 1]);
 });
 
 test('a photo that the camera returns after the task has changed goes nowhere', async () => {

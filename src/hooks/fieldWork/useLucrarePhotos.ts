@@ -6,9 +6,12 @@ import {
   type LucrarePhotoUpload,
   MAX_LUCRARE_PHOTOS,
   NO_INTERNET_FOR_PHOTOS,
+  photosLeftFor,
+  takingPhotoOf,
   uploadLucrarePhoto,
 } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { useSessionOwner } from '../useSessionOwner';
 
 interface Strip {
   taskId: string | null;
@@ -35,8 +38,12 @@ export function useLucrarePhotos(
 
   // What the camera or the server answers belongs to the subject for which it was asked.
   const subject = useRef<{ taskId: string | null } | null>(null);
+  const { workerId } = useSessionOwner();
+  const owner = JSON.stringify([workerId, taskId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was left behind is taken up once for each subject
   useEffect(() => {
     subject.current = { taskId };
+    if (taskId) void takeUpLeft();
     return () => {
       subject.current = null;
     };
@@ -68,6 +75,18 @@ export function useLucrarePhotos(
     return { isWanted, change, say, send };
   }
 
+  async function add(uri: string): Promise<void> {
+    const { change, send } = begin();
+    change(({ photos }) => ({ photos: [...photos, { uri, evidenceId: null, state: 'uploading' }] }));
+    await send(uri);
+  }
+
+  async function takeUpLeft(): Promise<void> {
+    const { isWanted } = begin();
+    const uris = await photosLeftFor(owner);
+    if (isWanted()) await Promise.all(uris.map(add));
+  }
+
   const isTaking = useRef(false);
   async function capture(say: (error: string) => void): Promise<string | undefined> {
     isTaking.current = true;
@@ -75,7 +94,7 @@ export function useLucrarePhotos(
       if (!(await isOnline())) say(NO_INTERNET_FOR_PHOTOS);
       else if ((await permissions.request('camera')).status !== 'granted') {
         say('Camera nu este permisă. Activează permisiunea pentru poze.');
-      } else return (await camera.takePhoto({ quality: QUALITY }))?.uri;
+      } else return (await takingPhotoOf(owner, () => camera.takePhoto({ quality: QUALITY })))?.uri;
     } catch {
       say('Poza nu a putut fi făcută. Încearcă din nou.');
     } finally {
@@ -90,13 +109,11 @@ export function useLucrarePhotos(
     uploading: photos.some(({ state }) => state === 'uploading'),
     unsent: photos.some(({ state }) => state !== 'ready'),
     async take(): Promise<void> {
-      const { isWanted, change, say, send } = begin();
+      const { isWanted, say } = begin();
       say(null);
       if (photos.length >= MAX_LUCRARE_PHOTOS || isTaking.current) return;
       const uri = await capture(say);
-      if (!uri || !isWanted()) return;
-      change(({ photos }) => ({ photos: [...photos, { uri, evidenceId: null, state: 'uploading' }] }));
-      await send(uri);
+      if (uri && isWanted()) await add(uri);
     },
     retry: (uri: string) => begin().send(uri),
     clear: () => setHeld((strip) => ({ ...strip, photos: [] })),

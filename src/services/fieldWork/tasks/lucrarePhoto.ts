@@ -1,3 +1,5 @@
+import { camera } from '#platform/camera';
+import { keyValue } from '#platform/keyValue';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import { withTimeLimit } from '@/utils/timeLimit';
@@ -16,6 +18,28 @@ export const MAX_LUCRARE_PHOTOS = 10;
 export const NO_INTERNET_FOR_PHOTOS = 'Nu ai internet. Pornește datele mobile sau Wi-Fi ca să trimiți poze.';
 
 const CALL_LIMIT_MS = 20_000;
+const CAMERA_OPEN_FOR_KEY = '@lucrare_photo_camera_v1';
+
+/** Says whose photo it will be: Android may end the application behind the camera, and has the photo for the next. */
+export async function takingPhotoOf<Photo>(subject: string, take: () => Promise<Photo>): Promise<Photo> {
+  await keyValue.setItem(CAMERA_OPEN_FOR_KEY, subject).catch(() => undefined);
+  try {
+    return await take();
+  } finally {
+    await keyValue.removeItem(CAMERA_OPEN_FOR_KEY).catch(() => undefined);
+  }
+}
+
+/** Never rejects. */
+export async function photosLeftFor(subject: string): Promise<string[]> {
+  try {
+    if ((await keyValue.getItem(CAMERA_OPEN_FOR_KEY)) !== subject) return [];
+    await keyValue.removeItem(CAMERA_OPEN_FOR_KEY);
+    return await camera.takeLeftPhotos();
+  } catch {
+    return [];
+  }
+}
 
 /** One of the backend calls around an upload. */
 export const photoCall = <Answer>(errorPrefix: string, name: string, args: BackendArguments) =>
