@@ -62,6 +62,9 @@ test('the worker may go on only under the very rule that the core offers, and no
     canContinue: false,
     text: expect.stringContaining('Continuarea nu este disponibilă acum.'),
   });
+  const stop = { companyId: policy.companyId, workerId: policy.workerId, stoppedAt: END - 10 * HOUR };
   expect(shown({ ...offered, dutyStop: {} }).canContinue).toBe(false);
+  expect(shown({ ...offered, dutyStop: { ...stop, dutyId: 'duty' } }).canContinue).toBe(false);
+  expect(shown({ ...offered, dutyStop: { ...stop, dutyId: 'of yesterday' } }).canContinue).toBe(true);
   expect(shown({ ...offered, active: false })).toMatchObject({ canContinue: false, rule: null, nearBoundary: true });
 });

@@ -1,5 +1,5 @@
 import type { DutyContinuationState } from '#platform/attendanceCore';
-import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
+import { isStoppedDuty, normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
 import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 
@@ -22,7 +22,8 @@ export type AttendanceDutyPrompt = ReturnType<typeof deriveAttendanceDutyPrompt>
 
 /** Where the worker stands in the published hours, and whether he may go on past them. */
 export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dutyStop, native }: DutyFacts) {
-  const { intervals = [], continuationRules = [] } = normalizeAttendancePrivacyPolicy(policy) ?? {};
+  const published = normalizeAttendancePrivacyPolicy(policy);
+  const { intervals = [], continuationRules = [] } = published ?? {};
   const interval = intervals.find(
     (one) => one.startTsUtc <= now && now < one.endTsUtc && (!projectId || one.projectId === projectId),
   );
@@ -30,7 +31,11 @@ export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dut
     (one) => one.projectId === projectId && one.earliestConfirmationTsUtc <= now && now < one.maxEndTsUtc,
   );
   const rule = (active && openRule) || null;
-  const stopped = active && dutyStop !== null && dutyStop !== undefined;
+  // The stop of an earlier duty stays on the phone, and says nothing of this one.
+  const isStopped = published
+    ? isStoppedDuty(dutyStop, published, (interval ?? openRule)?.dutyId)
+    : dutyStop !== null && dutyStop !== undefined;
+  const stopped = active && isStopped;
   const isOfferedByCore =
     native.eligible === true &&
     native.rule?.ruleReceiptId === rule?.ruleReceiptId &&

@@ -165,6 +165,16 @@ test.each<[string, () => unknown]>([
   expect(planned().filter(([, dueAt]) => Number(dueAt) <= TO)).toEqual([]);
 });
 
+test('a worker who ended yesterday’s duty by hand is reminded of the end of today’s', async () => {
+  const stoppedAt = FROM - 16 * 60 * MINUTE;
+  await mockModeService.setConfig({ privacyDutyStop: { companyId, workerId, dutyId: 'of yesterday', stoppedAt } });
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO });
+  expect(planned()).toHaveLength(2);
+  await mockModeService.setConfig({ privacyDutyStop: { companyId, workerId, dutyId: 'duty', stoppedAt: FROM } });
+  await pass(5_000);
+  expect(planned()).toEqual([]);
+});
+
 test('nothing of the last worker stays planned for the next one, who has made no choice yet', async () => {
   await open(TO - 60 * MINUTE, { from: FROM, to: TO });
   expect(planned()).toHaveLength(2);

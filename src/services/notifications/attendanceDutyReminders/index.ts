@@ -1,4 +1,5 @@
 import type { NativeActiveSession } from '#platform/attendanceCore';
+import { isStoppedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
@@ -10,7 +11,7 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
-import { DUTY_REMINDER_TYPE, findContinuationRule, planDutyReminders } from './plan';
+import { DUTY_REMINDER_TYPE, findContinuationRule, findInterval, planDutyReminders } from './plan';
 
 let starts = 0;
 let stopFollowing: (() => void)[] = [];
@@ -27,14 +28,18 @@ async function readPlan(): Promise<PlannedNotice[] | null> {
   if (isLoading) return null;
   const { privacyDutyStop, runtimeConfigHydration } = pontajModeService.getConfig();
   const worker = readSignedInWorker();
-  if (!worker || isAccepted === false || privacyDutyStop || openSession === null) return [];
+  if (!worker || isAccepted === false || openSession === null) return [];
   // The core serves the last worker until the next one has made his choice.
   if (openSession && openSession.workerId !== worker.workerId) return [];
   const policy = getPublishedAttendancePolicy();
+  if (privacyDutyStop && !policy) return [];
   if (isAccepted === null || !openSession || (!policy && runtimeConfigHydration !== 'resolved')) return null;
   if (!policy) return [];
   const duty = { policy, session: openSession, now: getAttendancePrivacyNow() };
-  return planDutyReminders(duty, findContinuationRule(duty) && (await getAttendanceContinuationState()));
+  const rule = findContinuationRule(duty);
+  // The stop of an earlier duty stays on the phone.
+  if (isStoppedDuty(privacyDutyStop, worker, (findInterval(duty) ?? rule)?.dutyId)) return [];
+  return planDutyReminders(duty, rule && (await getAttendanceContinuationState()));
 }
 
 const refresh = runOnceMoreWhenAsked(async () => {

@@ -1,5 +1,6 @@
 import type {
   AttendanceContinuationRule,
+  AttendancePrivacyInterval,
   AttendancePrivacyPolicy,
   DutyContinuationState,
   NativeActiveSession,
@@ -33,6 +34,14 @@ export function findContinuationRule(duty: Duty): AttendanceContinuationRule | n
   return rules.find((rule) => rule.projectId === projectOf(duty) && rule.maxEndTsUtc > now && hasBegun(rule)) ?? null;
 }
 
+/** The published hours at this project that run now. */
+export function findInterval(duty: Duty): AttendancePrivacyInterval | null {
+  const { policy, now } = duty;
+  const isRunning = ({ projectId, continuationOperationId, startTsUtc, endTsUtc }: AttendancePrivacyInterval) =>
+    projectId === projectOf(duty) && !continuationOperationId && startTsUtc <= now && now < endTsUtc;
+  return policy.intervals.find(isRunning) ?? null;
+}
+
 /** Whether the worker has said that he goes on, and the phone acts on it. */
 function isContinuing(duty: Duty, rule: AttendanceContinuationRule | null, state: DutyContinuationState | null) {
   const { confirmation, privacySensingPermission: permission } = state ?? {};
@@ -63,10 +72,7 @@ export function planDutyReminders(duty: Duty, state: DutyContinuationState | nul
   if (!isOwn || !(now < policy.validUntil)) return [];
 
   const rule = findContinuationRule(duty);
-  const interval = policy.intervals.find(
-    ({ projectId, continuationOperationId, startTsUtc, endTsUtc }) =>
-      projectId === projectOf(duty) && !continuationOperationId && startTsUtc <= now && now < endTsUtc,
-  );
+  const interval = findInterval(duty);
   const notice = (phase: Phase, at: number, title: string, body: string): PlannedNotice => ({
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
     at,
