@@ -23,7 +23,10 @@ export function useEquipmentActions(detail: SubjectDetail) {
   const signed = detail.actions.filter(
     ({ actionType, state }) => actionType === 'equipment_custody' && state !== 'dead_letter',
   );
-  const isHandedOver = signed.some(({ state, payload }) => state !== 'done' && payload.mode !== 'confirm');
+  const isHandedOver = signed.some(
+    ({ state, payload: { mode, expectedCustodyRevision } }) =>
+      state !== 'done' && mode !== 'confirm' && expectedCustodyRevision === (payload.custodyRevision ?? undefined),
+  );
   const { tasks } = useSiteTaskChoices(machine?.subject.projectId);
   const taskChoices = tasks.slice(0, TASK_CHOICES_SHOWN);
   const [typedUsage, setUsage] = useState(NO_USAGE);
