@@ -234,6 +234,31 @@ test.each<[string, Form, (phone: Phone) => unknown]>([
   expect(readFileSync(phone.file(phone.quarantined()[0])).equals(unreadable)).toBe(true);
 });
 
+test('a damaged page ends nobody’s shift: the running visit comes along, though its check-in was sent', async () => {
+  const checkIn = Date.now() - 4 * 3_600_000;
+  const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
+    UPDATE time_entries_v2 SET check_in_ts = ${checkIn} WHERE entry_id = 'entry_2'`);
+  await damageTable(phone, 'policy_violations_v2');
+  const client = phone.client();
+  const db = await client.getDb();
+  expect(
+    await db.all(
+      'SELECT entry_id, e.check_in_ts, s.status FROM time_entries_v2 AS e JOIN sessions AS s USING (session_id)',
+    ),
+  ).toMatchObject([{ entry_id: 'entry_2', check_in_ts: checkIn, status: 'active_local' }]);
+  expect(await unsentIds(db)).toEqual([]);
+  await client.destroy();
+});
+
+test('a ledger that was damaged before an update gives its unsent work to the new version', async () => {
+  const phone = newPhone();
+  await writeLedger(phone.storage, fixture(25));
+  await damageTable(phone, 'policy_violations_v2');
+  const client = phone.client();
+  expect(await unsentIds(await client.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  await client.destroy();
+});
+
 test('an index that lost a row is damage too, though a quick check sees nothing', async () => {
   const phone = await phoneWithFinishedLedger();
   await phone.look(async (db) => {

@@ -49,9 +49,10 @@ async function salvageWhole(db: SqliteConnection) {
   const work = new UnfinishedWork(db, 'quarantine');
   const salvagedUnfinishedAttendanceRows = await work.countOutboxRows();
   const salvagedUnfinishedSafetyRows = await work.countReports();
-  if (salvagedUnfinishedAttendanceRows > 0 || salvagedUnfinishedSafetyRows > 0) {
+  const visits = await work.listVisits();
+  if (visits.length > 0 || salvagedUnfinishedSafetyRows > 0) {
     await runOpeningTransaction(db, async () => {
-      if (salvagedUnfinishedAttendanceRows > 0) await work.copyVisits(await work.listVisits());
+      if (visits.length > 0) await work.copyVisits(visits);
       if (salvagedUnfinishedSafetyRows > 0) await work.copyReports(await work.listReports());
     });
   }

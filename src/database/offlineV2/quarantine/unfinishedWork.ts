@@ -5,6 +5,9 @@ import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta
 const UNFINISHED_ATTENDANCE = "('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter')";
 const UNFINISHED_REPORTS = "('pending', 'processing', 'retrying', 'blocked_auth', 'needs_review')";
 
+/** A visit that began before is no worker's shift any more. */
+const LONGEST_SHIFT_MS = 86_400_000;
+
 const CHOSEN = '(SELECT value FROM json_each(?1))';
 
 const JOURNAL_COLUMNS = [
@@ -39,12 +42,15 @@ export class UnfinishedWork {
     return table ? this.count('safety_incident_outbox_v1', UNFINISHED_REPORTS) : 0;
   }
 
-  listVisits(): Promise<string[]> {
-    return this.list('entry_id', 'outbox_v2', UNFINISHED_ATTENDANCE);
+  /** Also where everything was sent, but the worker is still at work: his departure needs its visit. */
+  async listVisits(): Promise<string[]> {
+    const unsent = await this.list('entry_id', 'outbox_v2', `state IN ${UNFINISHED_ATTENDANCE}`);
+    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_MS}`;
+    return [...new Set([...unsent, ...(await this.list('entry_id', 'time_entries_v2', isRunning))])];
   }
 
   listReports(): Promise<string[]> {
-    return this.list('outbox_id', 'safety_incident_outbox_v1', UNFINISHED_REPORTS);
+    return this.list('outbox_id', 'safety_incident_outbox_v1', `state IN ${UNFINISHED_REPORTS}`);
   }
 
   /** Everything about these entries comes along, also what was sent already. */
@@ -53,7 +59,12 @@ export class UnfinishedWork {
     const rowsOfVisits = `${source}.outbox_v2 NOT INDEXED WHERE entry_id IN ${CHOSEN}`;
     const copy = (table: string, key: string, condition: string) =>
       this.copyMissingRows(table, key, condition, entryIds);
-    await copy('sessions', 'session_id', `lost.session_id IN (SELECT session_id FROM ${rowsOfVisits})`);
+    await copy(
+      'sessions',
+      'session_id',
+      `lost.session_id IN (SELECT session_id FROM ${rowsOfVisits}
+        UNION SELECT session_id FROM ${source}.time_entries_v2 NOT INDEXED WHERE entry_id IN ${CHOSEN})`,
+    );
     await copy('time_entries_v2', 'entry_id', `lost.entry_id IN ${CHOSEN}`);
     await copy('outbox_v2', 'outbox_id', `lost.entry_id IN ${CHOSEN}`);
     await copy('dead_letter_v2', 'dead_letter_id', `lost.outbox_id IN (SELECT outbox_id FROM ${rowsOfVisits})`);
@@ -96,7 +107,11 @@ export class UnfinishedWork {
     chosen: readonly string[],
     changed: Record<string, string> = {},
   ): Promise<void> {
-    const columns = await this.db.all<{ name: string }>("SELECT name FROM pragma_table_info(?, 'main')", [table]);
+    // A file that was damaged before an update lacks the columns that are new.
+    const columns = await this.db.all<{ name: string }>(
+      "SELECT name FROM pragma_table_info(?1, 'main') WHERE name IN (SELECT name FROM pragma_table_info(?1, ?2))",
+      [table, this.source],
+    );
     const names = columns.map(({ name }) => name);
     await this.db.run(
       `INSERT INTO main.${table} (${names.join(', ')})
@@ -114,9 +129,9 @@ export class UnfinishedWork {
   }
 
   /** Without what an earlier, partial salvage brought over: it may have been sent and cleared away since. */
-  private async list(key: string, table: string, states: string): Promise<string[]> {
+  private async list(key: string, table: string, condition: string): Promise<string[]> {
     const rows = await this.db.all<{ id: string }>(
-      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} NOT INDEXED WHERE state IN ${states}`,
+      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} NOT INDEXED WHERE ${condition}`,
     );
     const salvaged = await readSalvagedIds(this.db);
     return rows.map(({ id }) => id).filter((id) => !salvaged.includes(id));
