@@ -46,6 +46,9 @@ test('the worker sees what his site asks and what is on his record, and a failur
 });
 
 test('a fall offline outlives a kill, an ended session and another worker, and reaches the office once', async () => {
+  // A screen that was opened by its address has no tabs beneath it, and so nothing that knows the worker's hours.
+  await phone.open();
+  await phone.part('home-ready-anchor').waitFor();
   phone.standOn(aviatiei);
   await phone.pass(15 * MINUTE);
   await phone.entry(ion);
