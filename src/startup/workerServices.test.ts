@@ -4,6 +4,7 @@ import { batteryOptimizationService } from '@/services/autoTracking/batteryOptim
 import { trackingHealthReminderService } from '@/services/autoTracking/trackingHealthReminderService';
 import { watchdogService } from '@/services/autoTracking/watchdogService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { useAuthStore } from '@/store/authStore';
 import { startWorkerServices } from './workerServices';
 
 const happened: string[] = [];
@@ -43,6 +44,15 @@ test('what keeps attendance alive starts once the first screens are there, and e
   happened.length = 0;
   stop();
   expect(happened).toEqual(STOPPED);
+});
+
+test('a worker who has refused automatic attendance is not led to what it needs', async () => {
+  useAuthStore.setState({ trackingConsentAccepted: false });
+  stop = startWorkerServices('ion', shell);
+  await jest.advanceTimersByTimeAsync(12_000);
+  useAuthStore.setState({ trackingConsentAccepted: null });
+  expect(happened).toEqual(['watchdog', 'reminders']);
+  stop();
 });
 
 test.each([

@@ -8,6 +8,7 @@ import { watchdogService } from '@/services/autoTracking/watchdogService';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { useAuthStore } from '@/store/authStore';
 
 interface Shell {
   onSessionExpired(): void;
@@ -85,7 +86,9 @@ async function startAttendanceHelpers(shell: Shell, isStopped: IsStopped): Promi
   watchdogService.start();
   logStartupStage('tabs_watchdog_started');
 
-  if ((await batteryOptimizationService.shouldPromptVerified()) && !isStopped()) {
+  // Who has just refused automatic attendance is not led back to what it needs.
+  const hasRefused = useAuthStore.getState().trackingConsentAccepted === false;
+  if (!hasRefused && (await batteryOptimizationService.shouldPromptVerified()) && !isStopped()) {
     logStartupStage('tabs_battery_redirect_permissions');
     await batteryOptimizationService.recordPromptShown();
     await batteryOptimizationService.recordDismissal();
