@@ -63,3 +63,12 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   latest = { schedule, startsAlone };
   return reconcile();
 }
+
+/** Also those that have rung: the next worker on this phone would go where the last one was expected. Never rejects. */
+export async function removeScheduleAlarms(): Promise<void> {
+  await syncScheduleAlarms(null);
+  const service = getNotifications();
+  const shown = (await service?.shown().catch(() => [])) ?? [];
+  const rung = shown.filter(({ identifier }) => identifier.startsWith(ID_PREFIX));
+  await Promise.allSettled(rung.map(({ identifier }) => service?.dismiss(identifier)));
+}

@@ -298,8 +298,10 @@ test('the alarms for the next working day go with the worker, however he left', 
   useAuthStore.setState({ isAuthenticated: true, ...worker('ion') });
   await settle();
   await plan();
+  const rung = { identifier: 'schedule-alarm-2026-06-15', content: { title: 'Mâine lucrezi', body: '' } };
+  await getNotifications()!.post({ ...rung, trigger: { type: 'now' } });
   useAuthStore.setState(worker('ana'));
   await settle();
-  expect(scheduled()).toEqual([]);
+  expect([scheduled(), phone.notifications.state().shown]).toEqual([[], []]);
   useAuthStore.setState({ isAuthenticated: false, user: null, workerId: null });
 });

@@ -1,4 +1,4 @@
-import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { removeScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { convex } from '@/services/foundation/convex';
 import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeHandler';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
@@ -41,9 +41,9 @@ export const removeAlarmsOfOthers: StartupEffect = {
   watches: ({ session }) => [session.isLoading],
   start({ session }) {
     if (session.isLoading) return undefined;
-    if (!session.isAuthenticated) void syncScheduleAlarms(null);
+    if (!session.isAuthenticated) void removeScheduleAlarms();
     return onSessionOwnerChange((_, before) => {
-      if (before) void syncScheduleAlarms(null);
+      if (before) void removeScheduleAlarms();
     });
   },
 };
