@@ -1,3 +1,5 @@
+import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { decideLocalData } from './auth/logout';
 import type { CriticalUnsyncedSummary, PreservedWorkerBreakdown, SessionPartners } from './auth/partners';
@@ -220,4 +222,20 @@ test('work that waited for this sign-in is sent, and never turns it into a failu
   });
   await signIn(app, ION);
   expect(replayed).toEqual([`queued for ${ION}`, 'sync']);
+});
+
+test('a worker who signs out on a full disk stays signed out at the next start, once there was room', async () => {
+  const app = await startApplication();
+  await signIn(app, ION);
+  phone.storage.setFaults([
+    { store: 'secureStore', operation: 'write', effect: 'full' },
+    { store: 'keyValue', operation: 'write', effect: 'full' },
+  ]);
+  await app.session().logout();
+  await phone.time.advance(31_000);
+  phone.storage.setFaults([]);
+  await until(async () => {
+    await phone.time.advance(31_000);
+    expect((await startApplication()).session()).toMatchObject({ isAuthenticated: false, workerId: null });
+  });
 });

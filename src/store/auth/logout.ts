@@ -17,6 +17,7 @@ import type { AuthActions, AuthFields } from './types';
 
 const PRESERVED_KEY = '@logout_preserved_critical_sync_v1';
 const LAST_LOCATION_KEY = '@time_tracking_last_location';
+const WIPE_AGAIN_AFTER_MS = 30_000;
 
 interface UnsentWork {
   summary: CriticalUnsyncedSummary;
@@ -109,6 +110,15 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     await keyValue.removeItem(PRESERVED_KEY);
   }
 
+  /** A full disk may not even take the note that the session is over, and the next start would take it up again. */
+  function wipeAgainLater(): void {
+    clock.setTimeout(() => {
+      void commits.inTurn(async () => {
+        if (!getState().isAuthenticated) await wipeCredentials().catch(wipeAgainLater);
+      });
+    }, WIPE_AGAIN_AFTER_MS);
+  }
+
   /** Answers who signed out. The next worker's sign-in waits until all of this is done. */
   async function signOut(): Promise<AuthFields> {
     // First: after a process that died half-way nobody is signed in, and nobody would stop the core any more.
@@ -117,7 +127,10 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     const leaving = getState();
     await takeStep(() => partners.find('attendanceRecoveryService')?.clearForLogout());
     await leaveRefusalToServer(context);
-    await wipeCredentials().catch(() => undefined);
+    const isWiped = await wipeCredentials().then(
+      () => true,
+      () => false,
+    );
     await consent.removeAll();
     await clearWorkerNotificationPrivacyState(context);
     await takeStep(() => partners.find('mobileConfigService')?.clearCache());
@@ -132,6 +145,7 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     await takeStep(() => partners.find('activityCollectionService')?.stopCollection());
     await keyValue.removeItem(LAST_LOCATION_KEY).catch(() => undefined);
     await settleLocalData(leaving, unsent).catch(() => undefined);
+    if (!isWiped) wipeAgainLater();
     return leaving;
   }
 
