@@ -4,6 +4,7 @@ import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { addScheduleDays, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
+import { SHIFT_NOTICE_PREFIX } from './scheduleTimerService/notices';
 
 type MaybeSchedule = WorkerSchedule | null | undefined;
 
@@ -64,11 +65,15 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   return reconcile();
 }
 
-/** Also those that have rung: the next worker on this phone would go where the last one was expected. Never rejects. */
+/**
+ * With whatever else has rung for the last worker's shifts: the next one on this phone would go where and when it says.
+ * Never rejects.
+ */
 export async function removeScheduleAlarms(): Promise<void> {
   await syncScheduleAlarms(null);
   const service = getNotifications();
   const shown = (await service?.shown().catch(() => [])) ?? [];
-  const rung = shown.filter(({ identifier }) => identifier.startsWith(ID_PREFIX));
+  const prefixes = [ID_PREFIX, SHIFT_NOTICE_PREFIX];
+  const rung = shown.filter(({ identifier }) => prefixes.some((prefix) => identifier.startsWith(prefix)));
   await Promise.allSettled(rung.map(({ identifier }) => service?.dismiss(identifier)));
 }

@@ -19,7 +19,7 @@ import {
 type Kind = 'checkin' | 'checkout';
 type Notice = Required<Pick<NotificationRequest, 'identifier'>> & NotificationRequest;
 
-const PREFIX = 'schedule_auto_';
+export const SHIFT_NOTICE_PREFIX = 'schedule_auto_';
 const DAYS_AHEAD = 14;
 
 /** Opening the application records nothing for a worker who has chosen to check in by hand. */
@@ -46,9 +46,9 @@ function noticeOf(
   trigger: NotificationRequest['trigger'],
 ): Notice {
   const text = kind === 'checkin' ? scheduleAutoCheckinCopy(startTime) : scheduleAutoCheckoutCopy(endTime);
-  const data = { type: `${PREFIX}${kind}`, ...(projectId && { projectId }) };
+  const data = { type: `${SHIFT_NOTICE_PREFIX}${kind}`, ...(projectId && { projectId }) };
   return {
-    identifier: `${PREFIX}${kind}_${suffix}`,
+    identifier: `${SHIFT_NOTICE_PREFIX}${kind}_${suffix}`,
     channelId: NOTIFICATION_CHANNELS.tracking,
     content: { ...text, sound: true, data },
     trigger,
@@ -108,7 +108,7 @@ export async function keepNotices(plan: () => Notice[]): Promise<void> {
   await mobileLanguageReady;
   const wanted = (await service.permission()) === 'granted' ? plan() : [];
   const wantedSignatures = new Set(wanted.map(signatureOf));
-  const present = (await service.scheduled()).filter(({ identifier }) => identifier.startsWith(PREFIX));
+  const present = (await service.scheduled()).filter(({ identifier }) => identifier.startsWith(SHIFT_NOTICE_PREFIX));
   const presentSignatures = new Set(present.map(signatureOf));
   for (const notice of present) {
     if (!wantedSignatures.has(signatureOf(notice))) await service.cancel(notice.identifier);
