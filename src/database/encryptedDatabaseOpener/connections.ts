@@ -49,21 +49,18 @@ export async function assertQuickCheck(db: SqliteConnection, name: string): Prom
   if (verdict !== null && !isSound(verdict)) throw new Error(`${name} database integrity check failed: ${verdict}`);
 }
 
-/** Damage behind a readable first page. Where that cannot be read, the key may be what is wrong: that throws. */
+/**
+ * A torn first page looks like a wrong key, and is damage too: refusing would shut the database for good. Whatever may
+ * pass, as a locked file or a full disk does, throws.
+ */
 async function findDamage(db: SqliteConnection): Promise<string | null> {
-  await db.first('PRAGMA user_version');
   try {
-    await db.first('SELECT count(*) FROM sqlite_master');
     const verdict = await quickCheck(db);
     return isSound(verdict) ? null : (verdict ?? 'quick_check gave no answer');
   } catch (error) {
-    return reportedDamage(error);
+    if (isDamageReport(error)) return errorText(error);
+    throw error;
   }
-}
-
-function reportedDamage(error: unknown): string {
-  if (isDamageReport(error)) return errorText(error);
-  throw error;
 }
 
 export async function unlock(db: SqliteConnection, key: string): Promise<void> {
@@ -123,8 +120,7 @@ export class DatabaseConnections {
     if (!(await hasPlaintextHeader(this.files, path))) return null;
     const db = await this.sqlite.open(name, { directory: this.directory });
     try {
-      // There is no key that could be wrong.
-      if (answerDamaged) return { db, damage: await findDamage(db).catch(reportedDamage) };
+      if (answerDamaged) return { db, damage: await findDamage(db) };
       await requireSound(db);
       await db.first('SELECT count(*) FROM sqlite_master');
       return { db, damage: null };

@@ -31,7 +31,7 @@ export interface EncryptedOpenOptions {
   migratePlaintext?: boolean;
   /** Refuse to replace a lost database while its key is still stored. */
   requireExistingDatabaseForStoredKey?: boolean;
-  /** Answer a damaged file with its `damage`, in place of refusing it, unless a wrong key may be what is at fault. */
+  /** Answer a damaged file, or one that the stored key does not open, with its `damage`, in place of refusing it. */
   answerDamaged?: boolean;
 }
 

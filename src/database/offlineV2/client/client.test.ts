@@ -4,6 +4,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { StorageFaults } from '@/platform/node/storageFaults';
 import { storageOf } from '@/platform/node/storageOf';
+import type { StorageFault } from '@/platform/simulated/storageFault.types';
 import { provenOwner, readUnsentWork, writeLedger } from '../testing/oldLedgers';
 import { OFFLINE_V2_ENCRYPTION_PROFILE, OfflineV2SqliteClient, type OfflineV2SqliteClientOptions } from '.';
 
@@ -79,7 +80,6 @@ test.each<[string, (phone: Phone) => unknown, object]>([
     (phone) => phone.look((db) => db.exec("UPDATE schema_meta SET value = '32' WHERE key = 'schema_version'")),
     { message: 'OfflineV2 schema version 32 is newer than app-supported 31. OTA downgrade blocked.' },
   ],
-  ['a wrong key', (phone) => phone.setKey('12'.repeat(32)), { code: 'database_unreadable' }],
   ['a damaged key', (phone) => phone.setKey('12'), { code: 'key_invalid' }],
   ['a fence whose file is gone', (phone) => fence(phone, {}), { message: 'offline_v2_quarantine_incomplete' }],
   [
@@ -216,22 +216,53 @@ test.each<Form>(['encrypted', 'plaintext'])(
 
 test.each<[string, Form, (phone: Phone) => unknown]>([
   ['the key is lost', 'encrypted', (phone) => phone.forgetKey()],
+  ['the stored key is another', 'encrypted', (phone) => phone.setKey('12'.repeat(32))],
   ['a page of its schema is torn', 'encrypted', (phone) => damageTable(phone, 'sqlite_schema')],
+  ['its first page is torn', 'encrypted', (phone) => phone.tear(100, 3000)],
   ['its first page is torn', 'plaintext', (phone) => phone.tear(100, 3000)],
+  ['not even its header is left', 'encrypted', (phone) => phone.tear(0, 16)],
   ['not even its header is left', 'plaintext', (phone) => phone.tear(0, 16)],
-])('a ledger that nobody can read any more is moved aside, and the phone records again: %s', async (_, form, spoil) => {
-  const phone = await phoneWithFinishedLedger('', form);
-  await spoil(phone);
-  const unreadable = readFileSync(phone.file('offline_v2.db'));
-  for (let start = 0; start < 2; start += 1) {
-    const client = phone.client({ migratePlaintext: form === 'encrypted' });
-    const db = await client.getDb();
-    expect(await db.all("SELECT value FROM schema_meta WHERE key = 'again'")).toHaveLength(start);
-    await db.exec("INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES ('again', '1', 1)");
+])(
+  'a ledger that nobody can read any more is moved aside, and the phone records again: %s (%s)',
+  async (_, form, spoil) => {
+    const phone = await phoneWithFinishedLedger('', form);
+    await spoil(phone);
+    const [unreadable, key] = [readFileSync(phone.file('offline_v2.db')), await phone.key()];
+    for (let start = 0; start < 2; start += 1) {
+      const client = phone.client({
+        migratePlaintext: form === 'encrypted',
+        requireExistingDatabaseForStoredKey: true,
+      });
+      const db = await client.getDb();
+      expect(await db.all("SELECT value FROM schema_meta WHERE key = 'again'")).toHaveLength(start);
+      await db.exec("INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES ('again', '1', 1)");
+      await client.destroy();
+    }
+    expect(phone.quarantined()).toHaveLength(1);
+    expect(readFileSync(phone.file(phone.quarantined()[0])).equals(unreadable)).toBe(true);
+    if (key) expect(await phone.key()).toBe(key);
+    expect(phone.reports.filter(({ message }) => message === 'offline_v2_integrity_issue')).toHaveLength(1);
+  },
+);
+
+test.each<[string, Omit<StorageFault, 'operation' | 'effect'>]>([
+  ['the key store does not answer', { store: 'secureStore' }],
+  ['the file is locked', { store: 'databases', message: 'SQLITE_BUSY: database is locked' }],
+  ['the disk is full', { store: 'databases', message: 'SQLITE_FULL: database or disk is full' }],
+  ['the memory is used up', { store: 'databases', message: 'SQLITE_NOMEM: out of memory' }],
+  ['the storage fails', { store: 'databases' }],
+])('a fault that passes moves no ledger aside: %s', async (_, fault) => {
+  const phone = await phoneWithFinishedLedger();
+  const client = phone.client();
+  for (let after = 0; after < 3; after += 1) {
+    phone.faults.set([{ ...fault, operation: 'read', effect: 'fail', after }]);
+    await client.getDb().catch(() => undefined);
     await client.destroy();
   }
-  expect(phone.quarantined()).toHaveLength(1);
-  expect(readFileSync(phone.file(phone.quarantined()[0])).equals(unreadable)).toBe(true);
+  phone.faults.set([]);
+  expect(await unsentIds(await client.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  expect([phone.quarantined(), phone.reports]).toEqual([[], []]);
+  await client.destroy();
 });
 
 test('a damaged page ends nobody’s shift: the running visit comes along, though its check-in was sent', async () => {
