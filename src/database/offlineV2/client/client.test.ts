@@ -5,6 +5,7 @@ import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { StorageFaults } from '@/platform/node/storageFaults';
 import { storageOf } from '@/platform/node/storageOf';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
+import { acquireRestoreCaptureHold } from '../controlRecords';
 import { provenOwner, readUnsentWork, writeLedger } from '../testing/oldLedgers';
 import { OFFLINE_V2_ENCRYPTION_PROFILE, OfflineV2SqliteClient, type OfflineV2SqliteClientOptions } from '.';
 
@@ -279,6 +280,55 @@ test('a damaged page ends nobody’s shift: the running visit comes along, thoug
   ).toMatchObject([{ entry_id: 'entry_2', check_in_ts: checkIn, status: 'active_local' }]);
   expect(await unsentIds(db)).toEqual([]);
   await client.destroy();
+});
+
+test.each<[string, (phone: Phone) => unknown]>([
+  ['its key is lost, as on a phone set up from another’s backup', (phone) => phone.forgetKey()],
+  ['its first page is torn', (phone) => phone.tear(100, 3000)],
+  [
+    'a page is torn that holds only what was sent',
+    async (phone) => {
+      await phone.look((db) =>
+        db.exec("UPDATE outbox_v2 SET state = 'done'; UPDATE safety_incident_outbox_v1 SET state = 'accepted'"),
+      );
+      await damageTable(phone, 'time_entries_v2');
+    },
+  ],
+])('a ledger that can owe nothing is salvaged once, and the empty phone takes a restore: %s', async (_, spoil) => {
+  const phone = await phoneWithFinishedLedger();
+  await spoil(phone);
+  const client = phone.client();
+  await client.getDb();
+  await client.destroy();
+  const reported = phone.reports.length;
+  const ids = { companyId: 'company_1', workerId: 'worker_1', installKeyId: 'install_1', restoreId: 'restore_1' };
+  const restore = { ...ids, candidateHash: 'ab'.repeat(32) };
+  await acquireRestoreCaptureHold(await client.getDb(), restore, () => undefined);
+  expect([phone.quarantined().length, phone.reports.length]).toEqual([1, reported]);
+  await client.destroy();
+});
+
+test('a visit that is salvaged late does not run on when its worker has come again since', async () => {
+  const now = Date.now();
+  const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
+    UPDATE time_entries_v2 SET check_in_ts = ${now - 4 * 3_600_000} WHERE entry_id = 'entry_2'`);
+  const whole = await damageTable(phone, 'outbox_v2');
+  const first = phone.client();
+  await (await first.getDb()).exec(`
+    INSERT INTO sessions (session_id, company_id, worker_id, project_id, project_name, check_in_ts, check_out_ts, status,
+        created_at, updated_at)
+      VALUES ('session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', 1, ${now}, 'closed_local', ${now}, ${now});
+    INSERT INTO time_entries_v2 (entry_id, session_id, company_id, worker_id, project_id, project_name, date_key,
+        check_in_ts, check_out_ts, status, operation_id, idempotency_key, fallback_step, needs_review, sync_state,
+        created_at, updated_at)
+      VALUES ('entry_3', 'session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', '2025-03-04', 1, ${now}, 'synced',
+        'op_3', 'key_3', 'A', 0, 'synced', ${now}, ${now})`);
+  await first.destroy();
+
+  writeFileSync(phone.file(phone.quarantined()[0]), whole);
+  const second = phone.client();
+  expect(await (await second.getDb()).all('SELECT entry_id FROM time_entries_v2')).toEqual([{ entry_id: 'entry_3' }]);
+  await second.destroy();
 });
 
 test('a ledger that was damaged before an update gives its unsent work to the new version', async () => {

@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { errorText } from '@/utils/errorText';
+import { isDamageReport } from '../../encryptedDatabaseOpener/connections';
 import { runOpeningTransaction } from '../../openingTransaction';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 import { besideDatabase } from './fence';
@@ -14,8 +15,8 @@ export interface SalvageSupport {
 }
 
 /**
- * Copies unfinished work out of the quarantined file, which is never deleted. Answers false when that failed: what could
- * not be read is owed, and the next open tries again.
+ * Copies unfinished work out of the quarantined file, which is never deleted. Answers false when some may be left in it:
+ * that is owed, and the next open tries again.
  */
 export async function salvageQuarantinedPunchesIfRequired(
   db: SqliteConnection,
@@ -39,10 +40,31 @@ export async function salvageQuarantinedPunchesIfRequired(
       await attach();
     };
     await salvageVisitByVisit(db, reopen).catch(() => undefined);
-    return false;
+    // Any other failure may pass, and may have kept back what can be read.
+    if (!isDamageReport(error)) return false;
+    return settleUnlessOwed(db, quarantinePath, reopen).catch(() => false);
   } finally {
     await detach();
   }
+}
+
+/** A debt that no later start can pay would be tried again at each, and would forbid the phone a restore for ever. */
+async function settleUnlessOwed(
+  db: SqliteConnection,
+  quarantinePath: string,
+  reopen: () => Promise<void>,
+): Promise<boolean> {
+  const isReadable = await reopen().then(
+    () => true,
+    (error) => {
+      // The key is another one than the file's, or the first page is torn.
+      if (/not a database/i.test(errorText(error))) return false;
+      throw error;
+    },
+  );
+  if (isReadable && (await new UnfinishedWork(db, 'quarantine').isAnyUnsent())) return false;
+  await settleDebt(db, quarantinePath);
+  return true;
 }
 
 async function salvageWhole(db: SqliteConnection) {

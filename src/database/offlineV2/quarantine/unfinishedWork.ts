@@ -42,11 +42,25 @@ export class UnfinishedWork {
     return table ? this.count('safety_incident_outbox_v1', UNFINISHED_REPORTS) : 0;
   }
 
-  /** Also where everything was sent, but the worker is still at work: his departure needs its visit. */
+  /**
+   * Also where everything was sent, but the worker is still at work: his departure needs its visit. Once he has come
+   * again, that visit has ended elsewhere.
+   */
   async listVisits(): Promise<string[]> {
-    const unsent = await this.list('entry_id', 'outbox_v2', `state IN ${UNFINISHED_ATTENDANCE}`);
-    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_MS}`;
-    return [...new Set([...unsent, ...(await this.list('entry_id', 'time_entries_v2', isRunning))])];
+    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_MS} AND NOT EXISTS (
+      SELECT 1 FROM main.time_entries_v2 AS newer
+      WHERE newer.worker_id = lost.worker_id AND newer.created_at > lost.updated_at)`;
+    const running = await this.list('entry_id', 'time_entries_v2', isRunning);
+    return [...new Set([...(await this.listUnsentVisits()), ...running])];
+  }
+
+  private listUnsentVisits(): Promise<string[]> {
+    return this.list('entry_id', 'outbox_v2', `state IN ${UNFINISHED_ATTENDANCE}`);
+  }
+
+  async isAnyUnsent(): Promise<boolean> {
+    if ((await this.listUnsentVisits()).length > 0) return true;
+    return (await this.countReports()) > 0 && (await this.listReports()).length > 0;
   }
 
   listReports(): Promise<string[]> {
@@ -131,7 +145,7 @@ export class UnfinishedWork {
   /** Without what an earlier, partial salvage brought over: it may have been sent and cleared away since. */
   private async list(key: string, table: string, condition: string): Promise<string[]> {
     const rows = await this.db.all<{ id: string }>(
-      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} NOT INDEXED WHERE ${condition}`,
+      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} AS lost NOT INDEXED WHERE ${condition}`,
     );
     const salvaged = await readSalvagedIds(this.db);
     return rows.map(({ id }) => id).filter((id) => !salvaged.includes(id));
