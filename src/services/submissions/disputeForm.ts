@@ -2,7 +2,7 @@ import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { dropUndefined } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { DisputeSubmission, DisputeType } from './types';
-import { parseWorkerDuration } from './workerDuration';
+import { LONGEST_DAY_MINUTES, parseWorkerDuration } from './workerDuration';
 
 export const MAX_DISPUTE_MESSAGE = 500;
 const MIN_DISPUTE_MESSAGE = 10;
@@ -107,9 +107,14 @@ export function buildDispute(
     asks.times && timeToTimestamp(hours, minutes, ofDay);
   const arrivedAt = instantOf(fields.arrival);
   const leftAt = instantOf(fields.departure);
-  // Who left earlier than he came left on the next morning.
-  const isOvernight = arrivedAt !== undefined && leftAt !== undefined && leftAt < arrivedAt;
   const nextDay = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(day), 1));
+  const leftNextDayAt = instantOf(fields.departure, nextDay);
+  // Who left earlier than he came left on the next morning, unless he has mistyped himself.
+  const isOvernight =
+    arrivedAt !== undefined &&
+    leftAt !== undefined &&
+    leftAt < arrivedAt &&
+    Number(leftNextDayAt) - arrivedAt <= LONGEST_DAY_MINUTES * 60_000;
   return dropUndefined({
     projectId: about.projectId,
     timeEntryId: about.timeEntryId,
@@ -120,6 +125,6 @@ export function buildDispute(
     claimedHours,
     claimedProjectId: asks.project && (claimedProjectId ?? undefined),
     claimedCheckIn: arrivedAt,
-    claimedCheckOut: isOvernight ? instantOf(fields.departure, nextDay) : leftAt,
+    claimedCheckOut: isOvernight ? leftNextDayAt : leftAt,
   });
 }
