@@ -3,9 +3,6 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
 
-/** By so much the times of two visits that followed one another may overlap. */
-const CLOCK_TOLERANCE_MS = 300_000;
-
 /** One visit as lists show it, in the server's field names. */
 export interface DisplayTimeEntry {
   _id?: string;
@@ -94,7 +91,9 @@ function pairVisits(
   const candidates = server.map((row) => {
     const keys = [`id:${row._id}`, `operation:${row.checkInOperationId}`, `entry:${row.mobileSegmentId}`];
     const found = new Set(keys.flatMap((key) => known.get(key) ?? []));
-    return { row, visits: [...found].filter((visit) => isSameVisit(row, visit)) };
+    const visits = [...found].filter((visit) => isSameVisit(row, visit));
+    const exact = visits.filter((visit) => !doContradict(row, visit));
+    return { row, visits: exact.length > 0 ? exact : visits };
   });
   const claims = groupBy(
     candidates.flatMap(({ visits }) => visits),
@@ -207,7 +206,8 @@ function findPossibleDoubles(unpaired: AttendanceHistoryRow[], shown: DisplayTim
 /** Nobody works twice at once: the phone recorded by itself what its worker had also recorded at the kiosk. */
 function doOverlap(row: DisplayTimeEntry, { workerId, checkIn, checkOut }: AttendanceHistoryRow): boolean {
   if (row.workerId !== workerId || !row.checkIn || !row.checkOut || !checkOut) return false;
-  return Math.min(checkOut, row.checkOut) - Math.max(checkIn, row.checkIn) > CLOCK_TOLERANCE_MS;
+  const sharedMs = Math.min(checkOut, row.checkOut) - Math.max(checkIn, row.checkIn);
+  return sharedMs > (checkOut - checkIn) / 2;
 }
 
 /** Puts the open visit at the head of a list that does not have it yet. */
