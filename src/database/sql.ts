@@ -3,6 +3,12 @@ import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 /** Values by column name: a row as it is read, what is written into one, or what it is looked up by. */
 export type Columns = Record<string, SqlValue>;
 
+/** Clocks are set back by seconds every day: that takes no row from whoever is just sending it. */
+const CLOCK_MARGIN_MS = 60_000;
+
+/** Takes the present time. Such a row waits for nothing: its times were set by a clock that was ahead. */
+export const WRITTEN_AHEAD = `updated_at - ${CLOCK_MARGIN_MS} > ?`;
+
 /** For the code's own constants only. Everything else is bound. */
 export function sqlList(constants: readonly string[]): string {
   return constants.map((constant) => `'${constant}'`).join(', ');

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
-import { type Columns, findRow } from '../../sql';
+import { type Columns, findRow, WRITTEN_AHEAD } from '../../sql';
 
 const MIN_LEASE_MS = 1000;
 
@@ -8,11 +8,8 @@ export const DEFAULT_LEASE_MS = 60_000;
 
 export const IS_ACTIVE = "state IN ('pending', 'processing', 'retry_waiting')";
 
-/** Clocks are set back by seconds every day: that takes no row from whoever is just sending it. */
-const CLOCK_MARGIN_MS = 60_000;
-
-/** Takes the present time three times. What was written by a clock that was ahead waits for nothing. */
-export const IS_CLAIMABLE = `${IS_ACTIVE} AND (updated_at - ${CLOCK_MARGIN_MS} > ?
+/** Takes the present time three times. */
+export const IS_CLAIMABLE = `${IS_ACTIVE} AND (${WRITTEN_AHEAD}
   OR (state <> 'processing' OR COALESCE(lease_expires_at, 0) <= ?) AND (next_attempt_at IS NULL OR next_attempt_at <= ?))`;
 
 export const NO_LEASE = { claimed_by: null, lease_expires_at: null };

@@ -2,6 +2,7 @@ import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
+import { WRITTEN_AHEAD } from '../../sql';
 import { canonicalPayloadJson } from '../canonicalJson';
 import { offlineV2SqliteClient } from '../client';
 import { checkedInput, deliveryId, isReceiptFor, reportOf, type SafetyReportInput } from './report';
@@ -9,8 +10,6 @@ import { type SafetyIncidentOutboxRow as Row, selectRows, TABLE, updateRows } fr
 
 const OWN = 'company_id = ? AND worker_id = ?';
 const HELD = `outbox_id = ? AND state = 'processing' AND claim_owner = ?`;
-/** Takes the present time. Such a row is due: the end of its wait was set by a clock that was ahead. */
-const WRITTEN_AHEAD = 'updated_at > ?';
 const UNCLAIMED = { processing_started_at: null, claim_owner: null, lease_expires_at: null };
 const NO_ERROR = { last_error_code: null, last_error_message: null };
 
