@@ -2,8 +2,10 @@ import { type AttendanceStart, resolveAttendanceStart } from '@/services/attenda
 import { useAuthStore } from '@/store/authStore';
 import { usePontajConfig } from './usePontajConfig';
 
+/** Null also for a worker whom only a kiosk or his chief may clock in. */
 export function useAttendanceStart(): AttendanceStart | null {
   const config = usePontajConfig();
   const isConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted);
-  return resolveAttendanceStart(config, isConsentAccepted);
+  const start = resolveAttendanceStart(config, isConsentAccepted);
+  return start === 'by_hand' && config?.canSelfClock === false ? null : start;
 }
