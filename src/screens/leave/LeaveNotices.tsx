@@ -15,23 +15,27 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
   const { queued, message } = screen;
+  const refusedCount = queued.requests.filter(pendingSubmissionsService.wasRefused).length;
+  const groups = [
+    { count: refusedCount, text: copy('Serverul a refuzat trimiterea. Vorbește cu responsabilul.') },
+    { count: queued.requests.length - refusedCount, text: copy('Așteaptă trimiterea, nu sunt încă aprobate.') },
+  ];
   return (
     <>
-      {queued.requests.length > 0 && (
-        <View style={layout.card}>
-          <Remark
-            icon="phone-portrait-outline"
-            tone="amber"
-            title={t('workerScreens.localLeaveRequests', { count: queued.requests.length })}
-            text={copy(
-              queued.requests.some(pendingSubmissionsService.wasRefused)
-                ? 'Serverul a refuzat trimiterea. Vorbește cu responsabilul.'
-                : 'Așteaptă trimiterea, nu sunt încă aprobate.',
-            )}
-          >
-            <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
-          </Remark>
-        </View>
+      {groups.map(
+        ({ count, text }) =>
+          count > 0 && (
+            <View key={text} style={layout.card}>
+              <Remark
+                icon="phone-portrait-outline"
+                tone="amber"
+                title={t('workerScreens.localLeaveRequests', { count })}
+                text={text}
+              >
+                <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
+              </Remark>
+            </View>
+          ),
       )}
       {queued.error && (
         <Warning
