@@ -71,7 +71,7 @@ async function pullAttendanceRecords(
     try {
       result.officialAttendanceDisplay = await engine.pullOfficialAttendanceChanges(sessionToken);
       result.pulled += result.officialAttendanceDisplay.rows;
-      await followEndedVisits(engine);
+      await followEndedVisits(engine).catch((error) => recordNonFatal(`ended_visits: ${safeMessageOf(error)}`));
     } catch (error) {
       result.officialAttendanceDisplay = { pages: 0, rows: 0, complete: false };
       recordNonFatal(`official_attendance_display: ${safeMessageOf(error)}`);
@@ -100,7 +100,9 @@ const BY_HAND: unknown[] = ['manual', 'blocked'];
 async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
-  if (!companyId || !workerId || !BY_HAND.includes((await attendanceCoreModule.getUiProjection()).mode)) return;
+  if (!companyId || !workerId) return;
+  const hasRefused = useAuthStore.getState().trackingConsentAccepted === false;
+  if (!hasRefused && !BY_HAND.includes((await attendanceCoreModule.getUiProjection()).mode)) return;
   if (!(await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId }))) return;
   void findOfflineSyncPartner('timeTrackingService')
     ?.refreshActiveSessionFromStorage()
