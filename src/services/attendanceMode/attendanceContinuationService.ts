@@ -194,10 +194,13 @@ async function deliver(
 /** What the office no longer allows: the hours may have changed before the phone was online. Until the next start. */
 const refusedOperations = new Set<string>();
 
+/** They say nothing of the extension itself. */
+const PASSING_REFUSALS = ['session', 'rate_limit', 'worker_inactive'];
+
 /** Evidence of other hours does not wait for an extension that the server will never take. */
 function passOver({ operationId }: PendingDutyContinuation, error: unknown): true {
   const { code } = readCallFailure(error);
-  if (!code || code.includes('session')) throw error;
+  if (!code || PASSING_REFUSALS.some((word) => code.toLowerCase().includes(word))) throw error;
   refusedOperations.add(operationId);
   return true;
 }
