@@ -9,6 +9,7 @@ export interface KioskConfig {
   projectName: string;
   requirePhoto: boolean;
   allowPinFallback: boolean;
+  /** Part of the stored record. It checks nobody out: a shift may be longer. */
   autoLogoutMinutes: number;
 }
 

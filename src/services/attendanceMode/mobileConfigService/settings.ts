@@ -49,7 +49,10 @@ function overDefaults<T extends object>(defaults: T, given: unknown): T {
 }
 
 export function operationalOverDefaults(given?: unknown): MobileOperationalConfig {
-  return overDefaults(DEFAULT_OPERATIONAL_CONFIG, given);
+  const config = overDefaults(DEFAULT_OPERATIONAL_CONFIG, given);
+  // With no length at all, every visit would count as forgotten.
+  const { maxShiftDurationMs } = config.maxShiftDurationMs > 0 ? config : DEFAULT_OPERATIONAL_CONFIG;
+  return { ...config, maxShiftDurationMs };
 }
 
 export function thresholdsOverDefaults(given?: unknown): MobileDetectionThresholds {

@@ -205,7 +205,7 @@ async function record(
     };
   }
   const isForgotten = ending.checkOutTime - session.checkInTime > longestShiftMs();
-  return isForgotten ? leaveToOffice(store, visit, ending) : commit(store, session, visit, ending);
+  return (isForgotten && (await leaveToOffice(store, visit, ending))) || commit(store, session, visit, ending);
 }
 
 interface Visit {
@@ -238,15 +238,15 @@ async function findVisit(
   return { sessionId, entryId };
 }
 
+/** Null when the ledger knows of a later arrival, with which the visit is an ordinary one. */
 async function leaveToOffice(
   store: OfflineV2Store,
   { entryId }: Visit,
   { companyId, checkOutTime }: Ending,
-): Promise<QueuedResult | Refusal> {
+): Promise<QueuedResult | null> {
   const visit = await store.getEntryForCheckout(companyId, entryId);
   const operationId = visit && (await interruptForgottenVisit(store, visit, checkOutTime));
-  if (!operationId) throw new Error('forgotten_visit_missing');
-  return { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId };
+  return operationId ? { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId } : null;
 }
 
 async function commit(
