@@ -1,6 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
+import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
@@ -200,13 +201,15 @@ export async function mirrorServerCheckIn(
 
 /**
  * Ends the visits of which this phone knows only from the server, as the copy of the official entries has them ended: at
- * a kiosk, by the office, on another phone. Nothing that this phone records would. Answers how many.
+ * a kiosk, by the office, on another phone. Nothing that this phone records would. Answers how many; with `until` only
+ * those that had ended by then.
  */
 export async function endMirroredVisits(
   context: StoreContext,
-  { companyId, workerId }: { companyId: string; workerId: string },
+  { companyId, workerId, until = null }: { companyId: string; workerId: string; until?: number | null },
 ): Promise<number> {
   const database = await context.getDb();
+  await prepareOfficialAttendanceTables(database);
   return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
     const ended = await database.all<{ entryId: string; sessionId: string; checkOutTs: number; hours: number }>(
       // The few open visits first: each copied entry would have to be taken apart otherwise.
@@ -215,8 +218,8 @@ export async function endMirroredVisits(
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
           AND NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)
-          AND o.kind = 'row' AND checkOutTs >= e.check_in_ts AND hours >= 0`,
-      [companyId, workerId],
+          AND o.kind = 'row' AND checkOutTs >= e.check_in_ts AND checkOutTs <= ifnull(?, checkOutTs) AND hours >= 0`,
+      [companyId, workerId, until],
     );
     const now = context.now();
     for (const { entryId, sessionId, checkOutTs, hours } of ended) {

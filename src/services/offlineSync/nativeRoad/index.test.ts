@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { FAR_AWAY, HOUR, MINUTE, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import type { NativeOutboxAck } from '#platform/attendanceCore';
 import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
@@ -52,6 +53,31 @@ test.each([true, false])(
     expect(await unresolved()).toEqual([]);
   },
 );
+
+test('who left by the kiosk and came back has two visits', async () => {
+  const { phone } = current;
+  const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId: SITE_A.id, projectName: 'A' };
+  const morning = { checkIn: CAME - 3 * HOUR, checkOut: CAME - HOUR };
+  await offlineV2Store.mirrorServerCheckIn({
+    ...visit,
+    serverEntryId: 'k1',
+    checkInTs: morning.checkIn,
+    dateKey: toRomaniaDateKey(CAME),
+  });
+  const database = await offlineV2SqliteClient.getDb();
+  await prepareOfficialAttendanceTables(database);
+  await database.run(
+    `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
+      VALUES ('', 'k1', 1, '', 'row', ?, 0)`,
+    [JSON.stringify({ ...morning, hoursWorked: 2 })],
+  );
+  work(phone);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([
+    { ...morning, state: 'closed' },
+    { state: 'closed', operations: 'checkin_create,checkout_update' },
+  ]);
+});
 
 describe('whatever goes wrong on the way', () => {
   /** The same numbers for the same seed. */

@@ -92,8 +92,14 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
 
   const { status: linkageStatus, entry: known } = await resolveNativeAttendanceLinkage(store, payload, companyId, true);
   if (linkageStatus === 'ambiguous') throw new Error('native_checkin_linkage_ambiguous');
-  const open = await store.getOpenEntryForWorker(companyId, workerId);
-  if (open && (known?.entryId !== open.entryId || known.checkOutTs !== null)) {
+  const findOther = async () => {
+    const open = await store.getOpenEntryForWorker(companyId, workerId);
+    return open?.entryId === known?.entryId && known?.checkOutTs === null ? null : open;
+  };
+  let open = await findOther();
+  // He had left by the kiosk when he came back: that visit is over, and this is another one.
+  if (open && (await store.endMirroredVisits({ companyId, workerId, until: checkInTs }))) open = await findOther();
+  if (open) {
     if (await isArrivalDuring(store, open, payload)) {
       await acknowledgeKnown(work, open);
       return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(open) });
