@@ -308,28 +308,44 @@ test.each<[string, (phone: Phone) => unknown]>([
   await client.destroy();
 });
 
-test('a visit that is salvaged late does not run on when its worker has come again since', async () => {
-  const now = Date.now();
-  const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
-    UPDATE time_entries_v2 SET check_in_ts = ${now - 4 * 3_600_000} WHERE entry_id = 'entry_2'`);
-  const whole = await damageTable(phone, 'outbox_v2');
-  const first = phone.client();
-  await (await first.getDb()).exec(`
+test.each([
+  ['was sent', 'done', []],
+  ['was not', 'pending', ['entry_2']],
+])(
+  'a visit that is salvaged late does not run on when its worker has come again since: its check-in %s',
+  async (_, state, salvaged) => {
+    const now = Date.now();
+    const [checkIn, nextCheckIn] = [now - 4 * 3_600_000, now - 3 * 3_600_000];
+    const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
+    UPDATE outbox_v2 SET state = '${state}' WHERE entry_id = 'entry_2';
+    UPDATE time_entries_v2 SET check_in_ts = ${checkIn} WHERE entry_id = 'entry_2'`);
+    const whole = await damageTable(phone, 'outbox_v2');
+    const first = phone.client();
+    await (await first.getDb()).exec(`
     INSERT INTO sessions (session_id, company_id, worker_id, project_id, project_name, check_in_ts, check_out_ts, status,
         created_at, updated_at)
-      VALUES ('session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', 1, ${now}, 'closed_local', ${now}, ${now});
+      VALUES ('session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', ${nextCheckIn}, ${now}, 'closed_local', ${now}, ${now});
     INSERT INTO time_entries_v2 (entry_id, session_id, company_id, worker_id, project_id, project_name, date_key,
         check_in_ts, check_out_ts, status, operation_id, idempotency_key, fallback_step, needs_review, sync_state,
         created_at, updated_at)
-      VALUES ('entry_3', 'session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', '2025-03-04', 1, ${now}, 'synced',
-        'op_3', 'key_3', 'A', 0, 'synced', ${now}, ${now})`);
-  await first.destroy();
+      VALUES ('entry_3', 'session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', '2025-03-04', ${nextCheckIn}, ${now},
+        'synced', 'op_3', 'key_3', 'A', 0, 'synced', ${now}, ${now})`);
+    await first.destroy();
 
-  writeFileSync(phone.file(phone.quarantined()[0]), whole);
-  const second = phone.client();
-  expect(await (await second.getDb()).all('SELECT entry_id FROM time_entries_v2')).toEqual([{ entry_id: 'entry_3' }]);
-  await second.destroy();
-});
+    writeFileSync(phone.file(phone.quarantined()[0]), whole);
+    const second = phone.client();
+    const db = await second.getDb();
+    expect(
+      await db.all(
+        "SELECT entry_id, operational_state, interrupted_at FROM time_entries_v2 WHERE entry_id <> 'entry_3'",
+      ),
+    ).toEqual(salvaged.map((id) => ({ entry_id: id, operational_state: 'interrupted', interrupted_at: nextCheckIn })));
+    expect(await db.all("SELECT event_type FROM outbox_v2 WHERE state = 'pending' ORDER BY created_at")).toEqual(
+      salvaged.flatMap(() => [{ event_type: 'checkin_create' }, { event_type: 'session_interrupted' }]),
+    );
+    await second.destroy();
+  },
+);
 
 test('a ledger that was damaged before an update gives its unsent work to the new version', async () => {
   const phone = newPhone();

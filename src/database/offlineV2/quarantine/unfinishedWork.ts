@@ -1,12 +1,17 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
+import { interruptOpenEntry } from '../store/commits';
+import { OPEN_ENTRY } from '../store/openSessions';
 
 const UNFINISHED_ATTENDANCE = "('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter')";
 const UNFINISHED_REPORTS = "('pending', 'processing', 'retrying', 'blocked_auth', 'needs_review')";
 
 /** A visit that began before is no worker's shift any more. */
 const LONGEST_SHIFT_MS = 86_400_000;
+
+/** The worker of the visit e was told that he is not at work, and has recorded another since. */
+const HAS_COME_AGAIN = 'newer.worker_id = e.worker_id AND newer.created_at > e.updated_at';
 
 const CHOSEN = '(SELECT value FROM json_each(?1))';
 
@@ -47,9 +52,8 @@ export class UnfinishedWork {
    * again, that visit has ended elsewhere.
    */
   async listVisits(): Promise<string[]> {
-    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_MS} AND NOT EXISTS (
-      SELECT 1 FROM main.time_entries_v2 AS newer
-      WHERE newer.worker_id = lost.worker_id AND newer.created_at > lost.updated_at)`;
+    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_MS}
+      AND NOT EXISTS (SELECT 1 FROM main.time_entries_v2 AS newer WHERE ${HAS_COME_AGAIN})`;
     const running = await this.list('entry_id', 'time_entries_v2', isRunning);
     return [...new Set([...(await this.listUnsentVisits()), ...running])];
   }
@@ -92,6 +96,21 @@ export class UnfinishedWork {
         ORDER BY lost.id`,
       [JSON.stringify(entryIds)],
     );
+    await this.interruptVisitsLeftBehind(entryIds);
+  }
+
+  /** An unsent visit has to reach the office, but must not run on beside the next one: people settle its hours. */
+  private async interruptVisitsLeftBehind(entryIds: readonly string[]): Promise<void> {
+    const visits = await this.db.all<{ companyId: string; workerId: string; checkInTs: number }>(
+      `SELECT e.company_id AS companyId, e.worker_id AS workerId,
+          max(e.check_in_ts, min(newer.check_in_ts)) AS checkInTs
+        FROM main.time_entries_v2 AS e
+        JOIN main.sessions AS s ON s.session_id = e.session_id AND s.status = 'active_local'
+        JOIN main.time_entries_v2 AS newer ON ${HAS_COME_AGAIN}
+        WHERE e.entry_id IN ${CHOSEN} AND ${OPEN_ENTRY} GROUP BY e.entry_id`,
+      [JSON.stringify(entryIds)],
+    );
+    for (const visit of visits) await interruptOpenEntry(this.db, visit, clock.now());
   }
 
   /** Whoever was sending a report is gone: its claim is dropped and the report goes out again. */
@@ -145,7 +164,7 @@ export class UnfinishedWork {
   /** Without what an earlier, partial salvage brought over: it may have been sent and cleared away since. */
   private async list(key: string, table: string, condition: string): Promise<string[]> {
     const rows = await this.db.all<{ id: string }>(
-      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} AS lost NOT INDEXED WHERE ${condition}`,
+      `SELECT DISTINCT ${key} AS id FROM ${this.source}.${table} AS e NOT INDEXED WHERE ${condition}`,
     );
     const salvaged = await readSalvagedIds(this.db);
     return rows.map(({ id }) => id).filter((id) => !salvaged.includes(id));

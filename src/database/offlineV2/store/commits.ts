@@ -97,7 +97,8 @@ async function repairStrandedOpenStateForWorker(
   return dependency;
 }
 
-async function interruptOpenEntry(
+/** Runs inside a transaction that the caller opened. */
+export async function interruptOpenEntry(
   database: SqliteConnection,
   { companyId, workerId, checkInTs }: Pick<CheckInCommand, 'companyId' | 'workerId' | 'checkInTs'>,
   now: number,
