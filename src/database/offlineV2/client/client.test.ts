@@ -308,6 +308,23 @@ test.each<[string, (phone: Phone) => unknown]>([
   await client.destroy();
 });
 
+test('a morning under a clock that was ahead does not end the visit that runs when the ledger is damaged', async () => {
+  const [now, day] = [Date.now(), 86_400_000];
+  const phone = await phoneWithFinishedLedger(`
+    UPDATE time_entries_v2 SET check_in_ts = ${now - 6e6 + day}, check_out_ts = ${now - 5e6 + day},
+        created_at = ${now - 6e6 + day}, updated_at = ${now - 5e6 + day} WHERE entry_id = 'entry_1';
+    UPDATE time_entries_v2 SET check_in_ts = ${now - 4e6}, created_at = ${now - 4e6}, updated_at = ${now - 4e6}
+      WHERE entry_id = 'entry_2'`);
+  await damageTable(phone, 'policy_violations_v2');
+  const client = phone.client();
+  const db = await client.getDb();
+  expect(await db.all("SELECT operational_state, status FROM time_entries_v2 WHERE entry_id = 'entry_2'")).toEqual([
+    { operational_state: null, status: 'pending' },
+  ]);
+  expect(await unsentIds(db)).toEqual(['outbox_2', 'outbox_3']);
+  await client.destroy();
+});
+
 test.each([
   ['was sent', 'done', []],
   ['was not', 'pending', ['entry_2']],

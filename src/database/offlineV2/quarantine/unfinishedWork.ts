@@ -10,9 +10,6 @@ const UNFINISHED_REPORTS = "('pending', 'processing', 'retrying', 'blocked_auth'
 /** A visit that began before is no worker's shift any more. */
 const LONGEST_SHIFT_MS = 86_400_000;
 
-/** The worker of the visit e was told that he is not at work, and has recorded another since. */
-const HAS_COME_AGAIN = 'newer.worker_id = e.worker_id AND newer.created_at > e.updated_at';
-
 const CHOSEN = '(SELECT value FROM json_each(?1))';
 
 const JOURNAL_COLUMNS = [
@@ -31,10 +28,19 @@ const JOURNAL_COLUMNS = [
  * Its indexes are never asked: a stale one answers without an error, and without the rows that it missed.
  */
 export class UnfinishedWork {
+  /**
+   * The worker of the visit e was told that he is not at work, and has recorded another since. One that the source has,
+   * too, only seems newer: the phone's clock was ahead.
+   */
+  private readonly hasComeAgain: string;
+
   constructor(
     private readonly db: SqliteConnection,
     private readonly source: string,
-  ) {}
+  ) {
+    this.hasComeAgain = `newer.worker_id = e.worker_id AND newer.created_at > e.updated_at
+      AND newer.entry_id NOT IN (SELECT entry_id FROM ${source}.time_entries_v2 NOT INDEXED)`;
+  }
 
   countOutboxRows(): Promise<number> {
     return this.count('outbox_v2', UNFINISHED_ATTENDANCE);
@@ -53,7 +59,7 @@ export class UnfinishedWork {
    */
   async listVisits(): Promise<string[]> {
     const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_MS}
-      AND NOT EXISTS (SELECT 1 FROM main.time_entries_v2 AS newer WHERE ${HAS_COME_AGAIN})`;
+      AND NOT EXISTS (SELECT 1 FROM main.time_entries_v2 AS newer WHERE ${this.hasComeAgain})`;
     const running = await this.list('entry_id', 'time_entries_v2', isRunning);
     return [...new Set([...(await this.listUnsentVisits()), ...running])];
   }
@@ -106,7 +112,7 @@ export class UnfinishedWork {
           max(e.check_in_ts, min(newer.check_in_ts)) AS checkInTs
         FROM main.time_entries_v2 AS e
         JOIN main.sessions AS s ON s.session_id = e.session_id AND s.status = 'active_local'
-        JOIN main.time_entries_v2 AS newer ON ${HAS_COME_AGAIN}
+        JOIN main.time_entries_v2 AS newer ON ${this.hasComeAgain}
         WHERE e.entry_id IN ${CHOSEN} AND ${OPEN_ENTRY} GROUP BY e.entry_id`,
       [JSON.stringify(entryIds)],
     );
