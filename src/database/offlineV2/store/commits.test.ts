@@ -42,6 +42,16 @@ test('a check-in opens a visit and a check-out closes it, each with its operatio
   expect(await journalStages()).toEqual(['local_checkin_commit', 'local_checkout_commit']);
 });
 
+test('a visit left open under a clock that was a day ahead does not forbid the next one once that is set right', async () => {
+  const { store, sessions, entries, time } = await openTestStore();
+  time.now = NINE + 24 * HOUR;
+  await store.commitCheckIn(checkIn('1', { checkInTs: time.now }));
+  time.now = NINE + 2 * HOUR;
+  await store.commitCheckIn(checkIn('2', { checkInTs: time.now }));
+  expect((await sessions()).map((row) => row.status)).toEqual(['interrupted_local', 'active_local']);
+  expect((await entries())[0]).toMatchObject({ interrupted_at: NINE + 24 * HOUR, hours_worked: null });
+});
+
 test('a visit left open is interrupted by the next check-in, which depends on that interruption', async () => {
   const { store, sessions, entries, outbox, time } = await openTestStore();
   const first = await store.commitCheckIn(checkIn('1'));

@@ -132,7 +132,8 @@ export async function interruptOpenEntry(
       sessionId: open.sessionId,
       entryId: open.entryId,
       checkInTs: open.checkInTs,
-      interruptedAt: checkInTs,
+      // A visit of the future began under a clock that was ahead: it must not forbid another until that time.
+      interruptedAt: open.checkInTs > now ? open.checkInTs : checkInTs,
       interruptionReason: 'pre_checkin_stranded_recovery',
       operationId,
       idempotencyKey: operationId,
