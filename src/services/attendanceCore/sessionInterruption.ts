@@ -1,7 +1,7 @@
 import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { findVisitGeneration } from './visitGeneration';
+import { findVisitGeneration, isArrivalDuring } from './visitGeneration';
 
 /** The identity of one native interruption: a repeat is recognised by it. */
 export interface NativeSessionInterruptionProof {
@@ -30,7 +30,11 @@ export type NativeSessionInterruptionEvidence = {
 
 export type InterruptionStore = Pick<
   OfflineV2Store,
-  'getOutboxByOperationId' | 'resolveEntryLinkage' | 'getCheckInOutboxForEntry' | 'commitSessionInterruption'
+  | 'getOutboxByOperationId'
+  | 'resolveEntryLinkage'
+  | 'getOpenEntryForWorker'
+  | 'getCheckInOutboxForEntry'
+  | 'commitSessionInterruption'
 >;
 
 type VisitIds = { entryId: string | null; sessionId: string | null };
@@ -112,7 +116,7 @@ export async function materializeNativeSessionInterruption(
     return { outboxId: recorded.outboxId, entry: visit };
   }
 
-  const { companyId, workerId, projectId, checkInTs, interruptedAt, interruptionReason } = proof;
+  const { companyId, workerId, projectId, interruptedAt, interruptionReason } = proof;
   const checkIn = await findVisitGeneration(store, visit, proof.sessionGeneration);
   if (!checkIn) throw new Error('native_interruption_original_operation_mismatch');
   const { outboxId } = await store.commitSessionInterruption({
@@ -121,7 +125,7 @@ export async function materializeNativeSessionInterruption(
     projectId,
     entryId: visit.entryId,
     sessionId: visit.sessionId,
-    checkInTs,
+    checkInTs: visit.checkInTs,
     expectedLocalRevision: visit.localRevision ?? 0,
     interruptedAt,
     interruptionReason,
@@ -151,11 +155,15 @@ function requireSameInterruption(recorded: OutboxRowV2, proof: NativeSessionInte
 
 async function findVisitIds(proof: NativeSessionInterruptionProof, store: InterruptionStore): Promise<VisitIds> {
   const named = { entryId: proof.offlineV2EntryId, sessionId: proof.offlineV2SessionId };
-  if (!proof.originCheckInOperationId) return named;
-
-  const checkIn = await store.getOutboxByOperationId(proof.companyId, proof.originCheckInOperationId);
-  // A visit that the ledger adopted before the core could hand its check-in over has a check-in of another name.
-  if (!checkIn) return named;
+  const { companyId, workerId, originCheckInOperationId } = proof;
+  const checkIn = originCheckInOperationId && (await store.getOutboxByOperationId(companyId, originCheckInOperationId));
+  if (!checkIn) {
+    // A visit that the ledger adopted before the core could hand its check-in over has a check-in of another name.
+    if (named.entryId || named.sessionId) return named;
+    // The core has not heard yet of which visit its own check-in was a part.
+    const open = await store.getOpenEntryForWorker(companyId, workerId);
+    return open && (await isArrivalDuring(store, open, proof)) ? open : named;
+  }
   const isOrigin =
     checkIn.eventType === 'checkin_create' &&
     checkIn.workerId === proof.workerId &&
@@ -168,17 +176,18 @@ async function findVisitIds(proof: NativeSessionInterruptionProof, store: Interr
 
 /** A visit that merely fits by time is not enough to take a worker's hours away. */
 async function findVisit(
-  { companyId, workerId, projectId, checkInTs }: NativeSessionInterruptionProof,
+  proof: NativeSessionInterruptionProof,
   { entryId, sessionId }: VisitIds,
   store: InterruptionStore,
 ): Promise<ResolvedAttendanceEntry | null> {
+  const { companyId, workerId, projectId, checkInTs } = proof;
   const query = { companyId, workerId, projectId, checkInTs, entryId, sessionId, requireOpen: false, toleranceMs: 0 };
   const { entry, matchedBy } = await store.resolveEntryLinkage(query);
-  const isExact =
+  const isNamed =
     matchedBy !== 'worker_project_time' &&
-    entry?.checkInTs === checkInTs &&
-    entry.companyId === companyId &&
+    entry?.companyId === companyId &&
     entry.workerId === workerId &&
     entry.projectId === projectId;
-  return isExact ? entry : null;
+  if (!isNamed) return null;
+  return entry.checkInTs === checkInTs || (await isArrivalDuring(store, entry, proof)) ? entry : null;
 }

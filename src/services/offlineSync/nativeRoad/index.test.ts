@@ -28,19 +28,26 @@ test('a native working day becomes one visit, and the core hears of it', async (
   expect(engine.updatePendingCounts).toHaveBeenCalledTimes(1);
 });
 
+/** The worker has come by the kiosk, and his phone knows it from the server. */
+async function comeByKiosk(checkInTs: number): Promise<string> {
+  const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId: SITE_A.id, projectName: 'A' };
+  const serverEntryId = `kiosk_${checkInTs}`;
+  await offlineV2Store.mirrorServerCheckIn({
+    ...visit,
+    serverEntryId,
+    checkInTs,
+    dateKey: toRomaniaDateKey(checkInTs),
+  });
+  return serverEntryId;
+}
+
 test.each([true, false])(
   'whom the kiosk had checked in is not checked in again (the application runs: %s)',
   async (isRunning) => {
     const { phone } = current;
     const engine = createEngine();
-    const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId: SITE_A.id, projectName: 'A' };
     const checkInTs = CAME - HOUR;
-    await offlineV2Store.mirrorServerCheckIn({
-      ...visit,
-      serverEntryId: 'k1',
-      checkInTs,
-      dateKey: toRomaniaDateKey(CAME),
-    });
+    await comeByKiosk(checkInTs);
     phone.passUntil(CAME);
     goTo(phone, SITE_A, CAME + 8 * HOUR);
     if (isRunning) await engine.materializeAttendanceCoreOutboxToLocal();
@@ -56,20 +63,14 @@ test.each([true, false])(
 
 test('who left by the kiosk and came back has two visits', async () => {
   const { phone } = current;
-  const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId: SITE_A.id, projectName: 'A' };
   const morning = { checkIn: CAME - 3 * HOUR, checkOut: CAME - HOUR };
-  await offlineV2Store.mirrorServerCheckIn({
-    ...visit,
-    serverEntryId: 'k1',
-    checkInTs: morning.checkIn,
-    dateKey: toRomaniaDateKey(CAME),
-  });
+  const serverEntryId = await comeByKiosk(morning.checkIn);
   const database = await offlineV2SqliteClient.getDb();
   await prepareOfficialAttendanceTables(database);
   await database.run(
     `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
-      VALUES ('', 'k1', 1, '', 'row', ?, 0)`,
-    [JSON.stringify({ ...morning, hoursWorked: 2 })],
+      VALUES ('', ?, 1, '', 'row', ?, 0)`,
+    [serverEntryId, JSON.stringify({ ...morning, hoursWorked: 2 })],
   );
   work(phone);
   await createEngine().materializeAttendanceCoreOutboxToLocal();
@@ -78,6 +79,22 @@ test('who left by the kiosk and came back has two visits', async () => {
     { state: 'closed', operations: 'checkin_create,checkout_update' },
   ]);
 });
+
+test.each([true, false])(
+  'a visit by the kiosk that nobody ends is left to the office (the application runs: %s)',
+  async (isRunning) => {
+    const { phone } = current;
+    const engine = createEngine();
+    await comeByKiosk(CAME - HOUR);
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 8 * HOUR);
+    if (isRunning) await engine.materializeAttendanceCoreOutboxToLocal();
+    phone.passUntil(CAME + 20 * HOUR);
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    expect(await visitsInLedger()).toMatchObject([{ state: 'interrupted', operations: 'session_interrupted' }]);
+    expect(await unresolved()).toEqual([]);
+  },
+);
 
 describe('whatever goes wrong on the way', () => {
   /** The same numbers for the same seed. */

@@ -1,6 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import type { EntryLinkageResolution, OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
+import type { EntryLinkageResolution, OfflineV2Store } from '@/database/offlineV2';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
@@ -13,9 +13,9 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
+import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -132,20 +132,6 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   const entry = { ...idsOf(ids), workerId, projectId, checkInTs: arrivedAt, checkOutTs: null };
   await acknowledgeCommitted(work, entry);
   return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(ids) });
-}
-
-/**
- * The worker had come by the kiosk, and the core noticed him later. Left waiting, its row would become a second visit of
- * the same hours as soon as the first one ends.
- */
-async function isArrivalDuring(
-  store: OfflineV2Store,
-  { companyId, workerId, entryId, sessionId, projectId, checkInTs }: OpenCanonicalSession,
-  arrival: NativeAttendancePayload,
-): Promise<boolean> {
-  const isSameDay = toRomaniaDateKey(arrival.checkInTs) === toRomaniaDateKey(checkInTs);
-  if (arrival.projectId !== projectId || !isSameDay || !(Number(arrival.checkInTs) >= checkInTs)) return false;
-  return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 
 /** The local visit that the row speaks of, if there is one. */
