@@ -1,6 +1,8 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
+const NIGHT_SHIFT_MS = 8 * 3_600_000;
+
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
  * check-in here, and no generation. Null when the core names another one, or nothing says how the visit began.
@@ -26,7 +28,7 @@ export async function isArrivalDuring(
   arrival: { projectId?: string | null; checkInTs?: number | null },
 ): Promise<boolean> {
   const laterMs = Number(arrival.checkInTs) - checkInTs;
-  const isSameDay = toRomaniaDateKey(arrival.checkInTs) === toRomaniaDateKey(checkInTs);
-  if (arrival.projectId !== projectId || !isSameDay || !(laterMs >= 0)) return false;
+  const isSameShift = laterMs < NIGHT_SHIFT_MS || toRomaniaDateKey(arrival.checkInTs) === toRomaniaDateKey(checkInTs);
+  if (arrival.projectId !== projectId || !isSameShift || !(laterMs >= 0)) return false;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }

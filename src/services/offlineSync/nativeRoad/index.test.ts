@@ -1,6 +1,16 @@
 import '@simulator/testing/coreOnBoard';
 import { readFileSync, writeFileSync } from 'node:fs';
-import { FAR_AWAY, HOUR, MINUTE, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
+import {
+  FAR_AWAY,
+  HOUR,
+  MINUTE,
+  MORNING,
+  SITE_A,
+  SITE_B,
+  WORKER,
+  workerConfiguration,
+  workingPhone,
+} from '@simulator/testing/attendanceCore';
 import type { NativeOutboxAck } from '#platform/attendanceCore';
 import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
@@ -95,6 +105,20 @@ test.each([true, false])(
     expect(await unresolved()).toEqual([]);
   },
 );
+
+test('a night shift by the kiosk is one visit, though the core notices the worker only after midnight', async () => {
+  const phone = await workingPhone([{ from: MORNING, to: MORNING + 48 * HOUR }]);
+  Object.assign(current, { phone });
+  onBoard.phone = phone;
+  const cameAt = MORNING + 16 * HOUR;
+  await comeByKiosk(cameAt);
+  phone.passUntil(cameAt + 3 * HOUR);
+  goTo(phone, SITE_A, cameAt + 8 * HOUR);
+  goTo(phone, FAR_AWAY, cameAt + 9 * HOUR);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ checkIn: cameAt, state: 'closed', operations: 'checkout_update' }]);
+  expect(await unresolved()).toEqual([]);
+});
 
 describe('whatever goes wrong on the way', () => {
   /** The same numbers for the same seed. */
