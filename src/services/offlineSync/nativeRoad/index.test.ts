@@ -106,6 +106,17 @@ test.each([true, false])(
   },
 );
 
+test('a visit by the kiosk that was forgotten the day before does not hold back the next day', async () => {
+  await comeByKiosk(CAME - 24 * HOUR);
+  work(current.phone);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([
+    { state: 'interrupted', checkOut: null },
+    { state: 'closed', operations: 'checkin_create,checkout_update' },
+  ]);
+  expect(await unresolved()).toEqual([]);
+});
+
 test('a night shift by the kiosk is one visit, though the core notices the worker only after midnight', async () => {
   const phone = await workingPhone([{ from: MORNING, to: MORNING + 48 * HOUR }]);
   Object.assign(current, { phone });

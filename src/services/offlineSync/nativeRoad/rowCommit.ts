@@ -1,6 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
-import type { EntryLinkageResolution, OfflineV2Store } from '@/database/offlineV2';
+import type { EntryLinkageResolution, OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
@@ -17,6 +17,7 @@ import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord } from '@/utils/plainData';
 import { isInKioskCustody } from '../kioskCustody';
+import { longestShiftMs } from '../localRecording/forgottenVisit';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
 import { RowMustWaitError } from './ackDisposition';
@@ -104,7 +105,10 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
       await acknowledgeKnown(work, open);
       return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(open) });
     }
-    throw new Error('native_checkin_waiting_for_previous_session_to_close');
+    // Nothing of the core would end yesterday's visit by the kiosk: the new check-in leaves it to the office.
+    if (!(await isForgottenElsewhere(store, open, checkInTs))) {
+      throw new Error('native_checkin_waiting_for_previous_session_to_close');
+    }
   }
   if (known) {
     await acknowledgeKnown(work, known);
@@ -132,6 +136,15 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   const entry = { ...idsOf(ids), workerId, projectId, checkInTs: arrivedAt, checkOutTs: null };
   await acknowledgeCommitted(work, entry);
   return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(ids) });
+}
+
+async function isForgottenElsewhere(
+  store: OfflineV2Store,
+  { companyId, workerId, entryId, sessionId, checkInTs }: OpenCanonicalSession,
+  arrivedAt: number | null,
+): Promise<boolean> {
+  if (!(Number(arrivedAt) - checkInTs > longestShiftMs())) return false;
+  return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 
 /** The local visit that the row speaks of, if there is one. */
