@@ -114,6 +114,8 @@ export const attendanceTexts = {
   'Checkout în curs...': 'Checkout in progress...',
   'Tura a rămas deschisă prea mult. Biroul îi trece ora plecării. Te poți ponta din nou.':
     'The shift stayed open for too long. The office will enter when you left. You can check in again.',
+  'Ora telefonului a fost schimbată în timpul turei. Biroul îi trece orele. Te poți ponta din nou.':
+    'The time on this phone was changed during the shift. The office will enter its hours. You can check in again.',
   'Ești deja pontat. Fă check-out mai întâi.': 'You are already checked in. Check out first.',
   'Nu ești pontat': 'You are not checked in',
   'OfflineV2 este activ dar indisponibil local. Reporniți aplicația pentru a reinițializa baza locală.':

@@ -6,6 +6,12 @@ import { generateOperationId } from '@/services/foundation/reliability/operation
 /** A visit that lasts longer was forgotten, or a clock was wrong. */
 export const longestShiftMs = () => mobileConfigService.getOperationalConfig().maxShiftDurationMs;
 
+/** By more than this a clock that is set right again does not pass by waiting: the worker could not leave all day. */
+const CLOCK_ERROR_MS = 3_600_000;
+
+/** The visit began under a clock that was ahead, and no time of departure would fit it. */
+export const beganAhead = (checkInTs: number, checkOutTs: number) => checkInTs - checkOutTs > CLOCK_ERROR_MS;
+
 /**
  * Leaves the end of a forgotten visit to the office, as the native core does on the phones that have one: to end it when
  * the worker remembers it would pay the night. Answers the interruption's operation, or null for any other visit.
@@ -16,8 +22,9 @@ export async function interruptForgottenVisit(
   checkOutTs: number,
 ): Promise<string | null> {
   const { companyId, workerId, projectId, entryId, sessionId, checkInTs, localRevision } = visit;
-  const interruptedAt = checkInTs + longestShiftMs();
-  if (checkOutTs <= interruptedAt) return null;
+  const isAhead = beganAhead(checkInTs, checkOutTs);
+  const interruptedAt = isAhead ? checkInTs : checkInTs + longestShiftMs();
+  if (!isAhead && checkOutTs <= interruptedAt) return null;
   if (visit.interruptionOperationId) return visit.interruptionOperationId;
   const operationId = generateOperationId('interruption');
   const checkIn = await findVisitGeneration(store, visit, null);

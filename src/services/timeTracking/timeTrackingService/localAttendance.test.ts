@@ -105,6 +105,16 @@ test('a visit that was forgotten over night is left to the office, and the next 
   ]);
 });
 
+test('a visit that began under a clock a day ahead is left to the office once that is set right', async () => {
+  now += 24 * HOUR;
+  await checkIn();
+  now -= 20 * HOUR;
+  expect(await service.checkOut()).toMatchObject({ success: false, error: expect.stringContaining('Biroul') });
+  expect(await checkIn()).toMatchObject({ success: true });
+  now += 4 * HOUR;
+  expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 4 });
+});
+
 test('on a full disk the worker is still checked in, and is told why he cannot check out until there is room', async () => {
   await checkIn();
   await settled();

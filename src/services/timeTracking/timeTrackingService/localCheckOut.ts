@@ -6,7 +6,11 @@ import type { OfflineV2Store } from '@/database/offlineV2';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
-import { interruptForgottenVisit, longestShiftMs } from '@/services/offlineSync/localRecording/forgottenVisit';
+import {
+  beganAhead,
+  interruptForgottenVisit,
+  longestShiftMs,
+} from '@/services/offlineSync/localRecording/forgottenVisit';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
@@ -36,6 +40,8 @@ type Refusal = Omit<CheckOutResult, 'success'> & { error: string };
 
 const FORGOTTEN = 'max_shift_timeout';
 const LEFT_TO_OFFICE = 'Tura a rămas deschisă prea mult. Biroul îi trece ora plecării. Te poți ponta din nou.';
+const CLOCK_WAS_AHEAD =
+  'Ora telefonului a fost schimbată în timpul turei. Biroul îi trece orele. Te poți ponta din nou.';
 
 const refuse = (refusal: Refusal): CheckOutResult => ({ success: false, ...refusal });
 
@@ -140,7 +146,9 @@ async function endVisit(
   );
   service.recordLocalAuthoritySource('none');
   service.notifyListeners();
-  if (recorded.fallbackReason === FORGOTTEN) return refuse({ error: LEFT_TO_OFFICE, ...recorded });
+  if (recorded.fallbackReason === FORGOTTEN) {
+    return refuse({ error: beganAhead(checkInTime, checkOutTime) ? CLOCK_WAS_AHEAD : LEFT_TO_OFFICE, ...recorded });
+  }
   const entry: TimeEntry = {
     id: entryIdOf(session),
     workerId,
@@ -204,7 +212,9 @@ async function record(
         'Nu pot finaliza check-out-ul în siguranță: sesiunea locală nu are mapare OfflineV2. Reporniți aplicația și reîncercați.',
     };
   }
-  const isForgotten = ending.checkOutTime - session.checkInTime > longestShiftMs();
+  const { checkInTime } = session;
+  const isForgotten =
+    ending.checkOutTime - checkInTime > longestShiftMs() || beganAhead(checkInTime, ending.checkOutTime);
   return (isForgotten && (await leaveToOffice(store, visit, ending))) || commit(store, session, visit, ending);
 }
 
