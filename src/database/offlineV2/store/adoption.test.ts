@@ -1,3 +1,4 @@
+import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { ServerCheckInMirrorCommand } from './adoption';
 import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from './testing';
 
@@ -63,6 +64,27 @@ test('a visit that the server reports is recorded once and not sent back', async
 
   await database.run('UPDATE time_entries_v2 SET check_out_ts = ?', [NINE + 1]);
   await expect(store.mirrorServerCheckIn(ON_SERVER)).rejects.toThrow('offline_v2_mirror_visit_not_active');
+});
+
+test('a visit that the kiosk has left to the office does not go on here', async () => {
+  const { store, entries, database } = await openTestStore();
+  await store.mirrorServerCheckIn(ON_SERVER);
+  await prepareOfficialAttendanceTables(database);
+  const officialIs = (entry: object) =>
+    database.run(
+      `INSERT OR REPLACE INTO official_attendance_mirror
+          (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at) VALUES ('', ?, 1, '', 'row', ?, 0)`,
+      [ON_SERVER.serverEntryId, JSON.stringify({ checkIn: NINE, ...entry })],
+    );
+  for (const unfit of [{ operationalState: 'active' }, { operationalState: 'closed', checkOut: NINE + HOUR }]) {
+    await officialIs(unfit);
+    expect(await store.endMirroredVisits(OWNER)).toBe(0);
+  }
+  await officialIs({ operationalState: 'interrupted', interruptedAt: NINE + 16 * HOUR, hoursWorked: 0 });
+  expect(await store.endMirroredVisits(OWNER)).toBe(1);
+  expect(await entries()).toMatchObject([
+    { operational_state: 'interrupted', check_out_ts: null, interrupted_at: NINE + 16 * HOUR },
+  ]);
 });
 
 test('a visit that both sides know by its time is linked', async () => {

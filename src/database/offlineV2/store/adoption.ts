@@ -2,6 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
+import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
@@ -211,26 +212,40 @@ export async function endMirroredVisits(
   const database = await context.getDb();
   await prepareOfficialAttendanceTables(database);
   return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
-    const ended = await database.all<{ entryId: string; sessionId: string; checkOutTs: number; hours: number }>(
+    const ended = await database.all<{
+      entryId: string;
+      sessionId: string;
+      endTs: number;
+      hours: number;
+      isForgotten: number;
+    }>(
       // The few open visits first: each copied entry would have to be taken apart otherwise.
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, json_extract(o.body_json, '$.hoursWorked') AS hours,
-          e.check_in_ts + json_extract(o.body_json, '$.checkOut') - json_extract(o.body_json, '$.checkIn') AS checkOutTs
+          json_extract(o.body_json, '$.checkOut') IS NULL AS isForgotten,
+          e.check_in_ts - json_extract(o.body_json, '$.checkIn') + ifnull(json_extract(o.body_json, '$.checkOut'),
+            iif(json_extract(o.body_json, '$.operationalState') = 'interrupted',
+              json_extract(o.body_json, '$.interruptedAt'), NULL)) AS endTs
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
           AND NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)
-          AND o.kind = 'row' AND checkOutTs >= e.check_in_ts AND checkOutTs <= ifnull(?, checkOutTs) AND hours >= 0`,
+          AND o.kind = 'row' AND endTs >= e.check_in_ts AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`,
       [companyId, workerId, until],
     );
     const now = context.now();
-    for (const { entryId, sessionId, checkOutTs, hours } of ended) {
+    for (const { entryId, sessionId, endTs, hours, isForgotten } of ended) {
+      if (isForgotten) {
+        // Somebody else has left it to the office.
+        await interruptOpenEntry(database, { companyId, workerId, checkInTs: endTs }, now);
+        continue;
+      }
       await database.run(
         `UPDATE time_entries_v2 SET check_out_ts = ?, hours_worked = ?, operational_state = 'closed',
             local_revision = local_revision + 1, updated_at = ? WHERE entry_id = ?`,
-        [checkOutTs, hours, now, entryId],
+        [endTs, hours, now, entryId],
       );
       await database.run(
         `UPDATE sessions SET check_out_ts = ?, status = 'closed_local', updated_at = ? WHERE session_id = ?`,
-        [checkOutTs, now, sessionId],
+        [endTs, now, sessionId],
       );
     }
     return ended.length;
