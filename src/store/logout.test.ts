@@ -224,16 +224,20 @@ test('work that waited for this sign-in is sent, and never turns it into a failu
   expect(replayed).toEqual([`queued for ${ION}`, 'sync']);
 });
 
-test('a worker who signs out on a full disk stays signed out at the next start, once there was room', async () => {
+test.each<[string, (app: Application) => Promise<void>]>([
+  ['who signs out', (app) => app.session().logout()],
+  ['whose session the server ends', (app) => app.session().markSessionInvalid('revoked')],
+])('a worker %s on a full disk stays signed out at the next start, once there was room', async (_, end) => {
   const app = await startApplication();
   await signIn(app, ION);
   phone.storage.setFaults([
     { store: 'secureStore', operation: 'write', effect: 'full' },
     { store: 'keyValue', operation: 'write', effect: 'full' },
   ]);
-  await app.session().logout();
+  await end(app);
   await phone.time.advance(31_000);
   phone.storage.setFaults([]);
+  phone.network.disconnect();
   await until(async () => {
     await phone.time.advance(31_000);
     expect((await startApplication()).session()).toMatchObject({ isAuthenticated: false, workerId: null });

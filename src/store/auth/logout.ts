@@ -180,6 +180,7 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
           () => false,
         );
         setState({ ...SIGNED_OUT, needsReLogin: true });
+        if (!isWiped) wipeAgainLater();
         const code = 'session_marked_invalid';
         return isWiped ? { code, ...owner, metadata: { reason } } : { code, metadata: { reason, fallback: true } };
       });
