@@ -41,6 +41,9 @@ interface MapHeroPlaceholderProps {
   onHistoryPress?: () => void;
 }
 
+/** The attendance mode stands over the top left corner, and reaches the middle with large letters. */
+const BELOW_MODE = 96;
+
 /** Stands in the map's place, and says why. */
 export function MapHeroPlaceholder({
   height = 340,
@@ -62,7 +65,7 @@ export function MapHeroPlaceholder({
     <View
       accessible={isOnlyText}
       accessibilityLabel={isOnlyText ? `${copy(title)}. ${copy(text)}` : undefined}
-      style={[styles.hero, { minHeight: height, paddingTop: top + 40 }]}
+      style={[styles.hero, { minHeight: height, paddingTop: top + BELOW_MODE }]}
       testID="map-placeholder"
     >
       <StreetPattern rows={[32, 64]} columns={[30, 68]} />
@@ -95,7 +98,8 @@ function Emblem({ kind, isPaused }: { kind: MapHeroPlaceholderKind; isPaused: bo
 }
 
 const styles = StyleSheet.create({
-  hero: { alignItems: 'center', justifyContent: 'center', gap: 6, paddingHorizontal: 28, paddingBottom: 16 },
+  // What follows the map begins 16 above its lower edge.
+  hero: { alignItems: 'center', justifyContent: 'center', gap: 6, paddingHorizontal: 28, paddingBottom: 32 },
   well: {
     width: 64,
     height: 64,
