@@ -65,7 +65,11 @@ export function OnboardingGhidScreen() {
         <View style={styles.badge}>
           <Icon name="sparkles" size={28} color={GN_ACCENTS.lime} />
         </View>
-        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+        <FontScaleText
+          accessibilityRole="header"
+          maxFontSizeMultiplier={TITLE_SCALE}
+          style={[type.title, type.centred]}
+        >
           {copy('Cum funcționează')}
         </FontScaleText>
       </View>
