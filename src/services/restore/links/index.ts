@@ -10,7 +10,7 @@ import { createLinkJobs, FIRST_VERSION, LINKS, ROW_CHARGE, toProgress } from './
 import { factsOfVisit, inspectNativeRecord } from './nativeLinks';
 import { inspectClaim, inspectOperation } from './operationLinks';
 import { LinkIssue, type LinkVerdict } from './verdict';
-import { inspectSession, inspectVisit, WITHOUT_VISIT } from './visitLinks';
+import { inspectSession, inspectVisit, mayLackCheckIn, WITHOUT_VISIT } from './visitLinks';
 
 const RECORDS_PER_STEP = 10;
 
@@ -75,16 +75,40 @@ export function validateRestoreLinks(
     job.valid += 1;
   }
 
-  async function settleNativeRecords(job: LinkJob, { row }: RestoreRecord): Promise<void> {
-    const facts = factsOfVisit(row);
+  async function settleNativeRecords(job: LinkJob, visit: RestoreRecord): Promise<void> {
+    const facts = factsOfVisit(visit.row);
     const { changes } = await db.run(
       `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
         WHERE restore_id = ? AND source_table = ? AND session_id IN (${facts.map(() => '?').join(', ')})
           AND validation_version = ?`,
       [scope.restoreId, NATIVE_OUTBOX_TABLE, ...facts, RESTORE_LINK_VALIDATION_VERSION],
     );
-    job.nativePending -= changes;
-    job.valid += changes;
+    const parts = await settlePartsOfVisit(visit);
+    job.nativePending -= changes + parts;
+    job.valid += changes + parts;
+  }
+
+  /** A visit that the server began has no check-in of the phone's, and the core's own was taken for a part of it. */
+  async function settlePartsOfVisit(visit: RestoreRecord): Promise<number> {
+    const { operation_id, project_id, check_in_ts, check_out_ts, interrupted_at } = visit.row;
+    const checkIn = await records.findOperation(visit, operation_id).catch((error) => {
+      // Of a visit that is gone nothing was proven. There is an operation, whatever is wrong with it.
+      if (error instanceof LinkIssue) return error;
+      throw error;
+    });
+    if (checkIn || !mayLackCheckIn(visit.row)) return 0;
+    const until = check_out_ts ?? interrupted_at ?? Number.MAX_SAFE_INTEGER;
+    const { changes } = await db.run(
+      `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
+        WHERE restore_id = ? AND source_table = ? AND validation_version = ? AND outcome = 'nativePending'
+          AND event_type = 'checkin_create' AND json_extract(session_id, '$[0]') = ?
+          AND json_extract(session_id, '$[1]') BETWEEN ? AND ?`,
+      [
+        ...[scope.restoreId, NATIVE_OUTBOX_TABLE, RESTORE_LINK_VALIDATION_VERSION],
+        ...[project_id!, check_in_ts!, until],
+      ],
+    );
+    return changes;
   }
 
   return runAtomicTransaction(db, 'restore_record_links', async () => {

@@ -21,6 +21,7 @@ import type { RestoreRecord } from '../types';
 import type { LinkedRecords } from './linkedRecords';
 import { namesNoCheckOut, payloadOf } from './operationLinks';
 import { demandOfLink, isTime, isTimeFrom, type LinkVerdict } from './verdict';
+import { mayLackCheckIn } from './visitLinks';
 
 const KINDS: unknown[] = ['attendance_native_commit', 'attendance_manual_fallback'];
 /** Of a record that was settled, and that no visit tells of, the server has to say that it knows it. */
@@ -76,7 +77,15 @@ export async function inspectNativeRecord(
   if (!operation) {
     demandOfLink(KNOWN_STATES.includes(row.state), 'native_terminal_without_ledger');
     const session_id = factKey(row, checkInTs, event.eventType);
-    return { outcome: 'nativePending', reason: 'native_materialization_required', operation_id, session_id };
+    // Only what the old phone's ledger has taken in may be a part of another visit.
+    const event_type = row.state === 'done' ? event.eventType : undefined;
+    return {
+      outcome: 'nativePending',
+      reason: 'native_materialization_required',
+      operation_id,
+      session_id,
+      event_type,
+    };
   }
   // A visit that the server began has no sign-in of this phone, and so has what ends it.
   const generation = operation.row.session_generation ?? payload.sessionGeneration;
@@ -157,11 +166,17 @@ async function requireInterruption(
 
   const visit = await records.findVisit(operation);
   const { originCheckInOperationId: origin } = payload;
+  const { check_in_ts: checkIn, operation_id: checkInId } = visit.row;
+  const isBegunByCore = checkIn === payload.checkInTs && (isAbsent(origin) || origin === checkInId);
+  // The worker had come by the kiosk, and the core noticed him later.
+  const isPart =
+    mayLackCheckIn(visit.row) &&
+    isTimeFrom(checkIn, payload.checkInTs) &&
+    !(await records.findOperation(visit, checkInId));
   const isOfVisit =
-    told.check_in === payload.checkInTs &&
-    visit.row.check_in_ts === payload.checkInTs &&
+    told.check_in === checkIn &&
+    (isBegunByCore || isPart) &&
     told.interruptionReason === payload.reason &&
-    (isAbsent(origin) || origin === visit.row.operation_id) &&
     namesNoCheckOut(payload);
   demandOfLink(isOfVisit, 'different_native_interruption');
 }

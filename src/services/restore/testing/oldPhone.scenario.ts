@@ -7,6 +7,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { COMPANY, HOUR, recordVisit, SITE } from '@/services/offlineSync/testing/visits';
 import { copyEverything, exportedRows, type Session, signIn } from '@/services/recovery/testing/onPhone';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 /** The application records it, or the native core does while the application is closed. */
 export interface OldVisit {
@@ -19,6 +20,8 @@ export interface OldVisit {
    * cuts the shift.
    */
   endedByHandAfter?: number;
+  /** The worker had come by the kiosk, an hour before the core noticed him. Without an end the core cuts the shift. */
+  kioskEntryId?: string;
   /**
    * What happens right after it; otherwise nothing does. "take" only brings the core's records into the ledger. "retire"
    * also sends them, and then the ledger drops all that was sent so far, as it does after a month.
@@ -71,7 +74,8 @@ async function cutShift(): Promise<void> {
   for (const maxShiftDurationMs of [1, 16 * HOUR]) await attendanceCoreModule.configure({ maxShiftDurationMs }, []);
 }
 
-async function recordByCore({ workerId }: Session, { hoursAgo, hours, endedByHandAfter }: OldVisit): Promise<void> {
+async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<void> {
+  const { hoursAgo, hours, endedByHandAfter, kioskEntryId: serverEntryId } = visit;
   const command = {
     workerId,
     companyId: COMPANY,
@@ -82,11 +86,16 @@ async function recordByCore({ workerId }: Session, { hoursAgo, hours, endedByHan
     manualUserAction: true,
   };
   goBack(hoursAgo);
+  if (serverEntryId) {
+    const checkInTs = clock.now() - HOUR;
+    const dateKey = toRomaniaDateKey(checkInTs);
+    await offlineV2Store.mirrorServerCheckIn({ ...command, serverEntryId, checkInTs, dateKey });
+  }
   const answers = [await submitNativeAuthorityCheckIn(command)];
   if (endedByHandAfter !== undefined) {
     await endByHand(workerId, endedByHandAfter);
-    if (hours === undefined) await cutShift();
   }
+  if (hours === undefined && (serverEntryId || endedByHandAfter !== undefined)) await cutShift();
   if (hours !== undefined) {
     goBack(hoursAgo - hours);
     answers.push(await submitNativeAuthorityCheckOut(command));
