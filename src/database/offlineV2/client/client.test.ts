@@ -266,21 +266,24 @@ test.each<[string, Omit<StorageFault, 'operation' | 'effect'>]>([
   await client.destroy();
 });
 
-test('a damaged page ends nobody’s shift: the running visit comes along, though its check-in was sent', async () => {
-  const checkIn = Date.now() - 4 * 3_600_000;
-  const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
-    UPDATE time_entries_v2 SET check_in_ts = ${checkIn} WHERE entry_id = 'entry_2'`);
-  await damageTable(phone, 'policy_violations_v2');
-  const client = phone.client();
-  const db = await client.getDb();
-  expect(
-    await db.all(
-      'SELECT entry_id, e.check_in_ts, s.status FROM time_entries_v2 AS e JOIN sessions AS s USING (session_id)',
-    ),
-  ).toMatchObject([{ entry_id: 'entry_2', check_in_ts: checkIn, status: 'active_local' }]);
-  expect(await unsentIds(db)).toEqual([]);
-  await client.destroy();
-});
+test.each(['policy_violations_v2', 'outbox_v2'])(
+  'a damaged page of %s ends nobody’s shift: the running visit comes along, though its check-in was sent',
+  async (table) => {
+    const checkIn = Date.now() - 4 * 3_600_000;
+    const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
+      UPDATE time_entries_v2 SET check_in_ts = ${checkIn}, server_entry_id = 'server_2' WHERE entry_id = 'entry_2'`);
+    await damageTable(phone, table);
+    const client = phone.client();
+    const db = await client.getDb();
+    expect(
+      await db.all(
+        'SELECT entry_id, e.check_in_ts, s.status FROM time_entries_v2 AS e JOIN sessions AS s USING (session_id)',
+      ),
+    ).toMatchObject([{ entry_id: 'entry_2', check_in_ts: checkIn, status: 'active_local' }]);
+    expect(await unsentIds(db)).toEqual([]);
+    await client.destroy();
+  },
+);
 
 test.each<[string, (phone: Phone) => unknown]>([
   ['its key is lost, as on a phone set up from another’s backup', (phone) => phone.forgetKey()],

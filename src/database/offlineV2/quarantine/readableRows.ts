@@ -13,13 +13,18 @@ export class ReadableRows {
     private readonly reopen: () => Promise<void>,
   ) {}
 
-  /** An index may be stale. It is asked only for the way around a page of the table that cannot be read. */
-  async gather(table: string, column: string, values?: string): Promise<void> {
+  /** The rows whose column has one of these values. Each query is asked by itself, as another may meet a torn page. */
+  async gather(table: string, column: string, ...values: string[]): Promise<void> {
     await this.db.exec(`CREATE TABLE readable.${table} AS SELECT * FROM quarantine.${table} WHERE FALSE`);
-    const condition = values ? `${column} IN (${values})` : `${column} > ''`;
-    const rowIds =
-      (await this.listRowIds(table, 'NOT INDEXED', condition)) ?? (await this.listRowIds(table, '', condition));
-    await this.copy(table, rowIds ?? []);
+    const conditions = values.length > 0 ? values.map((query) => `${column} IN (${query})`) : [`${column} > ''`];
+    const found = new Set<number>();
+    for (const condition of conditions) {
+      // An index may be stale. It is asked only for the way around a page of the table that cannot be read.
+      const rowIds =
+        (await this.listRowIds(table, 'NOT INDEXED', condition)) ?? (await this.listRowIds(table, '', condition));
+      for (const id of rowIds ?? []) found.add(id);
+    }
+    await this.copy(table, [...found]);
   }
 
   private async listRowIds(table: string, hint: string, condition: string): Promise<number[] | null> {

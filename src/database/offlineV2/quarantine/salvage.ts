@@ -98,8 +98,9 @@ async function salvageVisitByVisit(db: SqliteConnection, reopen: () => Promise<v
   try {
     const rows = new ReadableRows(db, reopen);
     await rows.gather('outbox_v2', 'outbox_id');
-    await rows.gather('time_entries_v2', 'entry_id', 'SELECT entry_id FROM readable.outbox_v2');
-    await rows.gather('sessions', 'session_id', 'SELECT session_id FROM readable.outbox_v2');
+    const running = 'SELECT entry_id FROM quarantine.time_entries_v2 NOT INDEXED WHERE check_out_ts IS NULL';
+    await rows.gather('time_entries_v2', 'entry_id', 'SELECT entry_id FROM readable.outbox_v2', running);
+    await rows.gather('sessions', 'session_id', 'SELECT session_id FROM readable.time_entries_v2');
     await rows.gather('dead_letter_v2', 'operation_id', 'SELECT operation_id FROM readable.outbox_v2');
     await rows.gather('operation_journal_v2', 'operation_id', 'SELECT operation_id FROM readable.outbox_v2');
 
