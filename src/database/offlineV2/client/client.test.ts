@@ -367,6 +367,17 @@ test.each([
   },
 );
 
+test('a ledger that has replaced a damaged one opens on a full disk, too', async () => {
+  const phone = await phoneWithFinishedLedger();
+  await damageTable(phone, 'policy_violations_v2');
+  const client = phone.client();
+  await client.getDb();
+  await client.destroy();
+  phone.faults.set([{ store: 'files', operation: 'write', effect: 'full' }]);
+  expect(await unsentIds(await client.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  await client.destroy();
+});
+
 test('a ledger that was damaged before an update gives its unsent work to the new version', async () => {
   const phone = newPhone();
   await writeLedger(phone.storage, fixture(25));

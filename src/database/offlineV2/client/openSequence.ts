@@ -100,7 +100,9 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
       : null;
     const undeletable = await prepared.confirmSuccessfulInitialization();
     if (undeletable.length > 0) support.report('offline_v2_migration_leftovers', { undeletable });
-    if (fence && isSalvaged) await writeQuarantineFence(files, { ...fence, status: 'recovered' });
+    if (fence?.status === 'relocated' && isSalvaged) {
+      await writeQuarantineFence(files, { ...fence, status: 'recovered' });
+    }
     return { db, epoch };
   } catch (error) {
     await closeQuietly(prepared.db);
