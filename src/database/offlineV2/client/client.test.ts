@@ -367,14 +367,20 @@ test.each([
   },
 );
 
-test('a ledger that has replaced a damaged one opens on a full disk, too', async () => {
+test.each([
+  ['gave all', 'policy_violations_v2', ['outbox_2', 'outbox_3']],
+  ['still owes some', 'outbox_v2', []],
+])('a ledger opens on a full disk also where it has replaced a damaged one, which %s', async (_, table, unsent) => {
   const phone = await phoneWithFinishedLedger();
-  await damageTable(phone, 'policy_violations_v2');
+  await damageTable(phone, table);
   const client = phone.client();
   await client.getDb();
   await client.destroy();
-  phone.faults.set([{ store: 'files', operation: 'write', effect: 'full' }]);
-  expect(await unsentIds(await client.getDb())).toEqual(['outbox_2', 'outbox_3']);
+  phone.faults.set([
+    { store: 'files', operation: 'write', effect: 'full' },
+    { store: 'databases', operation: 'write', matching: 'INSERT', effect: 'full' },
+  ]);
+  expect(await unsentIds(await client.getDb())).toEqual(unsent);
   await client.destroy();
 });
 

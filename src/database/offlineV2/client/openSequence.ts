@@ -82,10 +82,7 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
       await upgradeSchema(db, version, () => support.proveLegacyOwner(db, version));
     }
 
-    if (quarantinePath) {
-      await writeSchemaMeta(db, SCHEMA_META_KEYS.quarantineRecoveryRequired, '1');
-      await writeSchemaMeta(db, SCHEMA_META_KEYS.quarantinePath, quarantinePath);
-    }
+    if (quarantinePath) await noteDebt(db, quarantinePath);
     if ((await readSchemaMeta(db, SCHEMA_META_KEYS.restoreCaptureHold)) !== null) {
       await installRestoreCaptureGuards(db);
     }
@@ -108,6 +105,15 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
     await closeQuietly(prepared.db);
     throw error;
   }
+}
+
+/** Once: a debt may stand for good, and a full disk would then shut the ledger at every start. */
+async function noteDebt(db: SqliteConnection, path: string): Promise<void> {
+  const { quarantineRecoveryRequired, quarantinePath } = SCHEMA_META_KEYS;
+  const isOwed = (await readSchemaMeta(db, quarantineRecoveryRequired)) === '1';
+  if (isOwed && (await readSchemaMeta(db, quarantinePath)) === path) return;
+  await writeSchemaMeta(db, quarantineRecoveryRequired, '1');
+  await writeSchemaMeta(db, quarantinePath, path);
 }
 
 function openFile(
