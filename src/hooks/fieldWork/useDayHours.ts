@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
+import { clock } from '#platform/clock';
 import { readTaskFieldContext, type TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { useMinuteClock } from '../hours/useMinuteClock';
 import { useFocusedRun } from '../useFocusedRun';
@@ -8,7 +9,8 @@ const FRESH_MS = 5 * 60_000;
 
 /**
  * The hours that a task's context came with, read again while its screen is in front: they are proposed for the report.
- * Null once the phone comes out of the pocket, until they are known anew: they may be the morning's.
+ * Null when the phone comes out of the pocket after a while, until they are known anew: they may be the morning's. A
+ * photo taken in between does not count as a while.
  */
 export function useDayHours(
   sessionToken: string | null,
@@ -18,11 +20,15 @@ export function useDayHours(
   const [newer, setNewer] = useState<{ than: TaskHours | null; hours: TaskHours | null } | null>(null);
   const [returns, setReturns] = useState(0);
   const minute = useMinuteClock(ofContext !== null);
+  const readAt = useRef(0);
+  useEffect(() => {
+    if (ofContext) readAt.current = clock.now();
+  }, [ofContext]);
   useEffect(
     () =>
       appState.subscribe((state) => {
         if (state !== 'active') return;
-        setNewer({ than: ofContext, hours: null });
+        if (Math.abs(clock.now() - readAt.current) >= FRESH_MS) setNewer({ than: ofContext, hours: null });
         setReturns((count) => count + 1);
       }),
     [ofContext],
@@ -30,7 +36,9 @@ export function useDayHours(
   useFocusedRun(`${returns}:${Math.floor(minute / FRESH_MS)}`, async (isCurrent) => {
     if (!sessionToken || !taskId || !ofContext) return;
     const { context } = await readTaskFieldContext(sessionToken, taskId);
-    if (context?.hours && isCurrent()) setNewer({ than: ofContext, hours: context.hours });
+    if (!context?.hours || !isCurrent()) return;
+    readAt.current = clock.now();
+    setNewer({ than: ofContext, hours: context.hours });
   });
   return newer?.than === ofContext ? newer.hours : ofContext;
 }

@@ -2,6 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router, useLocalSearchParams } from 'expo-router';
 import { camera, type Photo } from '#platform/camera';
+import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
 import { TaskDetailModal } from '@/components/fieldWork/TaskDetailModal';
@@ -151,6 +152,12 @@ test('a page that stood open all day reports the day’s hours, not those of the
       phone.application.setState('active');
     });
   query.mockRejectedValue(new Error('no_internet'));
+  // As after a photo.
+  await comeBack();
+  expect(screen.getByLabelText('Ore la lucrarea asta')).toHaveDisplayValue('0:05');
+
+  const evening = clock.now() + 8 * 3_600_000;
+  jest.spyOn(clock, 'now').mockImplementation(() => evening);
   await comeBack();
   await waitFor(() => expect(screen.getByLabelText('Ore la lucrarea asta')).toHaveDisplayValue(''), PATIENCE);
   query.mockResolvedValue(hours(480));
