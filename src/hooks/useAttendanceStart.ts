@@ -7,5 +7,5 @@ export function useAttendanceStart(): AttendanceStart | null {
   const config = usePontajConfig();
   const isConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted);
   const start = resolveAttendanceStart(config, isConsentAccepted);
-  return start === 'by_hand' && config?.canSelfClock === false ? null : start;
+  return start !== 'alone' && config?.canSelfClock === false ? null : start;
 }
