@@ -53,7 +53,11 @@ export function stoppedFieldPapers(
       if (isLatest) reported.add(subjectId);
       return isLatest;
     })
-    .filter(({ state, occurredAt }) => state === 'dead_letter' && occurredAt > now - TOLD_FOR_MS);
+    .filter(
+      ({ state, occurredAt, payload }) =>
+        // The server has that report already: only the event that repeats it was refused.
+        state === 'dead_letter' && payload.source !== 'canonical_confirmed' && occurredAt > now - TOLD_FOR_MS,
+    );
 }
 
 /** Enough for the worker to tell the office what it was. */
