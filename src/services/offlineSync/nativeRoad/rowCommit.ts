@@ -143,7 +143,7 @@ async function isForgottenElsewhere(
   { companyId, workerId, entryId, sessionId, checkInTs }: OpenCanonicalSession,
   arrivedAt: number | null,
 ): Promise<boolean> {
-  if (!(Number(arrivedAt) - checkInTs > longestShiftMs())) return false;
+  if (!(Number(arrivedAt) >= checkInTs && clock.now() - checkInTs > longestShiftMs())) return false;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 
