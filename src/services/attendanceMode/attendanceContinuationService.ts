@@ -14,6 +14,7 @@ import { acceptAttendanceSensingPermission } from '@/services/attendanceCore/sen
 import { isSignedIn, readSignedInWorker, type SignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
+import { SESSION_SIGN_OUT_ERROR_CODES } from '@/store/auth/sessionErrors';
 import { useAuthStore } from '@/store/authStore';
 import { singleFlight } from '@/utils/async';
 import { isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
@@ -195,7 +196,7 @@ async function deliver(
 const refusedOperations = new Set<string>();
 
 /** They say nothing of the extension itself. */
-const PASSING_REFUSALS = ['session', 'rate_limit', 'worker_inactive'];
+const PASSING_REFUSALS = [...SESSION_SIGN_OUT_ERROR_CODES, 'session', 'rate_limit'];
 
 /** Evidence of other hours does not wait for an extension that the server will never take. */
 function passOver({ operationId }: PendingDutyContinuation, error: unknown): true {
