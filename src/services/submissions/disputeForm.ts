@@ -114,7 +114,7 @@ export function buildDispute(
     arrivedAt !== undefined &&
     leftAt !== undefined &&
     leftAt < arrivedAt &&
-    Number(leftNextDayAt) - arrivedAt <= LONGEST_DAY_MINUTES * 60_000;
+    Number(leftNextDayAt) - arrivedAt < LONGEST_DAY_MINUTES * 60_000;
   return dropUndefined({
     projectId: about.projectId,
     timeEntryId: about.timeEntryId,
