@@ -1,9 +1,9 @@
 import { mobileAgentV1Store as store } from '@/database/mobileAgentV1';
 import { failureCode } from '@/services/foundation/callFailure';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { demand } from '@/utils/importValues';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
 import { requireRelease1Session } from '../conversations/sessionGuard';
+import { messageTime } from '../messageTime';
 import type { MobileAgentSession } from '../runtime/transport';
 import type { MobileAgentWire } from '../wire/wire';
 import { isStillValid } from './answers';
@@ -55,9 +55,7 @@ export async function saveWorkerDocumentConfirmation(
 
   const position = await getMobileAgentRelease1VerifiedEvidence();
   // The server refuses for good what seems to come from the future, as from a phone whose clock is ahead.
-  const evidence = position.archiveRef
-    ? position
-    : { ...position, capturedAt: Math.round(serverTimeOffsetService.correctedNow()) };
+  const evidence = position.archiveRef ? position : { ...position, capturedAt: messageTime() };
   await assertCurrent();
   demand(isStillValid(intent.expiresAt), 'document_sign_intent_expired');
   await store.saveDocumentConfirmation(scope, operationId, { intent, signatureData, evidence, reviewedContent });
