@@ -4,7 +4,7 @@ import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
-import { loadLocalFallbackSession } from '@/services/sessionAuthority/stateRecoveryService/fallbackSession';
+import { loadLocalFallbackSession } from '@/services/sessionAuthority/stateRecoveryService/withoutLedger/fallbackSession';
 import { consentOwner, onSessionOwnerChange, useAuthStore } from '@/store/authStore';
 import { timeTrackingService } from './timeTrackingService';
 import type { ActiveSession } from './timeTrackingService/types';

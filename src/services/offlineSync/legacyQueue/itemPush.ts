@@ -7,10 +7,10 @@ import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
 import { callServer } from '../serverCall';
-import { pushCheckIn, pushCheckOut } from './attendancePush';
 import { currentOwner, failWith, type ItemPush, type QueueOwner, tokenFor } from './pushContext';
 import { attachOperationMetadata, getOperationTypeForQueueItem } from './rows';
 import { normalizeTimeEntryData } from './timeEntryPayload';
+import { pushCheckIn, pushCheckOut } from './withoutCore/attendancePush';
 
 export interface SyncItemTelemetry {
   operationId: string;

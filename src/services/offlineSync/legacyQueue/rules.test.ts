@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
-import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './conflicts';
 import { isSyncQueuePermanentFailure } from './deadLetters';
 import { attachOperationMetadata, getSyncQueueItemSessionGeneration, identityOf } from './rows';
 import { normalizeTimeEntryData, validateTimeEntryData } from './timeEntryPayload';
+import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './withoutCore/conflicts';
 
 const coded = (code: string) => Object.assign(new Error('refused'), { data: { code } });
 

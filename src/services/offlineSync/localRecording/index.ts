@@ -3,8 +3,8 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { CHECK_IN_OUT_COOLDOWN_MS } from '@/utils/syncConstants';
 import type { OfflineSyncService } from '../offlineSyncService';
+import * as legacy from '../withoutLedger/localEntries';
 import * as ledger from './ledgerEntries';
-import * as legacy from './legacyEntries';
 import { generateIdempotencyKey, type RecoveredVisit } from './visit';
 
 const BUSY = 'Operațiune în curs, încearcă din nou în câteva secunde';

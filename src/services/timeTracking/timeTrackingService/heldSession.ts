@@ -9,8 +9,8 @@ import {
 } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
-import { finishRecordedCheckOut } from './queuedCheckOut';
 import type { ActiveSession, SessionListener } from './types';
+import { finishRecordedCheckOut } from './withoutLedger/queuedCheckOut';
 
 /** A reload only looks: it neither moves native attendance nor takes the server's word. */
 export const RELOAD: SessionAuthorityOptions = {

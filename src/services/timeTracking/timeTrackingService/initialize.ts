@@ -5,12 +5,12 @@ import { contextOf } from '@/services/sessionAuthority/sessionAuthorityResolver/
 import { type ActiveWorkSession, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { watchKeptCheckOuts } from './checkOutReview';
 import { holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
-import { finishRecordedCheckOut } from './queuedCheckOut';
 import type { ActiveSession } from './types';
+import { watchKeptCheckOuts } from './withoutLedger/checkOutReview';
+import { finishRecordedCheckOut } from './withoutLedger/queuedCheckOut';
 
 const MAX_SESSION_AGE_MS = 16 * 3_600_000;
 

@@ -6,10 +6,10 @@ import { type PontajGeofenceEvent, pontajModeService } from '@/services/attendan
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { SeamlessTrackingCallbacks } from '../../seamlessTimeTracking';
 import type { CallbackScope } from './call';
-import { isOpen } from './conflict';
 import { onAutoCheckIn } from './onAutoCheckIn';
 import { onAutoCheckOut } from './onAutoCheckOut';
 import { onManualCheckIn } from './onManualCheckIn';
+import { isOpen } from './withoutLedger/conflict';
 
 export type { CallbackHost, CallbackScope, SeamlessCallbackContext, SeamlessCallbackResult } from './call';
 

@@ -18,7 +18,6 @@ import {
   type SeamlessCallbackContext,
   type SeamlessCallbackResult,
 } from './call';
-import { isOpen, suppressTypedCheckInConflict } from './conflict';
 import {
   isCheckInPolicyBlockError,
   keepPolicyBlock,
@@ -29,7 +28,8 @@ import {
   toUserFriendlyPolicyMessage,
 } from './policy';
 import { getCurrentLocationString, startActivityPipeline } from './sensing';
-import { adoptServerCheckIn, askServerForCheckIn, recordOnPhone } from './serverCheckIn';
+import { isOpen, suppressTypedCheckInConflict } from './withoutLedger/conflict';
+import { adoptServerCheckIn, askServerForCheckIn, recordOnPhone } from './withoutLedger/serverCheckIn';
 
 const NEEDS_CONTEXT = 'transition_requires_explicit_context';
 

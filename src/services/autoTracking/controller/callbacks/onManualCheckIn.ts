@@ -19,11 +19,11 @@ import {
   type SeamlessCallbackContext,
   type SeamlessCallbackResult,
 } from './call';
-import { suppressTypedCheckInConflict } from './conflict';
 import { nativeIdsOf, submitToCore } from './nativeCommand';
 import type { ServerCheckInAnswer } from './policy';
 import { getCurrentLocationString, startActivityPipeline } from './sensing';
-import { adoptServerCheckIn, askServerForCheckIn, recordOnPhone } from './serverCheckIn';
+import { suppressTypedCheckInConflict } from './withoutLedger/conflict';
+import { adoptServerCheckIn, askServerForCheckIn, recordOnPhone } from './withoutLedger/serverCheckIn';
 
 const REJECTED = 'native_manual_checkin_rejected';
 

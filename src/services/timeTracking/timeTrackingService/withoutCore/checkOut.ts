@@ -17,24 +17,18 @@ import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryS
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull } from '@/utils/plainData';
 import { answerWithin } from '@/utils/timeLimit';
-import { hoursBetween } from '../nativeAttendanceResults';
-import type { QueuedResult } from './failSafeQueue';
-import { holdSession } from './heldSession';
-import type { TimeTrackingService } from './index';
-import {
-  createIdempotencyKey,
-  FOREIGN_SESSION,
-  isStorageFull,
-  MISSING_COMPANY,
-  versionRefusal,
-} from './localRecording';
-import { toLocationText } from './location';
-import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
-import { type ActivitySummary, findActivitySensing } from './partners';
-import { findLocalEntry, findRecordedCheckOut, finishRecordedCheckOut } from './queuedCheckOut';
-import { releaseClassifications, stopActivityRecognitionForSession } from './sensing';
-import { SIDECAR_STOP_LIMIT_MS, startSidecar } from './sidecars';
-import type { ActiveSession, CheckOutOptions, CheckOutResult, GeoPoint, TimeEntry } from './types';
+import { hoursBetween } from '../../nativeAttendanceResults';
+import { holdSession } from '../heldSession';
+import type { TimeTrackingService } from '../index';
+import { toLocationText } from '../location';
+import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from '../owner';
+import { type ActivitySummary, findActivitySensing } from '../partners';
+import { releaseClassifications, stopActivityRecognitionForSession } from '../sensing';
+import { SIDECAR_STOP_LIMIT_MS, startSidecar } from '../sidecars';
+import type { ActiveSession, CheckOutOptions, CheckOutResult, GeoPoint, TimeEntry } from '../types';
+import type { QueuedResult } from '../withoutLedger/failSafeQueue';
+import { findLocalEntry, findRecordedCheckOut, finishRecordedCheckOut } from '../withoutLedger/queuedCheckOut';
+import { createIdempotencyKey, FOREIGN_SESSION, isStorageFull, MISSING_COMPANY, versionRefusal } from './recording';
 
 type Refusal = Omit<CheckOutResult, 'success'> & { error: string };
 

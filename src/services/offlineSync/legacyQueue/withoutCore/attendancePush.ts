@@ -4,20 +4,20 @@ import type { NewTimeEntry } from '@/database/asyncStorageDb';
 import type { ComplianceAlert } from '@/database/offlineV2';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import type { PolicyViolations } from '../complianceAlerts';
-import { CheckOutRetryError } from '../errors';
-import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
-import { reportFailure, safeMessageOf } from '../reporting';
-import { callServer } from '../serverCall';
+import type { PolicyViolations } from '../../complianceAlerts';
+import { CheckOutRetryError } from '../../errors';
+import { findOfflineSyncPartner, offlineSyncPartner } from '../../partners';
+import { reportFailure, safeMessageOf } from '../../reporting';
+import { callServer } from '../../serverCall';
 import {
   isUsableConvexTimeEntryId,
   normalizeLocationString,
   normalizeServerTimeEntrySource,
-} from '../serverTimeEntries';
-import type { ServerVisibleTransition } from '../telemetry';
+} from '../../serverTimeEntries';
+import type { ServerVisibleTransition } from '../../telemetry';
+import { failWith, type ItemPush, notifySessionErrorOf, tokenFor } from '../pushContext';
+import { validateTimeEntryData } from '../timeEntryPayload';
 import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './conflicts';
-import { failWith, type ItemPush, notifySessionErrorOf, tokenFor } from './pushContext';
-import { validateTimeEntryData } from './timeEntryPayload';
 
 const ORIGIN = 'legacy_sync_queue';
 const ALERTS_LIFETIME_MS = 86_400_000;

@@ -3,10 +3,10 @@ import type { NewTimeEntry, OfflineTimeEntry } from '@/database/asyncStorageDb';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { getRomaniaTodayStart } from '@/utils/romaniaDay';
 import { refuseWhileReadOnly } from '../legacyQueue';
+import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from '../localRecording/visit';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { reportFailure } from '../reporting';
-import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from './visit';
 
 const DAY_MS = 86_400_000;
 

@@ -9,25 +9,19 @@ import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session'
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { activityPlacementService } from '../activityPlacementService';
-import { getManualSelfCheckPolicy, selfCheckRefusal } from './checkIn';
-import type { CheckInEvidence, QueuedCheckIn, QueuedResult } from './failSafeQueue';
-import { holdSession } from './heldSession';
-import type { TimeTrackingService } from './index';
-import {
-  createIdempotencyKey,
-  FOREIGN_SESSION,
-  isStorageFull,
-  MISSING_COMPANY,
-  versionRefusal,
-} from './localRecording';
-import { toLocationText } from './location';
-import { startCrashRecord } from './mirrors';
-import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
-import { syncEngine } from './partners';
-import { canSenseForSession, startTrackingRuntime } from './sensing';
-import { startSidecar } from './sidecars';
-import type { ActiveSession, CheckInOptions, CheckInResult, ServerOpenEntry, TimeEntry } from './types';
+import { activityPlacementService } from '../../activityPlacementService';
+import { getManualSelfCheckPolicy, selfCheckRefusal } from '../checkIn';
+import { holdSession } from '../heldSession';
+import type { TimeTrackingService } from '../index';
+import { toLocationText } from '../location';
+import { startCrashRecord } from '../mirrors';
+import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from '../owner';
+import { syncEngine } from '../partners';
+import { canSenseForSession, startTrackingRuntime } from '../sensing';
+import { startSidecar } from '../sidecars';
+import type { ActiveSession, CheckInOptions, CheckInResult, ServerOpenEntry, TimeEntry } from '../types';
+import type { CheckInEvidence, QueuedCheckIn, QueuedResult } from '../withoutLedger/failSafeQueue';
+import { createIdempotencyKey, FOREIGN_SESSION, isStorageFull, MISSING_COMPANY, versionRefusal } from './recording';
 
 interface Wish {
   projectId: string;

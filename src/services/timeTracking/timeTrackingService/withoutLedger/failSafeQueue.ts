@@ -13,9 +13,9 @@ import { readSessionToken, resolveCriticalTelemetryContext } from '@/services/of
 import { dropUndefined, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getRomaniaDayStart } from '@/utils/romaniaDay';
 import { sleep, withTimeLimit } from '@/utils/timeLimit';
+import type { TimeTrackingService } from '../index';
+import { syncEngine } from '../partners';
 import { keepForReview } from './checkOutReview';
-import type { TimeTrackingService } from './index';
-import { syncEngine } from './partners';
 import { persistLocalCheckOutSnapshot, type QueuedCheckOut, toCheckOutData } from './queuedCheckOut';
 
 const ONE_ATTEMPT = { maxAttempts: 1, baseDelayMs: 250, maxDelayMs: 250, jitterMs: 0 };

@@ -2,9 +2,9 @@ import { clock } from '#platform/clock';
 import { convex } from '@/services/foundation/convex';
 import { type CheckInOptions, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { dropUndefined, finiteOrNull } from '@/utils/plainData';
-import { seamlessTracking } from '../../seamlessTimeTracking';
-import { type Call, ignoringFailure, noteFallback, type SeamlessCallbackContext } from './call';
-import { type ServerCheckInAnswer, takeComplianceAlerts } from './policy';
+import { seamlessTracking } from '../../../seamlessTimeTracking';
+import { type Call, ignoringFailure, noteFallback, type SeamlessCallbackContext } from '../call';
+import { type ServerCheckInAnswer, takeComplianceAlerts } from '../policy';
 
 /** Rejects with the backend's refusal. */
 export function askServerForCheckIn(

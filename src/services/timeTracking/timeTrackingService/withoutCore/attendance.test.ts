@@ -12,10 +12,10 @@ import { visitsInLedger } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { useAuthStore } from '@/store/authStore';
-import { TimeTrackingService } from '.';
-import { replaceTimeTrackingPartners } from './partners';
-import { Sensors } from './testing';
-import type { CheckInOptions } from './types';
+import { TimeTrackingService } from '..';
+import { replaceTimeTrackingPartners } from '../partners';
+import { Sensors } from '../testing';
+import type { CheckInOptions } from '../types';
 
 const { companyId, workerId } = WORKER;
 /** 23:30 in Bucharest. */

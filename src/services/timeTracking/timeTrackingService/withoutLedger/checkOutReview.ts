@@ -3,7 +3,7 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { createChain } from '@/utils/async';
 import { NOTIFICATION_CHANNELS } from '@/utils/notifications/channels';
 import { checkoutNeedsReviewNotificationId, replaceNotification } from '@/utils/notifications/replaceable';
-import { syncEngine } from './partners';
+import { syncEngine } from '../partners';
 import { persistLocalCheckOutSnapshot, type QueuedCheckOut, toCheckOutData } from './queuedCheckOut';
 
 const KEY_PREFIX = '@checkout_needs_review_';

@@ -5,8 +5,8 @@ import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResol
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import type { PlainRecord } from '@/utils/plainData';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { syncEngine } from './partners';
-import type { ActiveSession } from './types';
+import { syncEngine } from '../partners';
+import type { ActiveSession } from '../types';
 
 /** A check-out on a phone without the attendance ledger. */
 export interface QueuedCheckOut {

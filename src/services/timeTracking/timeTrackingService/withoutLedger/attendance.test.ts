@@ -10,8 +10,8 @@ import { OfflineSyncService, replaceOfflineSyncPartners } from '@/services/offli
 import { HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '@/services/offlineSync/testing';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { TimeTrackingService } from '.';
-import { replaceTimeTrackingPartners } from './partners';
+import { TimeTrackingService } from '..';
+import { replaceTimeTrackingPartners } from '../partners';
 
 /** A phone without the attendance ledger, where the older queue carries the attendance. */
 process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';

@@ -1,5 +1,5 @@
-import { extractStructuredSyncErrorCode, isRateLimitError, isSessionError } from '../errors';
-import { extractCheckInConflictInfo, extractSyncErrorMessage } from '../syncErrors';
+import { extractStructuredSyncErrorCode, isRateLimitError, isSessionError } from '../../errors';
+import { extractCheckInConflictInfo, extractSyncErrorMessage } from '../../syncErrors';
 
 export type AttendanceOperation = 'checkin' | 'checkout';
 

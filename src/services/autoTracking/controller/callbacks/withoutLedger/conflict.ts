@@ -4,8 +4,8 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
-import { seamlessTracking } from '../../seamlessTimeTracking';
-import { type Call, findProject } from './call';
+import { seamlessTracking } from '../../../seamlessTimeTracking';
+import { type Call, findProject } from '../call';
 
 export interface ConflictRequest {
   conflict: CheckInConflictInfo | null;

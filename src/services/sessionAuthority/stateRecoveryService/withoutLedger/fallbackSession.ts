@@ -4,8 +4,8 @@ import type { ActiveSession } from '@/services/attendanceCore/activeSessionPoint
 import { attempt } from '@/utils/attempt';
 import { dropUndefined, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { givenTexts, isLatitude, isLongitude, localEntryIdOf } from './snapshot';
-import { peekSnapshotText } from './snapshotStorage';
+import { givenTexts, isLatitude, isLongitude, localEntryIdOf } from '../snapshot';
+import { peekSnapshotText } from '../snapshotStorage';
 
 const OLDEST_SESSION_MS = 16 * 3_600_000;
 
