@@ -3,7 +3,7 @@ import { clock } from '#platform/clock';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import type { NativeCheckoutClaimRow, OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
-import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './checkoutCompletion/claimKey';
+import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './checkoutCompletion';
 import type { AttendanceCoreModule } from './module';
 
 type CloseGuardStore = Pick<OfflineV2Store, 'getNativeCheckoutClaim' | 'getOutboxByOperationId'>;

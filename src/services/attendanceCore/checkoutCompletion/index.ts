@@ -10,12 +10,8 @@ import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
 import { findVisitGeneration } from '../visitGeneration';
-import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './claimKey';
-import { type CompletedVisit, completionOf, type NativeCheckoutCompletion, type NativeCheckoutReason } from './outcome';
 
 export { SERVER_SAFE_ATTENDANCE_SOURCES } from '../payloads';
-export { deriveNativeCheckoutClaimKey } from './claimKey';
-export type { CompletedVisit, NativeCheckoutCompletion, NativeCheckoutReason } from './outcome';
 
 /** The visit that the caller already believes to be the right one. */
 export interface CanonicalLinkageHint {
@@ -58,6 +54,53 @@ export interface NativeCheckoutCompletionContext {
   claimOwner: string;
   offlineV2Store: NativeCheckoutStore;
   staleClaimAfterMs?: number;
+}
+
+/** The local visit that a native check-out belongs to. */
+export type CompletedVisit = Pick<
+  ResolvedAttendanceEntry,
+  'entryId' | 'sessionId' | 'workerId' | 'projectId' | 'serverEntryId' | 'checkInTs' | 'checkOutTs'
+> &
+  Partial<Pick<ResolvedAttendanceEntry, 'sessionStatus'>>;
+
+const NOT_COMPLETED = { completed: false, closedSuccess: false, terminal: false, claimedByOther: false };
+const WAITING = { ...NOT_COMPLETED, claimState: 'retry_waiting_linkage' };
+const COMPLETED = { ...NOT_COMPLETED, completed: true, terminal: true, claimState: 'done' };
+
+/** What each reason means to the caller. */
+const OUTCOMES = {
+  missing_claim_key: { ...NOT_COMPLETED, claimState: null },
+  claim_owned_elsewhere: { ...NOT_COMPLETED, claimedByOther: true, claimState: null },
+  terminal_failure: { ...NOT_COMPLETED, terminal: true, claimState: null },
+  missing: WAITING,
+  ambiguous: WAITING,
+  local_close_missing: WAITING,
+  dead_letter: { ...NOT_COMPLETED, terminal: true, claimState: 'abandoned' },
+  completed: COMPLETED,
+  reused_existing_outbox: COMPLETED,
+  closed: { ...COMPLETED, closedSuccess: true, claimState: 'closed_success' },
+};
+
+export type NativeCheckoutReason = keyof typeof OUTCOMES;
+
+export interface NativeCheckoutCompletion {
+  claimKey: string | null;
+  operationId: string | null;
+  /** The local check-out exists and the visit was seen closed. */
+  completed: boolean;
+  /** Something else had closed the visit before. */
+  closedSuccess: boolean;
+  /** Trying again changes nothing. */
+  terminal: boolean;
+  claimedByOther: boolean;
+  linkageStatus: EntryLinkageResolution['status'] | null;
+  entry: CompletedVisit | null;
+  outboxRow: OutboxRowV2 | null;
+  claimState: string | null;
+  claimStateBefore: string | null;
+  claimOwnerBefore: string | null;
+  canonicalHintUsed: boolean;
+  reason: NativeCheckoutReason;
 }
 
 const STALE_CLAIM_AFTER_MS = 60_000;
@@ -360,6 +403,38 @@ class CheckoutCompletion {
       ...details,
     });
   }
+}
+
+function completionOf(
+  reason: NativeCheckoutReason,
+  details: Partial<NativeCheckoutCompletion> = {},
+): NativeCheckoutCompletion {
+  return {
+    claimKey: null,
+    operationId: null,
+    linkageStatus: null,
+    entry: null,
+    outboxRow: null,
+    claimStateBefore: null,
+    claimOwnerBefore: null,
+    canonicalHintUsed: false,
+    ...OUTCOMES[reason],
+    ...details,
+    reason,
+  };
+}
+
+/** Names one native check-out wherever it is known. */
+export function deriveNativeCheckoutClaimKey(
+  nativeTransitionId: string | null | undefined,
+  nativeOutboxId: string | null | undefined,
+): string | null {
+  return trimmedOrNull(nativeTransitionId) ?? trimmedOrNull(nativeOutboxId);
+}
+
+/** The operation of a check-out whose native row names none. */
+export function defaultCheckoutOperationId(claimKey: string): string {
+  return `native_checkout_complete_${claimKey}`;
 }
 
 type Nullable<T> = { [Field in keyof T]: T[Field] | null };

@@ -1,15 +1,55 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { redactSecretsInString } from '@/config/redaction';
+import type { EntryLinkageResolution } from '@/database/offlineV2';
+import type { CanonicalLinkageHint } from '@/services/attendanceCore/checkoutCompletion';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { errorText } from '@/utils/errorText';
 import { recordsOf, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { areCountsCurrent } from '../pendingCounts';
 import { logRuntimeEvent } from '../reporting';
 import { isForeign, materializeRow, openLedger, workerOf } from './rowSettlement';
-import type { MaterializationOptions, NativeMaterializationResult } from './types';
 
-export type { MaterializationOptions, NativeMaterializationResult, NativeMaterializationRowResult } from './types';
+export interface MaterializationOptions {
+  /** "background_sync", "generic_early" or "startup_canonical": when in the life of the application this happens. */
+  attemptPhase: string;
+  /** Names the caller, to the native core and to the ledger. */
+  claimOwner: string;
+  /** The local visit that a native check-out should close. */
+  canonicalLinkageHint: CanonicalLinkageHint | null;
+  /** Leaves the work to a convergence run of the start, while there is one. */
+  deferToStartupRecovery: boolean;
+  workerId: string | null;
+}
+
+export interface NativeMaterializationRowResult {
+  outboxId: string;
+  operationId: string;
+  action: NativeAttendancePayload['action'];
+  attemptPhase: string;
+  /** The ledger holds what the row says, since now or since earlier. */
+  pushed: boolean;
+  claimKey: string | null;
+  claimStateBefore: string | null;
+  claimStateAfter: string | null;
+  linkageStatus: EntryLinkageResolution['status'] | null;
+  canonicalHintUsed: boolean;
+  classification: string | null;
+  errorCode: string | null;
+  errorMessage: string | null;
+  entryId: string | null;
+  sessionId: string | null;
+}
+
+export interface NativeMaterializationResult {
+  pushed: number;
+  errors: string[];
+  /** The pass ended before it claimed anything. */
+  deferred: boolean;
+  deferredReason: string | null;
+  rowResults: NativeMaterializationRowResult[];
+}
 
 const MAX_ROWS = 25;
 

@@ -15,15 +15,31 @@ import {
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { errorText } from '@/utils/errorText';
-import { finiteOrNull, isRecord } from '@/utils/plainData';
+import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { isInKioskCustody } from '../kioskCustody';
 import { longestShiftMs } from '../localRecording/forgottenVisit';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
 import { RowMustWaitError } from './ackDisposition';
 import { type AcknowledgedEntry, buildNativeAttendanceAckResult } from './acknowledgement';
-import { type NativeRowIdentity, resolveRowIdentity } from './rowIdentity';
-import { type MaterializationOptions, type NativeMaterializationRowResult, rowResultOf } from './types';
+import type { MaterializationOptions, NativeMaterializationRowResult } from './index';
+
+/** Whose attendance a native row is, and what it is known by. */
+interface NativeRowIdentity {
+  action: NonNullable<NativeAttendancePayload['action']>;
+  companyId: string;
+  workerId: string;
+  projectId: string;
+  projectName: string;
+  sessionGeneration: number | null;
+  idempotencyKey: string;
+  sourceLabel: 'attendance_core_native_commit' | 'attendance_core_manual_fallback';
+}
+
+const SOURCE_LABELS: Record<string, NativeRowIdentity['sourceLabel'] | undefined> = {
+  attendance_native_commit: 'attendance_core_native_commit',
+  attendance_manual_fallback: 'attendance_core_manual_fallback',
+};
 
 interface RowToCommit {
   engine: OfflineSyncService;
@@ -55,6 +71,69 @@ export async function materializeNativeAttendanceOutboxRow(
   const payload = normalizeNativeAttendancePayload(row.payload);
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
   return await COMMITS[identity.action]({ engine, store, row, payload, identity, options });
+}
+
+/**
+ * A row that contradicts itself can never be recorded. One that only does not fit who is signed in now waits for its
+ * owner: on a shared phone, a colleague who signs in must not cost anybody an hour.
+ */
+function resolveRowIdentity(
+  engine: OfflineSyncService,
+  row: NativeAttendanceOutboxRow,
+  payload: NativeAttendancePayload,
+  isInKioskCustody: boolean,
+): NativeRowIdentity {
+  const { action, projectId, projectName } = payload;
+  const sourceLabel = SOURCE_LABELS[payload.kind ?? ''];
+  if (!sourceLabel || !action) throw new Error('unsupported_native_outbox_payload');
+
+  const signedIn = engine.resolveCriticalTelemetryContext();
+  const own = {
+    workerId: trimmedOrNull(row.workerId),
+    companyId: trimmedOrNull(row.companyId),
+    sessionGeneration: wholeOrNull(row.sessionGeneration),
+  };
+  const workerId = payload.workerId ?? own.workerId;
+  const isOwnerSignedIn = workerId !== null && signedIn.workerId === workerId;
+  const stampedCompanyId = payload.companyId ?? own.companyId;
+  const companyId = stampedCompanyId ?? (isOwnerSignedIn ? signedIn.companyId : undefined);
+  const sessionGeneration = payload.sessionGeneration ?? own.sessionGeneration;
+
+  const isComplete = workerId !== null && projectId !== null && projectName !== null;
+  if (!companyId) {
+    // The owner's next sign-in tells the company.
+    const Failure = isComplete ? RowMustWaitError : Error;
+    throw new Failure('native_outbox_company_scope_missing');
+  }
+  if (!isComplete) throw new Error('native_outbox_missing_identity_fields');
+  if (own.workerId !== null && own.workerId !== workerId) throw new Error('native_outbox_worker_scope_mismatch');
+  if (own.companyId !== null && own.companyId !== companyId) throw new Error('native_outbox_company_scope_mismatch');
+  if (own.sessionGeneration !== null && own.sessionGeneration !== sessionGeneration) {
+    throw new Error('native_outbox_session_generation_mismatch');
+  }
+
+  if (signedIn.workerId && !isOwnerSignedIn && !isInKioskCustody)
+    throw new RowMustWaitError('native_outbox_worker_scope_mismatch');
+  if (signedIn.companyId && signedIn.companyId !== companyId) {
+    throw new RowMustWaitError('native_outbox_company_scope_mismatch');
+  }
+  const isStampedForSignedIn = isOwnerSignedIn && stampedCompanyId !== null && signedIn.companyId === companyId;
+  const isOtherGeneration =
+    signedIn.sessionGeneration !== undefined &&
+    sessionGeneration !== null &&
+    sessionGeneration !== signedIn.sessionGeneration;
+  if (isOtherGeneration && !isStampedForSignedIn && !isInKioskCustody) {
+    throw new RowMustWaitError('native_outbox_session_generation_mismatch');
+  }
+
+  const idempotencyKey =
+    payload.idempotencyKey ?? trimmedOrNull(row.idempotencyKey) ?? `attendance_core_${row.operationId}`;
+  return { action, companyId, workerId, projectId, projectName, sessionGeneration, idempotencyKey, sourceLabel };
+}
+
+function wholeOrNull(value: unknown): number | null {
+  const number = finiteOrNull(value);
+  return number === null ? null : Math.trunc(number);
 }
 
 async function commitInterruption(work: RowToCommit): Promise<RowResult> {
@@ -298,4 +377,30 @@ async function acknowledgeKnown({ engine, row, payload }: RowToCommit, entry: Ac
 
 function idsOf({ entryId, sessionId }: Pick<AcknowledgedEntry, 'entryId' | 'sessionId'>) {
   return { entryId, sessionId };
+}
+
+/** The result of a row, with what is not said left empty; its links are those of the payload. */
+export function rowResultOf(
+  { outboxId, operationId }: NativeAttendanceOutboxRow,
+  payload: NativeAttendancePayload,
+  { attemptPhase }: Pick<MaterializationOptions, 'attemptPhase'>,
+  outcome: Partial<NativeMaterializationRowResult> & Pick<NativeMaterializationRowResult, 'pushed'>,
+): NativeMaterializationRowResult {
+  return {
+    outboxId,
+    operationId,
+    action: payload.action,
+    attemptPhase,
+    claimKey: null,
+    claimStateBefore: null,
+    claimStateAfter: null,
+    linkageStatus: null,
+    canonicalHintUsed: false,
+    classification: null,
+    errorCode: null,
+    errorMessage: null,
+    entryId: payload.offlineV2EntryId ?? payload.localEntryId ?? payload.entryLookupId,
+    sessionId: payload.offlineV2SessionId ?? payload.sessionId,
+    ...outcome,
+  };
 }

@@ -17,12 +17,8 @@ import {
   retrySoon,
 } from './ackDisposition';
 import { buildFailureAck } from './acknowledgement';
-import {
-  type MaterializationOptions,
-  type NativeMaterializationResult,
-  type NativeMaterializationRowResult,
-  rowResultOf,
-} from './types';
+import type { MaterializationOptions, NativeMaterializationResult, NativeMaterializationRowResult } from './index';
+import { rowResultOf } from './rowCommit';
 
 /** Another claimer has the row, or it is not due: nothing to report. */
 const BENIGN_REFUSALS = [

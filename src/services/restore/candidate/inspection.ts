@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { updateNativeCheckoutClaimTx } from '@/database/offlineV2/store';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { findRow } from '@/database/sql';
-import { defaultCheckoutOperationId } from '@/services/attendanceCore/checkoutCompletion/claimKey';
+import { defaultCheckoutOperationId } from '@/services/attendanceCore/checkoutCompletion';
 import { importText, NATIVE_OUTBOX_TABLE, type RestoreScope, type RestoreTransfer } from '@/services/recovery/formats';
 import { isTime } from '../links/verdict';
 import { mayLackCheckIn, mayLackCheckOut } from '../links/visitLinks';
