@@ -58,7 +58,9 @@ main(async () => {
     if (isTrial && !(await refusesReleaseWithoutBackend())) faults.push('A release without a backend is not refused.');
     if (faults.length > 0) throw new Advice(faults.join('\n'));
     if (isTrial)
-      return console.log('✓ resources, permissions, backups, and the refusal of a release without a backend');
+      return console.log(
+        '✓ resources, permissions, backups, patched libraries, and the refusal of a release without a backend',
+      );
 
     const folder = join(ROOT, 'android');
     rmSync(folder, { recursive: true, force: true });

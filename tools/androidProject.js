@@ -1,4 +1,5 @@
-const { readFileSync } = require('node:fs');
+const { spawnSync } = require('node:child_process');
+const { readdirSync, readFileSync } = require('node:fs');
 const { basename, dirname, join, relative } = require('node:path');
 const { filesBelow, ROOT } = require('./run');
 
@@ -66,10 +67,27 @@ function faultsOfManifest(manifest) {
   return faults;
 }
 
+/** Gradle compiles the mended source of a library only where it is in place, and not the library's own archive. */
+function faultsOfPatches(gradleProperties) {
+  const isApplied = (patch) =>
+    spawnSync('git', ['apply', '--reverse', '--check', join('patches', patch)], { cwd: ROOT }).status === 0;
+  const faults = readdirSync(join(ROOT, 'patches'))
+    .filter((patch) => !isApplied(patch))
+    .map((patch) => `node_modules lacks patches/${patch}: run "npm ci".`);
+  if (!/^expo\.sqlite\.useSQLCipher=true$/m.test(gradleProperties)) {
+    faults.push('expo-sqlite would be taken as an archive, without its patch: set useSQLCipher in app.json.');
+  }
+  return faults;
+}
+
 /** What would fail the build of a generated project, or the application on a phone, as sentences. */
 function faultsOfProject(folder) {
   const main = join(folder, 'app/src/main');
-  return [...missingResources(main), ...faultsOfManifest(readFileSync(join(main, 'AndroidManifest.xml'), 'utf8'))];
+  return [
+    ...missingResources(main),
+    ...faultsOfManifest(readFileSync(join(main, 'AndroidManifest.xml'), 'utf8')),
+    ...faultsOfPatches(readFileSync(join(folder, 'gradle.properties'), 'utf8')),
+  ];
 }
 
 module.exports = { faultsOfProject };
