@@ -6,14 +6,13 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
-import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { toastService } from '@/services/feedback/toastService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { reportFailure } from '@/services/offlineSync/reporting';
+import { longestShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
-import { attempt } from '@/utils/attempt';
 import { sendGpsDisabledNotification } from '@/utils/notifications';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { seamlessTracking } from './seamlessTimeTracking';
@@ -33,7 +32,6 @@ type Permission = 'granted' | 'blocked' | 'unknown';
 
 const CHECK_PERIOD_MS = 300_000;
 const TOAST_MS = 10_000;
-const DEFAULT_MAX_SHIFT_MS = 16 * 3_600_000;
 
 let sensing: WatchedSensing | undefined;
 
@@ -175,7 +173,7 @@ export class WatchdogService {
     const since = finiteOrNull(checkInTime);
     if (since === null) return;
     const elapsedMs = clock.now() - since;
-    const maxShiftMs = getMaxShiftMs();
+    const maxShiftMs = await longestShiftMs();
     if (elapsedMs <= maxShiftMs || !isMobileNativeAttendanceAuthorityActive()) return;
     const reason = 'watchdog_max_shift';
     try {
@@ -185,10 +183,6 @@ export class WatchdogService {
       reportFailure(error, 'watchdogService.maxShiftTechnicalStop');
     }
   }
-}
-
-function getMaxShiftMs(): number {
-  return attempt(() => mobileConfigService.getOperationalConfig().maxShiftDurationMs) ?? DEFAULT_MAX_SHIFT_MS;
 }
 
 async function recordPermissionLoss(

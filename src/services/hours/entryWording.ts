@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { copy } from '@/i18n/copy';
-import { longestShiftMs } from '@/services/offlineSync/localRecording/forgottenVisit';
+import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -67,7 +67,7 @@ export function describeRecentEntry(entry: WordedEntry, now: number = clock.now(
     return { isOpen: false, isInterrupted: true, timeLabel, hoursLabel: copy('Neclarificat') };
   }
   if (checkIn && isAttendanceOperationallyActive(checkOut, operationalState)) {
-    const isStaleOpen = toRomaniaDateKey(checkIn) !== toRomaniaDateKey(now) && now - checkIn > longestShiftMs();
+    const isStaleOpen = toRomaniaDateKey(checkIn) !== toRomaniaDateKey(now) && now - checkIn > longestKnownShiftMs();
     const hoursLabel = copy(isStaleOpen ? 'Neînchis' : 'În tură');
     return { isOpen: true, isStaleOpen, timeLabel: copy('de la {{time}}', { time: start }), hoursLabel };
   }

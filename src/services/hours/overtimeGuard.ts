@@ -12,6 +12,7 @@ export type ShiftLimit = { maxShiftHours?: unknown } | null | undefined;
 
 const HOUR_MS = 3_600_000;
 const FULL_DAY_HOURS = 8;
+/** After which the worker is warned. His visit goes on: how long it may last is another question. */
 const DEFAULT_MAX_SHIFT_HOURS = 12;
 
 export function deriveOvertimeGuard(

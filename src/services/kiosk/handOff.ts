@@ -5,8 +5,8 @@ import {
   submitNativeAuthorityCheckOut,
 } from '@/services/attendanceCore/authoritySubmit';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
-import { longestShiftMs } from '@/services/offlineSync/localRecording/forgottenVisit';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { errorText } from '@/utils/errorText';
 import type { KioskSession } from './types';
 
@@ -35,7 +35,7 @@ export async function queueKioskCheckOut(session: KioskSession, checkOutTime: nu
   if (!isMobileNativeAttendanceAuthorityActive()) {
     await offlineSyncService.updateLocalTimeEntry(session.localEntryId, checkOutTime, null, null);
     // It was recorded as forgotten, and not as a departure.
-    if (checkOutTime - session.checkInTime > longestShiftMs()) throw new Error(NO_ACTIVE_SESSION);
+    if (await isForgotten(session.checkInTime, checkOutTime)) throw new Error(NO_ACTIVE_SESSION);
     return;
   }
   const answer = await submitNativeAuthorityCheckOut({

@@ -1,5 +1,5 @@
 import { clock } from '#platform/clock';
-import { longestShiftMs } from '@/services/offlineSync/localRecording/forgottenVisit';
+import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { failure, KIOSK_ERRORS } from './errors';
 import { isVisitOver, queueKioskCheckIn, queueKioskCheckOut } from './handOff';
 import type { KioskStore } from './kioskStore';
@@ -53,7 +53,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
       store.sessions.value.delete(visitor.workerId);
       await store.saveSessions();
       // He forgot to check out, and has just come back.
-      if (now - session.checkInTime > longestShiftMs()) return checkIn(store, visitor);
+      if (await isForgotten(session.checkInTime, now)) return checkIn(store, visitor);
     }
     return failure(KIOSK_ERRORS.handOff);
   }

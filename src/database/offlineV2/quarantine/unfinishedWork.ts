@@ -7,8 +7,8 @@ import { OPEN_ENTRY } from '../store/openSessions';
 const UNFINISHED_ATTENDANCE = "('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter')";
 const UNFINISHED_REPORTS = "('pending', 'processing', 'retrying', 'blocked_auth', 'needs_review')";
 
-/** A visit that began before is no worker's shift any more. */
-const LONGEST_SHIFT_MS = 86_400_000;
+/** In any firm: whose settings hold is not known yet when the ledger is opened. */
+const LONGEST_SHIFT_ANYWHERE_MS = 86_400_000;
 
 const CHOSEN = '(SELECT value FROM json_each(?1))';
 
@@ -58,7 +58,7 @@ export class UnfinishedWork {
    * again, that visit has ended elsewhere.
    */
   async listVisits(): Promise<string[]> {
-    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_MS}
+    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_ANYWHERE_MS}
       AND NOT EXISTS (SELECT 1 FROM main.time_entries_v2 AS newer WHERE ${this.hasComeAgain})`;
     const running = await this.list('entry_id', 'time_entries_v2', isRunning);
     return [...new Set([...(await this.listUnsentVisits()), ...running])];

@@ -4,6 +4,7 @@ import { keyValue } from '#platform/keyValue';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
+import { answerWithin } from '@/utils/timeLimit';
 import { safeJsonParse } from './safeJsonParse';
 import {
   type MobileDetectionThresholds,
@@ -18,6 +19,7 @@ export type { MobileDetectionThresholds, MobileOperationalConfig, ServerThreshol
 
 const CACHE_KEY = '@mobile_config_cache';
 const STALE_AFTER_MS = 30 * 60_000;
+const LONGEST_READ_MS = 5000;
 
 const textOr = (value: unknown, otherwise: string) => (typeof value === 'string' ? value : otherwise);
 
@@ -41,6 +43,7 @@ export class MobileConfigService {
   private thresholds = thresholdsOverDefaults();
   private operational = operationalOverDefaults();
   private lastFetchedAt = 0;
+  private firstLoad: Promise<void> | null = null;
   /** Grows with every change, so that a slow read of the stored copy never replaces newer values. */
   private revision = 0;
 
@@ -63,6 +66,13 @@ export class MobileConfigService {
       this.operational = operationalOverDefaults(stored.operational);
       this.lastFetchedAt = Number.isFinite(stored.fetchedAt) ? Number(stored.fetchedAt) : 0;
     });
+  }
+
+  /** A question on which hours depend waits for it: until then the answer would be the default. Never rejects. */
+  async ready(): Promise<void> {
+    this.followOwner();
+    this.firstLoad ??= this.initialize();
+    await answerWithin(this.firstLoad, LONGEST_READ_MS);
   }
 
   /** What the server leaves out returns to its default. Never rejects. */
@@ -142,6 +152,7 @@ export class MobileConfigService {
 
   private reset(): void {
     this.revision += 1;
+    this.firstLoad = null;
     this.thresholds = thresholdsOverDefaults();
     this.operational = operationalOverDefaults();
     this.lastFetchedAt = 0;

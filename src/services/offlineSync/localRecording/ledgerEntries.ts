@@ -1,12 +1,12 @@
 import type { LocalCommitResult, OfflineV2Store } from '@/database/offlineV2';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { interruptForgottenVisit } from '@/services/sessionAuthority/forgottenVisit';
 import type { PlainRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { CAPTURE_OFFSET_PAYLOAD_KEY } from '../captureSkew';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
-import { interruptForgottenVisit } from './forgottenVisit';
 import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from './visit';
 
 /** On the application's own road to the ledger. */

@@ -14,10 +14,10 @@ import {
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
+import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { isInKioskCustody } from '../kioskCustody';
-import { longestShiftMs } from '../localRecording/forgottenVisit';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
 import { RowMustWaitError } from './ackDisposition';
@@ -222,7 +222,7 @@ async function isForgottenElsewhere(
   { companyId, workerId, entryId, sessionId, checkInTs }: OpenCanonicalSession,
   arrivedAt: number | null,
 ): Promise<boolean> {
-  if (!(Number(arrivedAt) >= checkInTs && clock.now() - checkInTs > longestShiftMs())) return false;
+  if (!(Number(arrivedAt) >= checkInTs && (await isForgotten(checkInTs, clock.now())))) return false;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 

@@ -1,7 +1,7 @@
 import type { OpenCanonicalSession } from '@/database/offlineV2';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 
-/** How long after its check-in an open visit of this phone counts for more than what the server says. */
+/** How long after its check-in an open visit of this phone counts for more than the server's, where no firm says so. */
 export const PAYROLL_LOCAL_OPEN_ENTRY_HARD_WINDOW_MS = 57_600_000;
 /** Check-ins of one visit never differ by more. */
 export const CHECKIN_TOLERANCE_MS = 1000;

@@ -10,6 +10,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
+import { longestShiftMs } from '../forgottenVisit';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
 import { CHECKIN_TOLERANCE_MS, shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
 import { mapServerEntryToActiveSession, type ServerOpenEntry } from './sessions';
@@ -25,7 +26,9 @@ export async function shouldBlockServerBootstrap(
   const openEntries = await listOfflineV2OpenEntries(workerId);
   if (!openEntries) throw new Error('offline_v2_open_entries_unreadable');
   if (openEntries.length === 0) return false;
-  if (shouldHardProtectLocalOpenEntries(openEntries.filter(isOther), serverSession, clock.now())) return true;
+  const others = openEntries.filter(isOther);
+  const hardWindowMs = await longestShiftMs();
+  if (shouldHardProtectLocalOpenEntries(others, serverSession, clock.now(), { hardWindowMs })) return true;
 
   const recent = await getRecentLocalActivity(workerId);
   if (!recent || recent.checkOutTs !== null || !isOther(recent)) return false;

@@ -3,7 +3,7 @@ import type { ActiveWorkSession } from './snapshot';
 
 const HOUR_MS = 3_600_000;
 const SHORTEST_SESSION_MS = 60_000;
-export const DEFAULT_MAX_SHIFT_HOURS = 16;
+/** Of the record, not of the visit: nothing is asked any more about one that is older. */
 export const MAX_SESSION_AGE_MS = 48 * HOUR_MS;
 
 export interface SplitDayEntry {
@@ -31,9 +31,8 @@ export function estimateToday({ checkInTime, lastKnownTime }: Times, now: number
 }
 
 /** The same for a session of an earlier day, which lasted one shift at the most. */
-export function estimateEarlierDay({ checkInTime, lastKnownTime }: Times, now: number): number {
-  const longest = checkInTime + DEFAULT_MAX_SHIFT_HOURS * HOUR_MS;
-  return Math.max(checkInTime + SHORTEST_SESSION_MS, Math.min(lastKnownTime, longest, now));
+export function estimateEarlierDay({ checkInTime, lastKnownTime }: Times, now: number, longestShiftMs: number): number {
+  return Math.max(checkInTime + SHORTEST_SESSION_MS, Math.min(lastKnownTime, checkInTime + longestShiftMs, now));
 }
 
 export function splitAtMidnight(checkIn: number, checkOut: number): SplitDetails {

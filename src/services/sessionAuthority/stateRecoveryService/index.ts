@@ -9,8 +9,8 @@ import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { longestKnownShiftMs, longestShiftMs } from '../forgottenVisit';
 import {
-  DEFAULT_MAX_SHIFT_HOURS,
   estimateEarlierDay,
   estimateToday,
   hoursBetween,
@@ -171,7 +171,7 @@ export class StateRecoveryService {
     now: number,
     disposition: StartupDisposition,
   ): Promise<SessionRecoveryResult> {
-    const checkOut = estimateEarlierDay(session, now);
+    const checkOut = estimateEarlierDay(session, now, await longestShiftMs());
     if (toRomaniaDateKey(checkOut) === toRomaniaDateKey(session.checkInTime)) {
       session.status = 'recovered';
       await removeSnapshot();
@@ -362,7 +362,7 @@ export class StateRecoveryService {
   }
 
   getMaxShiftHours(): number {
-    return DEFAULT_MAX_SHIFT_HOURS;
+    return hoursBetween(0, longestKnownShiftMs());
   }
 }
 

@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { contextOf } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { type ActiveWorkSession, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { dropUndefined } from '@/utils/plainData';
@@ -8,11 +9,10 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
+import { letGoOfForgotten } from './reset';
 import type { ActiveSession } from './types';
 import { watchKeptCheckOuts } from './withoutLedger/checkOutReview';
 import { finishRecordedCheckOut } from './withoutLedger/queuedCheckOut';
-
-const MAX_SESSION_AGE_MS = 16 * 3_600_000;
 
 /** Takes up the visit that an earlier process left open. Listeners are told however it ends. */
 export async function initialize(service: TimeTrackingService): Promise<void> {
@@ -33,8 +33,8 @@ async function takeUpSession(service: TimeTrackingService): Promise<void> {
   const snapshot = session?.status === 'active' ? session : null;
   if (!snapshot) await service.loadActiveSession();
   const found = snapshot ?? service.activeSession;
-  if (found && clock.now() - found.checkInTime > MAX_SESSION_AGE_MS) {
-    await service.forceReset(true);
+  if (found && (await isForgotten(found.checkInTime, clock.now()))) {
+    await letGoOfForgotten(service);
     return;
   }
   if (snapshot) await takeUpSnapshot(service, snapshot, startupDisposition === 'unresolved_preserve');

@@ -4,6 +4,7 @@ import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
+import { MobileConfigService, mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { CAME, DAN, goTo, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
@@ -293,3 +294,27 @@ test('a visit that the core ended while the application was dead does not come b
   expect(service.isCheckedIn()).toBe(false);
   await until(() => expect(sensors.sensingAt).toBeNull());
 });
+
+test.each([
+  ['the phone knows that', { maxShiftDurationMs: 24 * HOUR }],
+  ['who has just signed in again', {}],
+])(
+  'a firm allows 24 hours: the core watches on though the application is only opened in hour 17 (%s)',
+  async (_, known) => {
+    await mobileConfigService.clearCache();
+    // By an earlier process.
+    await new MobileConfigService().updateFromServerResponse({}, known);
+    const privacyPolicy = publishedPolicy([{ from: MORNING, to: MORNING + 24 * HOUR }]);
+    await current.phone.module.configure({ maxShiftDurationMs: 24 * HOUR, privacyPolicy }, [SITE_A]);
+    goTo(current.phone, SITE_A, CAME + 17 * HOUR);
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+    await service.initialize();
+    expect(service.isCheckedIn()).toBe('maxShiftDurationMs' in known);
+
+    // Android has ended it before it looks again.
+    goTo(current.phone, FAR_AWAY, CAME + 18 * HOUR);
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+    expect(await visitsInLedger()).toMatchObject([{ checkOut: CAME + 17 * HOUR, state: 'closed' }]);
+    await mobileConfigService.clearCache();
+  },
+);

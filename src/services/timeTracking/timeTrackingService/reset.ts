@@ -7,6 +7,7 @@ import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner
 import { syncEngine } from './partners';
 import { getRecognitionSessionId } from './sensing';
 import { forgetServerNulls } from './serverReconciliation';
+import type { ActiveSession } from './types';
 
 /**
  * Lets go of the held session and of everything that repeats it. No attendance record is changed and no check-out is
@@ -14,11 +15,7 @@ import { forgetServerNulls } from './serverReconciliation';
  */
 export async function forceReset(service: TimeTrackingService, recovery = false): Promise<void> {
   const session = service.activeSession;
-  if (recovery && !hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), session?.workerId)) {
-    await Promise.resolve()
-      .then(() => syncEngine().tryServerCheckOut())
-      .catch(() => undefined);
-  }
+  if (recovery) await fetchEndFromCore(session);
   service.stopTrackingRuntime(session);
   await stateRecoveryService.discardRecovery();
   service.activeSession = null;
@@ -30,6 +27,20 @@ export async function forceReset(service: TimeTrackingService, recovery = false)
   await sessionAuthorityResolver.clearStaleNativeProjection(recovery ? 'force_reset_recovery' : 'force_reset', session);
   service.recordLocalAuthoritySource('none');
   service.notifyListeners();
+}
+
+/** That the core has ended the visit may not have come here yet. */
+async function fetchEndFromCore(session: ActiveSession | null): Promise<void> {
+  if (hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), session?.workerId)) return;
+  await Promise.resolve()
+    .then(() => syncEngine().tryServerCheckOut())
+    .catch(() => undefined);
+}
+
+/** The core is told nothing: if the visit goes on after all, nobody else notices that the worker leaves. */
+export async function letGoOfForgotten(service: TimeTrackingService): Promise<void> {
+  await fetchEndFromCore(service.activeSession);
+  await discardRecovery(service);
 }
 
 /** Whether anything of the held session still waits to be sent by the older queue. Never rejects. */

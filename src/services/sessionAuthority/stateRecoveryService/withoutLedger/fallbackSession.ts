@@ -4,15 +4,9 @@ import type { ActiveSession } from '@/services/attendanceCore/activeSessionPoint
 import { attempt } from '@/utils/attempt';
 import { dropUndefined, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { isForgotten } from '../../forgottenVisit';
 import { givenTexts, isLatitude, isLongitude, localEntryIdOf } from '../snapshot';
 import { peekSnapshotText } from '../snapshotStorage';
-
-const OLDEST_SESSION_MS = 16 * 3_600_000;
-
-function isValidLocalSessionAge(checkInTime: number): boolean {
-  const age = clock.now() - checkInTime;
-  return age >= 0 && age <= OLDEST_SESSION_MS;
-}
 
 function toLocation(storedLatitude: unknown, storedLongitude: unknown): ActiveSession['checkInLocation'] {
   const [latitude, longitude] = [Number(storedLatitude), Number(storedLongitude)];
@@ -28,7 +22,8 @@ export async function loadLocalFallbackSession(workerId: string | null | undefin
 
   const projectId = trimmedOrNull(stored.projectId);
   const checkInTime = Number(stored.checkInTime);
-  if (!projectId || !isValidLocalSessionAge(checkInTime)) return null;
+  const now = clock.now();
+  if (!projectId || !(checkInTime <= now) || (await isForgotten(checkInTime, now))) return null;
   const { projectName = '', localEntryId, offlineV2SessionId, offlineV2EntryId } = givenTexts(stored);
   return dropUndefined({
     workerId,

@@ -6,13 +6,9 @@ import type { OfflineV2Store } from '@/database/offlineV2';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
-import {
-  beganAhead,
-  interruptForgottenVisit,
-  longestShiftMs,
-} from '@/services/offlineSync/localRecording/forgottenVisit';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { beganAhead, interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull } from '@/utils/plainData';
@@ -207,9 +203,9 @@ async function record(
     };
   }
   const { checkInTime } = session;
-  const isForgotten =
-    ending.checkOutTime - checkInTime > longestShiftMs() || beganAhead(checkInTime, ending.checkOutTime);
-  return (isForgotten && (await leaveToOffice(store, visit, ending))) || commit(store, session, visit, ending);
+  const { checkOutTime } = ending;
+  const isLeftToOffice = beganAhead(checkInTime, checkOutTime) || (await isForgotten(checkInTime, checkOutTime));
+  return (isLeftToOffice && (await leaveToOffice(store, visit, ending))) || commit(store, session, visit, ending);
 }
 
 interface Visit {

@@ -3,8 +3,20 @@ import { findVisitGeneration } from '@/services/attendanceCore/visitGeneration';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 
-/** A visit that lasts longer was forgotten, or a clock was wrong. */
-export const longestShiftMs = () => mobileConfigService.getOperationalConfig().maxShiftDurationMs;
+/** For what is only shown: it waits for nothing. */
+export const longestKnownShiftMs = () => mobileConfigService.getOperationalConfig().maxShiftDurationMs;
+
+/** How long a visit may last in the worker's firm. The native core has the same limit, and ends a longer one itself. */
+export async function longestShiftMs(): Promise<number> {
+  // A process that has just started has only the defaults.
+  await mobileConfigService.ready();
+  return longestKnownShiftMs();
+}
+
+/** Longer than any shift: nobody has recorded the worker's departure, or a clock was wrong. */
+export async function isForgotten(checkInTs: number, at: number): Promise<boolean> {
+  return at - checkInTs > (await longestShiftMs());
+}
 
 /** By more than this a clock that is set right again does not pass by waiting: the worker could not leave all day. */
 const CLOCK_ERROR_MS = 3_600_000;
@@ -23,7 +35,7 @@ export async function interruptForgottenVisit(
 ): Promise<string | null> {
   const { companyId, workerId, projectId, entryId, sessionId, checkInTs, localRevision } = visit;
   const isAhead = beganAhead(checkInTs, checkOutTs);
-  const interruptedAt = isAhead ? checkInTs : checkInTs + longestShiftMs();
+  const interruptedAt = isAhead ? checkInTs : checkInTs + (await longestShiftMs());
   if (!isAhead && checkOutTs <= interruptedAt) return null;
   if (visit.interruptionOperationId) return visit.interruptionOperationId;
   const operationId = generateOperationId('interruption');
