@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { ActivityIndicator, Dimensions, Image, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { camera } from '#platform/camera';
-import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { haptics } from '#platform/haptics';
 import { permissions } from '#platform/permissions';
@@ -11,6 +10,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { COLORS, colors } from '@/theme';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { phoneTime } from '@/utils/time';
 import { Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';
 
@@ -181,7 +181,7 @@ function Viewfinder({ onPhoto, onCancel, required = false, skipText = SKIP, onSk
 /** The camera's own picture lies in the cache, which the phone empties when it likes. */
 async function keepPhoto(uri: string): Promise<string> {
   const folder = `${files.documentsDirectory() ?? ''}photos/`;
-  const kept = `${folder}checkin_${clock.now()}.jpg`;
+  const kept = `${folder}checkin_${phoneTime.now()}.jpg`;
   await files.makeDirectory(folder).catch(() => undefined);
   await files.copy(uri, kept);
   return kept;

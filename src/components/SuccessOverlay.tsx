@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { Animated, Easing, Modal, Pressable, StyleSheet } from 'react-native';
-import { clock, type TimerHandle } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { useLatest } from '@/hooks/useLatest';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
@@ -8,6 +7,7 @@ import { useMobileCopy } from '@/i18n';
 import { colors } from '@/theme';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, TONES } from '@/theme/ink';
+import { type TimerHandle, timers } from '@/utils/time';
 import { ConfirmationSeal } from './ConfirmationSeal';
 import { Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
@@ -85,7 +85,7 @@ function useOverlayMotion({
       Animated.timing(contentOpacity, { toValue: 0, duration: LEAVING_MS, ...onUiThread }),
       Animated.timing(textOpacity, { toValue: 0, duration: 150, ...onUiThread }),
     ]).start();
-    leaving.current = clock.setTimeout(() => {
+    leaving.current = timers.setTimeout(() => {
       leaving.current = null;
       latestOnDismiss.current?.();
     }, LEAVING_MS);
@@ -113,11 +113,11 @@ function useOverlayMotion({
         Animated.timing(textOpacity, { toValue: 1, duration: 200, delay: 100, ...onUiThread }),
       ]).start();
     }
-    const autoDismissal = clock.setTimeout(dismiss, autoDismissDelay);
+    const autoDismissal = timers.setTimeout(dismiss, autoDismissDelay);
     return () => {
-      clock.clearTimeout(autoDismissal);
+      timers.clearTimeout(autoDismissal);
       // What is left of this dismissal would close the next message.
-      clock.clearTimeout(leaving.current);
+      timers.clearTimeout(leaving.current);
       leaving.current = null;
     };
   }, [

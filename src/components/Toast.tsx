@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { Animated, Dimensions, PanResponder, Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { clock } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { useLatest } from '@/hooks/useLatest';
 import { useMobileCopy } from '@/i18n';
 import type { ToastMessage, ToastType } from '@/services/feedback/toastService';
 import { FONTS } from '@/theme/fonts';
 import { DEPTH, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { timers } from '@/utils/time';
 import { Icon, type IconName } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';
@@ -197,8 +197,8 @@ function useToastMotion({
       Animated.timing(opacity, { toValue: 1, duration: 200, ...onUiThread }),
     ]).start();
     if (duration <= 0) return;
-    const timer = clock.setTimeout(dismiss, duration);
-    return () => clock.clearTimeout(timer);
+    const timer = timers.setTimeout(dismiss, duration);
+    return () => timers.clearTimeout(timer);
   }, [visible, duration, dismiss, offsetY, opacity, latest]);
 
   const [{ panHandlers }] = useState(() =>

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import { timers } from '@/utils/time';
 
 export class StorageTimeoutError extends Error {
   constructor() {
@@ -24,7 +24,7 @@ export async function withStorage<T>(limitMs: number, task: (storage: LimitedSto
     endTask = fail;
   });
   over.catch(() => undefined);
-  const timer = clock.setTimeout(() => {
+  const timer = timers.setTimeout(() => {
     isOver = true;
     endTask(new StorageTimeoutError());
   }, limitMs);
@@ -36,6 +36,6 @@ export async function withStorage<T>(limitMs: number, task: (storage: LimitedSto
       multiRemove: (keys) => limited(() => keyValue.multiRemove(keys)),
     });
   } finally {
-    clock.clearTimeout(timer);
+    timers.clearTimeout(timer);
   }
 }

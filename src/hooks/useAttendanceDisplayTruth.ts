@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
-import { clock } from '#platform/clock';
 import {
   type AttendanceDisplayTruth,
   deriveAttendanceDisplayTruth,
@@ -8,6 +7,7 @@ import {
 } from '@/services/timeTracking/attendanceDisplayTruth';
 import { followPresentAttendance, presentAttendance } from '@/services/timeTracking/presentAttendance';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { useSessionOwner } from './useSessionOwner';
 import { useRomaniaToday, useTicking } from './useTicking';
@@ -42,7 +42,7 @@ export function useAttendanceDisplayTruth(
 
   // Drawn again each second for as long as the hours grow.
   const isRunning = Boolean(canonical?.activeEntry || session || projection?.activeSession);
-  useTicking(enabled && ticks && isRunning, () => Math.floor(clock.now() / 1000));
+  useTicking(enabled && ticks && isRunning, () => Math.floor(phoneTime.now() / 1000));
   return deriveAttendanceDisplayTruth({
     canonical,
     currentCompanyId: companyId,

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { clock } from '#platform/clock';
 import { setServerAutoMockLocationGate } from '@/config/featureFlags';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import {
@@ -31,6 +30,7 @@ import {
   subscribeBootstrapCache,
 } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { type AuthState, useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { useLiveQuery } from './useLiveQuery';
 
 interface MobileSessionBootstrapOptions {
@@ -198,7 +198,7 @@ function useProjectScope(session: Session, enabled: boolean, bootstrap: MobileSe
   const present = useSyncExternalStore(subscribe, revision, revision);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cache answers anew with each revision
   const scope = useMemo(() => manualAttendanceScopeCache.get(owner, bootstrap), [owner, bootstrap, present]);
-  return scope && scope.validUntil! > clock.now() ? scope : null;
+  return scope && scope.validUntil! > phoneTime.now() ? scope : null;
 }
 
 function useSections(isAsked: boolean, sessionToken: string | null, workerId: string | null, limit: number) {

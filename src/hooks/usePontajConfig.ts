@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { clock } from '#platform/clock';
 import type { ServerPontajConfigPayload } from '@/services/attendanceMode/pontajConfigBuilder';
 import {
   type PontajConfigSnapshot,
@@ -10,6 +9,7 @@ import {
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { consentOwner, useAuthStore } from '@/store/authStore';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
+import { timers } from '@/utils/time';
 import { useLiveQuery } from './useLiveQuery';
 
 const POLL_MS = 3000;
@@ -65,7 +65,7 @@ export function usePontajConfig({ enabled = true }: { enabled?: boolean } = {}):
       if (latest.snapshot) setHeld((present) => (isEqual(present, latest) ? present : latest));
     };
     refresh();
-    const interval = clock.setInterval(refresh, POLL_MS);
+    const interval = timers.setInterval(refresh, POLL_MS);
     const stopListening = pontajModeService.onConfigChange(refresh);
     const isOwned = isAuthenticated && !needsReLogin && companyId && workerId;
     if (isOwned && Number.isSafeInteger(sessionGeneration) && Number(sessionGeneration) > 0) {
@@ -73,7 +73,7 @@ export function usePontajConfig({ enabled = true }: { enabled?: boolean } = {}):
     }
     return () => {
       isStopped = true;
-      clock.clearInterval(interval);
+      timers.clearInterval(interval);
       stopListening();
     };
   }, [enabled, sessionToken, isAuthenticated, needsReLogin, workerId, companyId, sessionGeneration]);

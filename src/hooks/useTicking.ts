@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from 'react';
-import { clock } from '#platform/clock';
 import { onDayChange, romaniaToday } from '@/utils/dayChange';
+import { timers } from '@/utils/time';
 
 function everySecond(run: () => void): () => void {
-  const timer = clock.setInterval(run, 1000);
-  return () => clock.clearInterval(timer);
+  const timer = timers.setInterval(run, 1000);
+  return () => timers.clearInterval(timer);
 }
 
 const never = () => () => undefined;

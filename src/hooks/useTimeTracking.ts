@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { clock } from '#platform/clock';
 import type { SyncTruthState } from '@/services/foundation/reliability/syncTruth';
 import { deriveSyncTruth } from '@/services/timeTracking/syncTruth';
 import type {
@@ -15,6 +14,7 @@ import {
   type TimeTrackingViewState,
 } from '@/services/timeTracking/timeTrackingView';
 import { formatSeconds, secondsSince } from '@/utils/elapsedTime';
+import { phoneTime } from '@/utils/time';
 import { useServerDay } from './useServerDay';
 import { useSessionOwner } from './useSessionOwner';
 import { useTicking } from './useTicking';
@@ -59,7 +59,7 @@ export function useTimeTracking({ visible = true }: { visible?: boolean } = {}):
   const { session, authority, syncStatus } = state;
   const activeSession = workerId && session && session.workerId !== workerId ? null : session;
   const elapsedSeconds = useTicking(visible && activeSession !== null, () =>
-    activeSession ? secondsSince(activeSession.checkInTime, clock.now()) : 0,
+    activeSession ? secondsSince(activeSession.checkInTime, phoneTime.now()) : 0,
   );
   const { isOnline = true, isSyncing = false, pendingCount = 0, failedCount = 0, lastError = null } = syncStatus ?? {};
   const [hasLocal, hasServer] = [activeSession !== null, Boolean(presence)];

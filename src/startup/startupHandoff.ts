@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { Listeners } from '@/utils/listeners';
+import { phoneTime } from '@/utils/time';
 
 /** The first screens that the entry route can choose, and the routes that are then open. */
 const TARGETS = {
@@ -39,7 +39,7 @@ export function beginStartupHandoff(handoff: {
 }): StartupHandoff {
   const { targetRoute, details } = handoff;
   if (!Object.hasOwn(TARGETS, targetRoute)) throw new Error(`Unsupported startup handoff target: ${targetRoute}`);
-  const startedAt = clock.now();
+  const startedAt = phoneTime.now();
   const begun: StartupHandoff = {
     id: `${startedAt}-${crypto.random().toString(36).slice(2, 8)}`,
     targetRoute,

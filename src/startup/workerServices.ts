@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -9,6 +8,7 @@ import { errorReportingService } from '@/services/foundation/errorReportingServi
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
+import { timers } from '@/utils/time';
 
 interface Shell {
   onSessionExpired(): void;
@@ -39,7 +39,7 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
   );
 
   logStartupStage('tabs_attendance_helpers_deferred', { delayMs: HELPERS_DELAY_MS });
-  const timer = clock.setTimeout(() => {
+  const timer = timers.setTimeout(() => {
     const start = async () => {
       if (workerId) await startAttendanceHelpers(shell, isStopped);
       if (!isStopped()) logStartupStage('tabs_init_services_done');
@@ -52,7 +52,7 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
 
   return () => {
     hasStopped = true;
-    clock.clearTimeout(timer);
+    timers.clearTimeout(timer);
     offlineSyncService.setOnSessionError(null);
     offlineSyncService.setOnComplianceAlerts(null);
     void pontajModeService.destroy();

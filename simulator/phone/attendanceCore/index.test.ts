@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NativeQueuePage } from '@/platform/attendanceCore/attendanceCore.types';
-import { applyClockOffset } from '@/services/offlineSync/captureSkew';
+import { applyClockOffset } from '@/utils/time/captureSkew';
 import {
   FAR_AWAY,
   HOUR,

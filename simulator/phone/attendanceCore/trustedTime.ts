@@ -1,6 +1,6 @@
 import { anchorAt, type ClockReading, readClocks, type ServerTimeAnchor } from '@/platform/simulated/clockReading';
-import { MAX_TRUSTED_SKEW_MS } from '@/services/offlineSync/captureSkew';
 import type { RawRetentionClock } from '@/utils/rawRetention';
+import { MAX_TRUSTED_SKEW_MS } from '@/utils/time/captureSkew';
 import type { Cell, Journal } from './journal';
 import type { Surroundings } from './surroundings';
 

@@ -1,8 +1,8 @@
 import { Component, type ComponentType, type ErrorInfo, type ReactNode } from 'react';
-import { clock } from '#platform/clock';
 import { updates } from '#platform/updates';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { attempt } from '@/utils/attempt';
+import { phoneTime } from '@/utils/time';
 import { ErrorScreen } from './ErrorScreen';
 
 export { getUserFriendlyErrorMessage } from './friendlyMessage';
@@ -66,7 +66,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 
   private readonly retry = (): void => {
-    const now = clock.monotonic();
+    const now = phoneTime.monotonic();
     const { retryCount, lastRetryTime } = this.state;
     if (retryCount >= ErrorBoundary.MAX_RETRIES) return;
     if (lastRetryTime !== null && now - lastRetryTime < ErrorBoundary.RETRY_COOLDOWN_MS) return;

@@ -1,11 +1,11 @@
 import { useCallback, useEffect } from 'react';
 import { Animated, Modal, Pressable, StyleSheet, View } from 'react-native';
-import { clock } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { useLatest } from '@/hooks/useLatest';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { colors } from '@/theme';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { timers } from '@/utils/time';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { CopyText, FontScaleText } from '../text';
@@ -53,7 +53,7 @@ export function AchievementPopup({ visible, achievement, onDismiss, autoDismissD
   const dismiss = useCallback(() => {
     if (reducedMotion) return latestOnDismiss.current();
     motion.leave();
-    clock.setTimeout(() => latestOnDismiss.current(), LEAVING_MS);
+    timers.setTimeout(() => latestOnDismiss.current(), LEAVING_MS);
   }, [reducedMotion, motion, latestOnDismiss]);
 
   useEffect(() => {
@@ -61,8 +61,8 @@ export function AchievementPopup({ visible, achievement, onDismiss, autoDismissD
     haptics.notification('success');
     if (reducedMotion) motion.showAtOnce();
     else motion.enter();
-    const timer = clock.setTimeout(dismiss, autoDismissDelay);
-    return () => clock.clearTimeout(timer);
+    const timer = timers.setTimeout(dismiss, autoDismissDelay);
+    return () => timers.clearTimeout(timer);
   }, [visible, achievement, reducedMotion, autoDismissDelay, motion, dismiss]);
 
   if (!achievement) return null;

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import type { SyncStatusView } from '@/hooks/useSyncStatus';
 import { copy } from '@/i18n';
 import type { ToneName } from '@/theme/ink';
 import { isServerFailureText } from '@/utils/serverFailureText';
+import { phoneTime } from '@/utils/time';
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
@@ -44,7 +44,7 @@ function offlineState(sessionExpiresAt: number | null, now: number): Omit<SyncBa
 export function syncBannerState(
   status: Pick<SyncStatusView, Counts>,
   sessionExpiresAt: number | null,
-  now = clock.now(),
+  now = phoneTime.now(),
 ): SyncBannerState {
   const { isOnline, failedCount, pendingCount, activitySamplesPending, lastSyncAt } = status;
   const waiting = pendingCount + activitySamplesPending;

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { type FileStore, files } from '#platform/files';
 import { isRecord, recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { OfflineDatabase } from './index';
 import { copiesById } from './mergeRows';
@@ -46,7 +46,7 @@ export async function exportCriticalDataBackup(db: OfflineDatabase): Promise<voi
   if (Object.values(TABLES_OF_BACKUP).some((name) => db.unreadTables.has(name))) return;
   const backup: CriticalDataBackup = {
     version: 1,
-    timestamp: clock.now(),
+    timestamp: phoneTime.now(),
     timeEntries: db.timeEntriesCache.filter((entry) => entry.synced === 0),
     syncQueue: db.syncQueueCache.filter(({ status }) => status === 'pending' || status === 'failed'),
   };

@@ -1,6 +1,6 @@
-import type { TimerHandle } from '#platform/clock';
 import type { SampleDbRoot } from '@/config/featureFlags';
 import { createChain, createKeyedChain, singleFlight } from '@/utils/async';
+import type { TimerHandle } from '@/utils/time';
 import * as cleanup from './cleanup';
 import * as criticalBackup from './criticalBackup';
 import { generateId } from './localId';

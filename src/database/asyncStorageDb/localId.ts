@@ -1,19 +1,19 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { phoneTime } from '@/utils/time';
 import type { OfflineDatabase } from './index';
 
 /** Unique on this phone, also when it has no randomness to offer. */
 export function generateId(db: OfflineDatabase): string {
   db.idCounter += 1;
-  return `local_${clock.now()}_${db.idCounter}_${suffixOf(db.idCounter)}`;
+  return `local_${phoneTime.now()}_${db.idCounter}_${suffixOf(db.idCounter)}`;
 }
 
 function suffixOf(counter: number): string {
   try {
     return bytesToHex(crypto.randomBytes(8));
   } catch {
-    return counter.toString(36) + Math.floor(clock.monotonic() * 1000).toString(36);
+    return counter.toString(36) + Math.floor(phoneTime.monotonic() * 1000).toString(36);
   }
 }
 

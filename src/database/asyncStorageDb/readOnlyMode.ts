@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { MAX_LOCATION_SAMPLES } from '@/utils/syncConstants';
+import { phoneTime, timers } from '@/utils/time';
 import { withStorage } from '../limitedStorage';
 import type { OfflineDatabase } from './index';
 import { findOfflineDbPartner } from './partners';
@@ -62,11 +62,11 @@ export function bufferInMemory(db: OfflineDatabase, key: string, record: Buffere
 }
 
 export function startMemoryBufferRetry(db: OfflineDatabase): void {
-  db.memoryBufferRetryInterval ??= clock.setInterval(() => void db.flushMemoryBuffer(), RETRY_MS);
+  db.memoryBufferRetryInterval ??= timers.setInterval(() => void db.flushMemoryBuffer(), RETRY_MS);
 }
 
 export function stopMemoryBufferRetry(db: OfflineDatabase): void {
-  clock.clearInterval(db.memoryBufferRetryInterval);
+  timers.clearInterval(db.memoryBufferRetryInterval);
   db.memoryBufferRetryInterval = null;
 }
 
@@ -76,7 +76,7 @@ export async function flushMemoryBuffer(db: OfflineDatabase): Promise<void> {
   console.log(`[OfflineDB] Storing ${db.memoryBuffer.size} rows that wait in memory`);
   try {
     await withStorage(HEALTH_LIMIT_MS, async (storage) => {
-      await storage.setItem(HEALTH_KEY, String(clock.now()));
+      await storage.setItem(HEALTH_KEY, String(phoneTime.now()));
       await storage.multiRemove([HEALTH_KEY]);
     });
   } catch {

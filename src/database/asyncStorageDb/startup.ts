@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { dualWriteStorage } from '../dualWriteStorage';
 import type { OfflineDatabase } from './index';
@@ -73,7 +73,7 @@ async function loadTables(db: OfflineDatabase): Promise<boolean> {
 
 function settleQueueCounter(db: OfflineDatabase, stored: number): void {
   raiseSyncQueueCounter(db, stored);
-  if (db.syncQueueIdCounter === 0) db.syncQueueIdCounter = Math.floor(clock.now() / 1000);
+  if (db.syncQueueIdCounter === 0) db.syncQueueIdCounter = Math.floor(phoneTime.now() / 1000);
 }
 
 async function settleSamples(db: OfflineDatabase): Promise<void> {

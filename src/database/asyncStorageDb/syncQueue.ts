@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { isSyncProtectedTable, SYNC_QUEUE_MAX_RETRIES, SYNC_QUEUE_WARNING_RETRIES } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import type { OfflineDatabase } from './index';
 import { isWriteBlocked } from './readOnlyMode';
 import { saveTable } from './storedTables';
@@ -33,7 +33,7 @@ export async function queueSyncOperation(
     status: 'pending',
     retries: 0,
     last_error: null,
-    created_at: clock.now(),
+    created_at: phoneTime.now(),
     last_attempt: null,
   };
   if (db.readOnlyMode) {
@@ -85,7 +85,7 @@ async function changeItem(db: OfflineDatabase, id: number, change: (item: SyncQu
 }
 
 export function markSyncItemProcessing(db: OfflineDatabase, id: number): Promise<void> {
-  return changeItem(db, id, (item) => Object.assign(item, { status: 'processing', last_attempt: clock.now() }));
+  return changeItem(db, id, (item) => Object.assign(item, { status: 'processing', last_attempt: phoneTime.now() }));
 }
 
 export function markSyncItemFailed(db: OfflineDatabase, id: number, error: string): Promise<void> {
@@ -94,7 +94,7 @@ export function markSyncItemFailed(db: OfflineDatabase, id: number, error: strin
       status: 'failed',
       retries: item.retries + 1,
       last_error: error,
-      last_attempt: clock.now(),
+      last_attempt: phoneTime.now(),
     }),
   );
 }
@@ -120,7 +120,7 @@ async function returnToPending(
   isStuck: (age: number) => boolean,
   note: (age: number) => string,
 ): Promise<number> {
-  const now = clock.now();
+  const now = phoneTime.now();
   let count = 0;
   for (const item of db.syncQueueCache) {
     const age = item.last_attempt ? now - item.last_attempt : Number.POSITIVE_INFINITY;

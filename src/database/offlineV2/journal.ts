@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import type { OperationJournalRow } from './types';
 
 export interface OperationJournalEntry {
@@ -30,7 +30,7 @@ export class OperationJournalRepository {
         entry.outcome,
         entry.errorCode || null,
         entry.metadata ? JSON.stringify(entry.metadata) : null,
-        entry.createdAt || clock.now(),
+        entry.createdAt || phoneTime.now(),
       ],
     );
   }

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { copyRawRetention, type RawRetentionEnvelope } from '@/utils/rawRetention';
+import { phoneTime } from '@/utils/time';
 import type { LocationActivitySampleInput } from './store/samples';
 
 /** A GPS fix that the native core recorded as attendance evidence, as its queue offers it. */
@@ -82,7 +82,7 @@ export function buildNativeLocationProofRecord(proof: NativeLocationProofRow): L
   }
   if (latitude === null || longitude === null) throw new Error('native_location_proof_identity_invalid');
 
-  const createdAt = finiteOrNull(proof.createdAt) ?? clock.now();
+  const createdAt = finiteOrNull(proof.createdAt) ?? phoneTime.now();
   const isMocked = proof.isMocked === true;
   return {
     ...copyRawRetention(proof),

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { retireRawEvidenceBatch } from './rawEvidenceRetention';
 
 const DAY_MS = 86_400_000;
@@ -40,7 +40,7 @@ const UNFINISHED_OPERATIONS = `SELECT operation_id FROM outbox_v2
  */
 export async function runOfflineV2Retention(
   connection: SqliteConnection,
-  now: number = clock.now(),
+  now: number = phoneTime.now(),
   journalMaxRows: number = OPERATION_JOURNAL_MAX_ROWS,
 ): Promise<OfflineV2RetentionResult> {
   const daysAgo = (days: number) => now - days * DAY_MS;

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 
 /** The file's own records; other subsystems keep control records of theirs beside them. */
 export const SCHEMA_META_KEYS = {
@@ -21,6 +21,6 @@ export async function writeSchemaMeta(db: SqliteConnection, key: string, value: 
   await db.run('INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', [
     key,
     value,
-    clock.now(),
+    phoneTime.now(),
   ]);
 }

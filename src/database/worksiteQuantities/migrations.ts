@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { runOpeningTransaction } from '../openingTransaction';
 import {
   CREATE_META_TABLE,
@@ -46,7 +46,7 @@ export async function migrateWorksiteQuantitiesV1(db: SqliteConnection): Promise
       await db.run('INSERT OR REPLACE INTO worksite_quantities_meta_v1 (key, value, updated_at) VALUES (?, ?, ?)', [
         'schema_version',
         String(toVersion),
-        clock.now(),
+        phoneTime.now(),
       ]);
     });
   }

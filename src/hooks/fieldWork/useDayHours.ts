@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { readTaskFieldContext, type TaskHours } from '@/services/fieldWork/tasks/taskContext';
+import { phoneTime } from '@/utils/time';
 import { useMinuteClock } from '../hours/useMinuteClock';
 import { useFocusedRun } from '../useFocusedRun';
 
@@ -22,13 +22,13 @@ export function useDayHours(
   const minute = useMinuteClock(ofContext !== null);
   const readAt = useRef(0);
   useEffect(() => {
-    if (ofContext) readAt.current = clock.now();
+    if (ofContext) readAt.current = phoneTime.now();
   }, [ofContext]);
   useEffect(
     () =>
       appState.subscribe((state) => {
         if (state !== 'active') return;
-        if (Math.abs(clock.now() - readAt.current) >= FRESH_MS) setNewer({ than: ofContext, hours: null });
+        if (Math.abs(phoneTime.now() - readAt.current) >= FRESH_MS) setNewer({ than: ofContext, hours: null });
         setReturns((count) => count + 1);
       }),
     [ofContext],
@@ -37,7 +37,7 @@ export function useDayHours(
     if (!sessionToken || !taskId || !ofContext) return;
     const { context } = await readTaskFieldContext(sessionToken, taskId);
     if (!context?.hours || !isCurrent()) return;
-    readAt.current = clock.now();
+    readAt.current = phoneTime.now();
     setNewer({ than: ofContext, hours: context.hours });
   });
   return newer?.than === ofContext ? newer.hours : ofContext;

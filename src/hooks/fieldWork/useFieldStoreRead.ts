@@ -1,16 +1,16 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { handleMobileAgentRelease1Wake, subscribeMobileAgentTaskTransitions } from '@/services/mobileAgent/bridge';
+import { timers } from '@/utils/time';
 import { useLatest } from '../useLatest';
 
 const FOLD_MS = 60;
 
 /** After the store has committed field work, and on the return to the foreground; a burst counts once. Answers its stop. */
 export function onFieldStoreChange(listener: () => unknown): () => void {
-  let fold: ReturnType<typeof clock.setTimeout> | undefined;
+  let fold: ReturnType<typeof timers.setTimeout> | undefined;
   const onChange = () => {
-    fold ??= clock.setTimeout(() => {
+    fold ??= timers.setTimeout(() => {
       fold = undefined;
       listener();
     }, FOLD_MS);
@@ -21,7 +21,7 @@ export function onFieldStoreChange(listener: () => unknown): () => void {
   ];
   return () => {
     for (const stop of stops) stop();
-    clock.clearTimeout(fold);
+    timers.clearTimeout(fold);
   };
 }
 

@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react';
-import { clock } from '#platform/clock';
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
 import { transitionToShow } from '@/services/fieldWork/pendingTransitions';
 import {
@@ -7,6 +6,7 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
+import { timers } from '@/utils/time';
 import { useFieldStoreRead, wakeThen } from './useFieldStoreRead';
 
 /** The server has confirmed an action, and the task that shows its effect has not come yet. */
@@ -41,12 +41,12 @@ export function usePendingTaskTransitions(
     }
     const delay = RECHECK_DELAYS_MS[rechecks.current];
     if (delay === undefined) return;
-    const timer = clock.setTimeout(() => {
+    const timer = timers.setTimeout(() => {
       rechecks.current += 1;
       void refresh();
       void wakeThen(refresh);
     }, delay);
-    return () => clock.clearTimeout(timer);
+    return () => timers.clearTimeout(timer);
   }, [value, refresh]);
 
   return {

@@ -1,5 +1,4 @@
 import { useRef, useState } from 'react';
-import { clock } from '#platform/clock';
 import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
 import { EMPTY_TASK_CONTEXT, type TaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
 import { readTaskStepsSnapshot, stepsPayload, taskStepsPresentation } from '@/services/fieldWork/tasks/taskSteps';
@@ -11,6 +10,7 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { useLatest } from '../useLatest';
 import { useFieldStoreRead, wakeThen } from './useFieldStoreRead';
 
@@ -60,7 +60,7 @@ export function useTaskSteps(options: TaskStepsOptions) {
   function prepare(payload: FieldActionInput['payload']): FieldActionInput {
     const fingerprint = JSON.stringify([key, payload]);
     if (prepared.current?.fingerprint !== fingerprint) {
-      const occurredAt = clock.now();
+      const occurredAt = phoneTime.now();
       const operationId = createMobileFieldOperationId(occurredAt);
       const input: FieldActionInput = {
         actionType: 'task_event',

@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react';
-import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { useMobileCopy } from '@/i18n';
 import {
@@ -10,6 +9,7 @@ import {
   writeDaySnoozes,
 } from '@/services/hours/daySnoozes';
 import { findSuspectDays, groupSampleRowsByDay, type SuspectDay } from '@/services/hours/suspectDays';
+import { phoneTime } from '@/utils/time';
 import { useSessionOwner } from '../useSessionOwner';
 import { useMonthLedger } from './useMonthLedger';
 import { useOwnedRead } from './useOwnedRead';
@@ -19,7 +19,7 @@ const LEAD_MS = 6 * 3_600_000;
 
 async function readPresence(workerId: string, monthKey: string) {
   const from = Date.parse(`${monthKey}-01`) - LEAD_MS;
-  return groupSampleRowsByDay(await offlineDb.listLocationSampleStampsInRange(workerId, from, clock.now()));
+  return groupSampleRowsByDay(await offlineDb.listLocationSampleStampsInRange(workerId, from, phoneTime.now()));
 }
 
 export function useDayDiscrepancies(): { suspects: SuspectDay[]; isLoading: boolean } {
@@ -43,10 +43,10 @@ export function useUnsnoozedSuspects(): { suspects: SuspectDay[]; snooze(dayKey:
   const snoozes = changed?.key === key ? changed.snoozes : stored;
 
   return {
-    suspects: snoozes ? suspects.filter(({ dayKey }) => !(Number(snoozes[dayKey]) > clock.now())) : [],
+    suspects: snoozes ? suspects.filter(({ dayKey }) => !(Number(snoozes[dayKey]) > phoneTime.now())) : [],
     snooze(dayKey) {
       if (!key) return;
-      const next = { ...snoozes, [dayKey]: clock.now() + SNOOZE_MS };
+      const next = { ...snoozes, [dayKey]: phoneTime.now() + SNOOZE_MS };
       setChanged({ key, snoozes: next });
       void writeDaySnoozes(key, next);
     },

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
-import { clock } from '#platform/clock';
+import { phoneTime, timers } from '@/utils/time';
 
 /** The time, read anew each minute while it runs. */
 export function useMinuteClock(isRunning = true): number {
-  const [now, setNow] = useState(() => clock.now());
+  const [now, setNow] = useState(() => phoneTime.now());
   useEffect(() => {
     if (!isRunning) return;
-    const timer = clock.setInterval(() => setNow(clock.now()), 60_000);
-    return () => clock.clearInterval(timer);
+    const timer = timers.setInterval(() => setNow(phoneTime.now()), 60_000);
+    return () => timers.clearInterval(timer);
   }, [isRunning]);
   return now;
 }

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
-import { clock } from '#platform/clock';
 import { deriveOvertimeGuard, type OvertimeGuardState, type ShiftLimit } from '@/services/hours/overtimeGuard';
+import { phoneTime } from '@/utils/time';
 import { useMinuteClock } from './useMinuteClock';
 
 export function useOvertimeGuard(
@@ -12,7 +12,7 @@ export function useOvertimeGuard(
   const maxShiftHours = config?.maxShiftHours;
   // biome-ignore lint/correctness/useExhaustiveDependencies: worked out anew with each minute
   return useMemo(
-    () => deriveOvertimeGuard({ maxShiftHours }, checkInTime, clock.now()),
+    () => deriveOvertimeGuard({ maxShiftHours }, checkInTime, phoneTime.now()),
     [maxShiftHours, checkInTime, minute],
   );
 }

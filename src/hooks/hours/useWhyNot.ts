@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
-import { clock } from '#platform/clock';
 import { deriveWhyNot, type WhyNotExplanation, type WhyNotInput } from '@/services/hours/whyNot';
+import { phoneTime } from '@/utils/time';
 
 export function useWhyNot({ permissions, isMocked, nearestSite, projection }: WhyNotInput): WhyNotExplanation {
   return useMemo(
-    () => deriveWhyNot({ permissions, isMocked, nearestSite, projection, now: clock.now() }),
+    () => deriveWhyNot({ permissions, isMocked, nearestSite, projection, now: phoneTime.now() }),
     [permissions, isMocked, nearestSite, projection],
   );
 }

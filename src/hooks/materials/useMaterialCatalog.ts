@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { clock } from '#platform/clock';
 import {
   type MaterialCatalogRow,
   type MaterialPick,
@@ -7,6 +6,7 @@ import {
   rememberMaterialPick,
   searchMaterialCatalog,
 } from '@/services/materials/catalog';
+import { timers } from '@/utils/time';
 
 const TYPING_PAUSE_MS = 300;
 const SHORTEST_SEARCH = 2;
@@ -44,7 +44,7 @@ export function useMaterialCatalog(options: MaterialCatalogOptions) {
   useEffect(() => {
     if (!sessionToken || !sought) return setResults([]);
     let isLatest = true;
-    const pause = clock.setTimeout(async () => {
+    const pause = timers.setTimeout(async () => {
       const answer = await search(sessionToken, sought).catch(() => null);
       if (!isLatest) return;
       setUnavailable(answer?.kind !== 'ready');
@@ -52,7 +52,7 @@ export function useMaterialCatalog(options: MaterialCatalogOptions) {
     }, TYPING_PAUSE_MS);
     return () => {
       isLatest = false;
-      clock.clearTimeout(pause);
+      timers.clearTimeout(pause);
     };
   }, [sessionToken, sought, search]);
 

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { clock } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { useTicking } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
@@ -12,6 +11,7 @@ import { hasModelTrainingAuthorization } from '@/services/attendanceCore/sensing
 import { alertService } from '@/services/feedback/alertService';
 import type { ActivityPlacement } from '@/utils/activityVocabulary';
 import { secondsSince } from '@/utils/elapsedTime';
+import { phoneTime } from '@/utils/time';
 import { type CalibrationMode, findActivity } from './calibrationRules';
 
 export type Calibration = ReturnType<typeof useCalibration>;
@@ -26,7 +26,7 @@ export function useCalibration(workerId: string | undefined, companyId: string |
   const isAuthorised = hasModelTrainingAuthorization();
   const isRecording = recording?.isRecording === true;
   const elapsedSeconds = useTicking(isRecording, () =>
-    recording?.isRecording ? secondsSince(recording.startTime, clock.now()) : 0,
+    recording?.isRecording ? secondsSince(recording.startTime, phoneTime.now()) : 0,
   );
 
   useEffect(() => {

@@ -7,9 +7,9 @@ import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
 import { mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { convex } from '@/services/foundation/convex';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { getRelease1Session } from '@/services/mobileAgent/bridge';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { ConversationRoute } from './ConversationRoute';
 import * as rules from './conversationRules';
 

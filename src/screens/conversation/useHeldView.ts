@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { network } from '#platform/network';
 import type { FollowedEnd } from '@/hooks/conversations/useFollowedEnd';
 import { saysOffline } from '@/services/foundation/phoneOnline';
@@ -10,6 +9,7 @@ import {
   getMobileAgentRelease1Conversation,
 } from '@/services/mobileAgent/bridge';
 import { conversationHistoryRequest, mergeConversationHistory } from '@/services/mobileAgent/conversations/history';
+import { timers } from '@/utils/time';
 import type { ConversationAddress } from './conversationRules';
 
 const REFRESH_EVERY_MS = 15_000;
@@ -66,7 +66,7 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
   useEffect(() => {
     void loads.refresh({ isExplicit: true });
     // A fresh page of the office replaces the older ones, which the worker may be reading.
-    const timer = clock.setInterval(() => void ((!isOffice || end.isFollowed) && loads.refresh()), REFRESH_EVERY_MS);
+    const timer = timers.setInterval(() => void ((!isOffice || end.isFollowed) && loads.refresh()), REFRESH_EVERY_MS);
     const stopAppState = appState.subscribe((state) => void (state === 'active' && loads.refresh()));
     const stopNetwork = network.subscribe((state) => {
       now.isOffline = saysOffline(state);
@@ -74,7 +74,7 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
       if (now.isOffline || state.isConnected) void loads.refresh();
     });
     return () => {
-      clock.clearInterval(timer);
+      timers.clearInterval(timer);
       stopAppState();
       stopNetwork();
     };

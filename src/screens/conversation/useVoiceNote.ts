@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { type AudioRecorder, audio } from '#platform/audio';
-import { clock } from '#platform/clock';
 import { permissions } from '#platform/permissions';
 import { useLatest } from '@/hooks/useLatest';
 import { recordMobileAgentRelease1WorkerVoiceNote, VOICE_MS } from '@/services/mobileAgent/bridge';
+import { timers } from '@/utils/time';
 import { type Capture, discardCapture } from './capture';
 
 const STATUS_EVERY_MS = 250;
@@ -91,12 +91,12 @@ export function useVoiceNote(capture: Capture | null) {
   const latestFinish = useLatest(finish);
   useEffect(() => {
     if (phase !== 'recording') return;
-    const timer = clock.setInterval(() => {
+    const timer = timers.setInterval(() => {
       const durationMs = running.current?.recorder.durationMs() ?? 0;
       if (durationMs >= VOICE_MS.longest) void latestFinish.current();
       else setSeconds(Math.floor(durationMs / 1000));
     }, STATUS_EVERY_MS);
-    return () => clock.clearInterval(timer);
+    return () => timers.clearInterval(timer);
   }, [phase, latestFinish]);
 
   useEffect(

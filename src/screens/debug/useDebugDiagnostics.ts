@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from 'react';
-import { clock } from '#platform/clock';
 import { share } from '#platform/share';
 import { redactSecretsDeep } from '@/config/redaction';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -13,6 +12,7 @@ import { useAuthStore } from '@/store/authStore';
 import { singleFlight } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import { getInstalledAppName } from '@/utils/notifications/installedAppName';
+import { phoneTime, timers } from '@/utils/time';
 import { type DebugDiagnosticsSnapshot, permissionStatusOf } from './debugRules';
 
 const REFRESH_EVERY_MS = 5000;
@@ -33,7 +33,7 @@ async function readDiagnostics(): Promise<DebugDiagnosticsSnapshot> {
   const { total, unsynced } = await offlineDb.getLocationSampleCount();
   const { isAuthenticated, workerId, sessionToken } = useAuthStore.getState();
   return {
-    timestamp: new Date(clock.now()).toISOString(),
+    timestamp: new Date(phoneTime.now()).toISOString(),
     gps: { permissionStatus: permissionStatusOf(health), health },
     collection,
     tracking,
@@ -80,8 +80,8 @@ export function useDebugDiagnostics() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session is read at once
   useEffect(() => {
     void refresh();
-    const timer = clock.setInterval(() => void refresh(), REFRESH_EVERY_MS);
-    return () => clock.clearInterval(timer);
+    const timer = timers.setInterval(() => void refresh(), REFRESH_EVERY_MS);
+    return () => timers.clearInterval(timer);
   }, [refresh, session]);
 
   return { snapshot, refresh, share: () => snapshot && void shareSnapshot(snapshot), exportBundle };

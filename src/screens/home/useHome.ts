@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react';
-import { clock } from '#platform/clock';
 import { useMonthPay } from '@/hooks/hours/useMonthPay';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
@@ -10,6 +9,7 @@ import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { deriveHomeWeek, todayOfDashboard } from '@/services/hours/homeDashboard';
 import { useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { deriveTomorrowSchedule } from '@/utils/workerSchedule';
 import { deriveHeroState, toWholeMinutes } from './heroState';
 import { countOpenTasks, countProjectsUnderWay, greetingFor, shiftProjectName } from './homeRules';
@@ -62,7 +62,7 @@ export function useHome() {
     isFocused,
     today,
     name,
-    greeting: greetingFor(name, clock.now()),
+    greeting: greetingFor(name, phoneTime.now()),
     hasWorked: truth.isCheckedIn || truth.todayHours > 0,
     hero: deriveHeroState({ today, truth, history, projectName, todayEntry }),
     readHistoryAgain: history.refresh,

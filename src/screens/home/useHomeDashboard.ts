@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { clock } from '#platform/clock';
 import { useOwnedRead } from '@/hooks/hours/useOwnedRead';
 import type { MobileSessionBootstrapResult } from '@/hooks/useMobileSessionBootstrap';
 import {
@@ -9,6 +8,7 @@ import {
   signatureOfDashboard,
   writeHomeDashboard,
 } from '@/services/hours/homeDashboard';
+import { phoneTime } from '@/utils/time';
 
 interface HomeDashboardView {
   dashboard: HomeDashboardSnapshot | null;
@@ -31,7 +31,7 @@ export function useHomeDashboard(
   const generatedAt = bootstrap?.generatedAt;
   const answer = useMemo<HomeDashboardSnapshot | null>(() => {
     if (!companyId || !workerId || !myStats) return null;
-    const savedAt = generatedAt ?? clock.now();
+    const savedAt = generatedAt ?? phoneTime.now();
     return { companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, savedAt };
   }, [companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, generatedAt]);
 

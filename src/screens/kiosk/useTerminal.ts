@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { clock } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
+import { timers } from '@/utils/time';
 import { entryAfter, isErasing, isSubmittable, type PinKey } from './rules';
 import { type KioskView, useKioskRoster } from './useKiosk';
 
@@ -30,12 +30,12 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     entry: '',
     isProcessing: false,
     lastSubmitted: null as string | null,
-    submission: null as ReturnType<typeof clock.setTimeout> | null,
+    submission: null as ReturnType<typeof timers.setTimeout> | null,
   }).current;
 
   const enter = useCallback(
     (next: string) => {
-      clock.clearTimeout(live.submission);
+      timers.clearTimeout(live.submission);
       live.entry = next;
       setEntry(next);
     },
@@ -58,26 +58,26 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   useEffect(() => {
     if (!result) return;
     haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
-    const timer = clock.setTimeout(() => {
+    const timer = timers.setTimeout(() => {
       setResult(null);
       if (result.success) choose(null);
     }, RESULT_SHOWN_MS);
-    return () => clock.clearTimeout(timer);
+    return () => timers.clearTimeout(timer);
   }, [result, choose]);
 
   // Two workers may have the same PIN: the next one's must not count for a name that somebody left standing.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each key begins the wait anew
   useEffect(() => {
     if (!worker || isProcessing) return;
-    const timer = clock.setTimeout(() => choose(null), LEFT_ALONE_MS);
-    return () => clock.clearTimeout(timer);
+    const timer = timers.setTimeout(() => choose(null), LEFT_ALONE_MS);
+    return () => timers.clearTimeout(timer);
   }, [worker, entry, isProcessing, choose]);
 
   const isFocused = useIsScreenFocused();
   useEffect(() => {
     if (!isFocused) return;
     return () => {
-      clock.clearTimeout(live.submission);
+      timers.clearTimeout(live.submission);
       void kioskService.stopReading();
     };
   }, [isFocused, live]);
@@ -113,7 +113,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (next === live.entry) return;
     enter(next);
     if (isErasing(key) || !isSubmittable(next, pinLength)) return;
-    live.submission = clock.setTimeout(() => void submit(worker.id, next), PAUSE_MS);
+    live.submission = timers.setTimeout(() => void submit(worker.id, next), PAUSE_MS);
   }
 
   function readCard() {

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { clock } from '#platform/clock';
 import { decorative, Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
@@ -9,6 +8,7 @@ import { useMobileCopy, useTranslation } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { dayKeysOfMonth, layoutMonthWeeks, monthOfDay, noonOfDay, shiftMonth } from '@/utils/calendarMonth';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 
 interface LeaveDatePickerProps {
@@ -28,7 +28,7 @@ const MONTH = { month: 'long', year: 'numeric', timeZone: 'UTC' } as const;
 export function LeaveDatePicker({ value, minimum = '', title, onSelect, onClose }: LeaveDatePickerProps) {
   const { language } = useMobileCopy();
   const { t } = useTranslation();
-  const [month, setMonth] = useState(() => monthOfDay(value || minimum || toRomaniaDateKey(clock.now())));
+  const [month, setMonth] = useState(() => monthOfDay(value || minimum || toRomaniaDateKey(phoneTime.now())));
   const monthName = formatWorkerDate(noonOfDay(`${month}-01`), MONTH);
   const dayKeys = dayKeysOfMonth(month);
   const choose = (day: string) => {

@@ -1,6 +1,5 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useMemo, useState } from 'react';
-import { clock } from '#platform/clock';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
@@ -13,6 +12,7 @@ import { romaniaJsDay } from '@/services/sites/siteProgram';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
+import { phoneTime } from '@/utils/time';
 import { deriveTomorrowSchedule, resolveScheduleForJsDay } from '@/utils/workerSchedule';
 
 const PROJECT_LIMIT = 100;
@@ -49,7 +49,7 @@ export function useLocations() {
   const dayKey = useRomaniaToday();
   // biome-ignore lint/correctness/useExhaustiveDependencies: at midnight tomorrow becomes today
   const sites = useMemo(() => {
-    const today = resolveScheduleForJsDay(schedule, romaniaJsDay(clock.now()));
+    const today = resolveScheduleForJsDay(schedule, romaniaJsDay(phoneTime.now()));
     return listSiteContexts(projects, { position, session, today, tomorrow: deriveTomorrowSchedule(schedule) });
   }, [projects, position, session, schedule, dayKey]);
 

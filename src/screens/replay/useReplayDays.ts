@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useState } from 'react';
-import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
+import { phoneTime } from '@/utils/time';
 import { groupIntoDays, type ReplayDay } from './replayRules';
 
 async function readDays(workerId: string): Promise<ReplayDay[]> {
   if (!workerId) return [];
   await offlineDb.initialize();
-  const now = clock.now();
+  const now = phoneTime.now();
   return groupIntoDays(await offlineDb.getLocationSamplesByDateRange(now - RAW_RETENTION_MS, now, workerId));
 }
 

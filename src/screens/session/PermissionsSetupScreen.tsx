@@ -1,7 +1,6 @@
 import { Redirect, router } from 'expo-router';
 import { useEffect, useRef } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
-import { clock } from '#platform/clock';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
@@ -16,6 +15,7 @@ import { isGuideSeen } from '@/services/workerSession/guideSeen';
 import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
 import { consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { timers } from '@/utils/time';
 import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
 import { HOW_BY_HAND } from './OnboardingGhidScreen';
@@ -70,8 +70,8 @@ function PermissionsSetupScreenContent() {
   const continueAtFirst = useRef(handleContinue);
   useEffect(() => {
     if (!isEndToEndAutomationEnabled()) return;
-    const timer = clock.setTimeout(() => void continueAtFirst.current(), AUTOMATION_DELAY_MS);
-    return () => clock.clearTimeout(timer);
+    const timer = timers.setTimeout(() => void continueAtFirst.current(), AUTOMATION_DELAY_MS);
+    return () => timers.clearTimeout(timer);
   }, []);
 
   const groups = PERMISSION_GROUPS.map((group) => ({

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
-import { clock } from '#platform/clock';
 import { errorText } from '@/utils/errorText';
+import { timers } from '@/utils/time';
 
 const NOT_READY = 'Attempted to navigate before mounting the Root Layout component';
 const RETRY_MS = 50;
@@ -20,12 +20,12 @@ export function forwardLinkToken(token: string, noteForwarded: (isForwarded: boo
       noteForwarded(false);
       if (retries < MAX_RETRIES && errorText(error).includes(NOT_READY)) {
         retries += 1;
-        timer = clock.setTimeout(open, RETRY_MS);
+        timer = timers.setTimeout(open, RETRY_MS);
       } else {
         console.error('[DeepLink] Failed to redirect login token to magic-link:', error);
       }
     }
   };
-  let timer = clock.setTimeout(open, 0);
-  return () => clock.clearTimeout(timer);
+  let timer = timers.setTimeout(open, 0);
+  return () => timers.clearTimeout(timer);
 }

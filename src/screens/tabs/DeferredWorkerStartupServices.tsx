@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { clock } from '#platform/clock';
 import { useMapOfflineSync } from '@/hooks/sites/useMapOfflineSync';
 import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
@@ -8,6 +7,7 @@ import { useSeamlessTracking } from '@/hooks/useSeamlessTracking';
 import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { useAuthStore } from '@/store/authStore';
+import { timers } from '@/utils/time';
 
 const DELAY_MS = 8000;
 
@@ -45,11 +45,11 @@ export function useIsTimeForWorkerServices(): boolean {
       return;
     }
     logStartupStage('tabs_deferred_worker_services_scheduled', { delayMs: DELAY_MS });
-    const timer = clock.setTimeout(() => {
+    const timer = timers.setTimeout(() => {
       logStartupStage('tabs_deferred_worker_services_mount');
       setIsTime(true);
     }, DELAY_MS);
-    return () => clock.clearTimeout(timer);
+    return () => timers.clearTimeout(timer);
   }, [hasWorker, workerId]);
 
   return isTime && hasWorker;

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import type { WorkerReply } from '@/database/mobileAgentV1';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
@@ -11,6 +10,7 @@ import {
   recordMobileAgentRelease1TeamReply,
   retryMobileAgentRelease1WorkerReply,
 } from '@/services/mobileAgent/bridge';
+import { timers } from '@/utils/time';
 import { type ChannelPage, mergeTeamMessages, type TeamChannel, type TeamMessagesPage } from './teamMessages';
 
 const PAGE_SIZE = 20;
@@ -31,8 +31,8 @@ function useServerPage(sessionToken: string, teamId: string | null, cursor: stri
   const [overdue, setOverdue] = useState<string | null>(null);
   useEffect(() => {
     setOverdue(null);
-    const timer = awaited ? clock.setTimeout(() => setOverdue(awaited), ANSWER_LIMIT_MS) : null;
-    return () => clock.clearTimeout(timer);
+    const timer = awaited ? timers.setTimeout(() => setOverdue(awaited), ANSWER_LIMIT_MS) : null;
+    return () => timers.clearTimeout(timer);
   }, [awaited]);
 
   const hasFailed = error !== undefined || (awaited !== null && overdue === awaited);
@@ -60,10 +60,10 @@ function useLocalReplies(teamId: string | null, reloads: number, showError: (tex
     };
     readNow.current = read;
     void read();
-    const timer = clock.setInterval(read, READ_REPLIES_EVERY_MS);
+    const timer = timers.setInterval(read, READ_REPLIES_EVERY_MS);
     return () => {
       isWanted = false;
-      clock.clearInterval(timer);
+      timers.clearInterval(timer);
       setReplies([]);
     };
   }, [teamId, reloads, showError]);

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { type LoadedModel, type ModelRunnerPort, modelRunner } from '#platform/modelRunner';
 import { ACTIVITY_LABEL_SET_VERSION } from '@/utils/activityVocabulary';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { type ActivityType, isActivityType } from './activityTypes';
 
 /** A window holds so many steps, oldest first: each the accelerometer's x, y, z and then the gyroscope's. */
@@ -129,9 +129,9 @@ export class MLActivityClassifier {
   classify(window: Float32Array | readonly number[]): ActivityModelResult | null {
     const { model, labels } = this;
     if (!model || window.length !== WINDOW_STEPS * WINDOW_CHANNELS || !window.every(Number.isFinite)) return null;
-    const startedAt = clock.monotonic();
+    const startedAt = phoneTime.monotonic();
     const scores = attempt(() => Array.from(model.run(window)[0]!));
-    const inferenceTimeMs = clock.monotonic() - startedAt;
+    const inferenceTimeMs = phoneTime.monotonic() - startedAt;
     if (scores?.length !== labels.length || !scores.every(Number.isFinite)) return null;
     const best = Math.max(...scores);
     const probabilities = Object.fromEntries(labels.map((label, place) => [label, toPercent(scores[place]!)]));

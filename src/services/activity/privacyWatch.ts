@@ -1,5 +1,5 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
+import { type TimerHandle, timers } from '@/utils/time';
 
 /** Looks at once, at every change of the privacy rules, and when the permitted time runs out. */
 export class PrivacyWatch {
@@ -11,9 +11,9 @@ export class PrivacyWatch {
     this.stop();
     const refresh = () => {
       if (this.unsubscribe !== unsubscribe) return;
-      clock.clearTimeout(this.timer);
+      timers.clearTimeout(this.timer);
       const cutoffAt = look();
-      if (cutoffAt !== null) this.timer = clock.setTimeout(refresh, Math.max(0, cutoffAt - getAttendancePrivacyNow()));
+      if (cutoffAt !== null) this.timer = timers.setTimeout(refresh, Math.max(0, cutoffAt - getAttendancePrivacyNow()));
     };
     const unsubscribe = subscribeAttendanceSensingPrivacy(refresh);
     this.unsubscribe = unsubscribe;
@@ -21,7 +21,7 @@ export class PrivacyWatch {
   }
 
   stop(): void {
-    clock.clearTimeout(this.timer);
+    timers.clearTimeout(this.timer);
     this.unsubscribe?.();
     this.unsubscribe = null;
   }

@@ -1,8 +1,8 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import type { NativeCheckoutClaimRow, OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './checkoutCompletion';
 import type { AttendanceCoreModule } from './module';
 
@@ -85,7 +85,7 @@ export async function reconcileNativeCloseGuard(request: NativeCloseGuardRequest
   const native = findNativeEvidence(guard, request);
   const claimKey = deriveNativeCheckoutClaimKey(guard.transitionId, native.outboxId);
   const { claim, row } = await readLocalRecords(request, claimKey);
-  const ageMs = Math.max(0, clock.now() - guard.startedAt);
+  const ageMs = Math.max(0, phoneTime.now() - guard.startedAt);
   const evidence: Evidence = {
     hasExactOutbox: native.hasExactOutbox,
     hasSameSite: native.hasSameSite,

@@ -1,10 +1,10 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { convex } from '@/services/foundation/convex';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { useAuthStore } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
 import { isRecord, recordsOf } from '@/utils/plainData';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
 import { attendanceCorePartner } from './partners';
@@ -24,8 +24,7 @@ const ANSWER_LIMIT_MS = 15_000;
 async function isThrottled(): Promise<boolean> {
   const stamp = await keyValue.getItem(LAST_REFRESH_KEY).catch(() => null);
   const last = Number(stamp ?? 0);
-  // Also over when the phone's clock was set back.
-  return last > 0 && Math.abs(clock.now() - last) < PAUSE_MS;
+  return last > 0 && !isWaitOver({ since: last, lengthMs: PAUSE_MS });
 }
 
 /** False once the office has changed the worker's hours, as the sync that has just ended may have learnt. */
@@ -83,7 +82,7 @@ async function refresh(): Promise<SiteRefreshOutcome> {
     sites,
   );
   if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
-  await keyValue.setItem(LAST_REFRESH_KEY, String(clock.now())).catch(() => undefined);
+  await keyValue.setItem(LAST_REFRESH_KEY, String(phoneTime.now())).catch(() => undefined);
   return 'refreshed';
 }
 

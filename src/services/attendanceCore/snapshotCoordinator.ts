@@ -1,8 +1,8 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { clock, type TimerHandle } from '#platform/clock';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
 import { attendanceCorePartner } from './partners';
@@ -106,7 +106,7 @@ export class AttendanceCoreSnapshotCoordinator {
       readProjection: options.readProjection ?? (() => attendanceCoreModule.getUiProjection()),
       readDisplayScope: options.readDisplayScope ?? readAttendanceDisplayScope,
       intervalMs: Math.max(options.intervalMs ?? INTERVAL_MS, MIN_INTERVAL_MS),
-      now: options.now ?? (() => clock.now()),
+      now: options.now ?? (() => phoneTime.now()),
     };
   }
 
@@ -117,7 +117,7 @@ export class AttendanceCoreSnapshotCoordinator {
     if (!subscriberId?.trim()) throw new Error('Attendance Core snapshot subscriber id is required');
     this.subscribers.set(subscriberId, subscriber);
     if (!this.timer) {
-      this.timer = clock.setInterval(() => void this.requestRefresh('interval'), this.options.intervalMs);
+      this.timer = timers.setInterval(() => void this.requestRefresh('interval'), this.options.intervalMs);
       void this.requestRefresh('first_subscriber');
     }
     let isSubscribed = true;
@@ -205,7 +205,7 @@ export class AttendanceCoreSnapshotCoordinator {
 
   private stopTimerWhenIdle(): void {
     if (this.subscribers.size > 0) return;
-    clock.clearInterval(this.timer);
+    timers.clearInterval(this.timer);
     this.timer = null;
   }
 }

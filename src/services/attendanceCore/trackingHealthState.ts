@@ -1,6 +1,6 @@
 import type { AttendanceCoreHealthSnapshot, WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { finiteOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 /** How the caller came by the work sites that it passes on; every value is the caller's own. */
 export interface WorkSiteScope {
@@ -158,7 +158,7 @@ export function createDefaultHealthState(): TrackingHealthStateV2 {
     sloEligibility: { isEligible: false, exclusionClass: 'configuration', exclusionReasonCodes: [UNAVAILABLE] },
     effectiveState: 'blocked',
     reasonCodes: [UNAVAILABLE],
-    refreshedAt: clock.now(),
+    refreshedAt: phoneTime.now(),
   };
 }
 
@@ -278,7 +278,7 @@ export function mapNativeHealthToTrackingHealth(
   const { permissions, sloEligibility, effectiveState: nativeState } = native;
   if (!permissions || !sloEligibility) throw new Error('native_health_snapshot_incomplete');
 
-  const now = clock.now();
+  const now = phoneTime.now();
   const codes = normalizeReasonCodes(native.reasonCodes);
   const armedCount = wholeCount(native.armedGeofenceCount) ?? 0;
   const loadedCount = wholeCount(native.worksitesLoaded?.count) ?? sites.length;

@@ -1,6 +1,6 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { type TimerHandle, timers } from '@/utils/time';
 
 interface MeasuredSession {
   owner: { companyId: string; workerId: string; sessionGeneration: number };
@@ -214,7 +214,7 @@ class TimeMeasurement {
   ) {}
 
   async begin(): Promise<BootstrapTimeMeasurementHandle | null> {
-    this.budget = clock.setTimeout(() => this.close(), this.options.requestBudgetMs);
+    this.budget = timers.setTimeout(() => this.close(), this.options.requestBudgetMs);
     const request = { ...this.session.owner, serverOrigin: this.url.origin };
     const begun = this.native.begin(request).then((answer) => {
       // An answer that comes too late still opened a measurement on the native side.
@@ -273,14 +273,14 @@ class TimeMeasurement {
       this.report({ status: 'unconfirmed' });
       this.close();
     } finally {
-      clock.clearTimeout(this.budget);
+      timers.clearTimeout(this.budget);
     }
   }
 
   private close(): void {
     this.isFinished = true;
     this.isInterrupted = true;
-    clock.clearTimeout(this.budget);
+    timers.clearTimeout(this.budget);
     this.sendCancel();
     this.interrupt(INTERRUPTED);
   }

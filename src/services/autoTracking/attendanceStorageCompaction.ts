@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 /** A value that each session of a worker keeps for itself. */
 interface ScopedPontajKey {
@@ -39,10 +39,10 @@ let lastRunEndedAt = Number.NEGATIVE_INFINITY;
 
 /** Frees the phone of what earlier sessions and long lists leave behind. Never rejects. */
 export const compactAttendanceAsyncStorage: (reason?: string) => Promise<void> = singleFlight(async () => {
-  if (clock.monotonic() - lastRunEndedAt < MIN_INTERVAL_MS) return;
+  if (phoneTime.monotonic() - lastRunEndedAt < MIN_INTERVAL_MS) return;
   await pruneStalePontajKeys().catch(() => undefined);
   await trimKnownLargeValues();
-  lastRunEndedAt = clock.monotonic();
+  lastRunEndedAt = phoneTime.monotonic();
 });
 
 function parseScopedPontajKey(key: string): ScopedPontajKey | null {

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { addScheduleDays, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
 import { SHIFT_NOTICE_PREFIX } from './scheduleTimerService/notices';
 
@@ -51,7 +51,9 @@ const reconcile = runOnceMoreWhenAsked(async () => {
   const service = getNotifications();
   if (!service) return;
   const isOn = (await keyValue.getItem(SCHEDULE_ALARMS_TOGGLE_KEY)) !== 'false';
-  const plan = isOn ? planScheduleAlarms(latest.schedule, new Date(clock.now()), undefined, latest.startsAlone) : [];
+  const plan = isOn
+    ? planScheduleAlarms(latest.schedule, new Date(phoneTime.now()), undefined, latest.startsAlone)
+    : [];
   await applyNoticePlan(
     service,
     ({ identifier }) => identifier.startsWith(ID_PREFIX),

@@ -1,6 +1,5 @@
 import { appState } from '#platform/appState';
 import type { AttendanceCoreHealthSnapshot } from '#platform/attendanceCore';
-import { clock, type TimerHandle } from '#platform/clock';
 import { device } from '#platform/device';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
@@ -15,6 +14,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { useAuthStore } from '@/store/authStore';
 import { sendGpsDisabledNotification } from '@/utils/notifications';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { seamlessTracking } from './seamlessTimeTracking';
 
 /** The motion sensors that follow an open visit. */
@@ -74,7 +74,7 @@ export class WatchdogService {
       if (appState.current() === 'active') void this.runChecks();
     };
     this.stopFollowingAppState = appState.subscribe(checkInFront);
-    this.intervalId = clock.setInterval(checkInFront, CHECK_PERIOD_MS);
+    this.intervalId = timers.setInterval(checkInFront, CHECK_PERIOD_MS);
     void this.runChecks();
   }
 
@@ -82,7 +82,7 @@ export class WatchdogService {
     this.stops += 1;
     this.isRunning = false;
     this.isChecking = false;
-    clock.clearInterval(this.intervalId);
+    timers.clearInterval(this.intervalId);
     this.stopFollowingAppState?.();
     this.stopFollowingAppState = null;
     this.gpsPermissionSubscribers.clear();
@@ -172,7 +172,7 @@ export class WatchdogService {
   private async checkMaxShift(checkInTime: number | null | undefined): Promise<void> {
     const since = finiteOrNull(checkInTime);
     if (since === null) return;
-    const elapsedMs = clock.now() - since;
+    const elapsedMs = phoneTime.now() - since;
     const maxShiftMs = await longestShiftMs();
     if (elapsedMs <= maxShiftMs || !isMobileNativeAttendanceAuthorityActive()) return;
     const reason = 'watchdog_max_shift';
@@ -192,7 +192,7 @@ async function recordPermissionLoss(
 ): Promise<void> {
   const owner = readSignedInWorker();
   if (!owner) return;
-  const timestamp = clock.now();
+  const timestamp = phoneTime.now();
   const details: PlainRecord = {
     foreground,
     background,

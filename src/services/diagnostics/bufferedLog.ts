@@ -1,5 +1,5 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { createChain } from '@/utils/async';
+import { type TimerHandle, timers } from '@/utils/time';
 import { appendChunkFile, LOG_BOUNDS, pruneChunkDirectory } from './files';
 
 interface LogPlace {
@@ -26,13 +26,13 @@ export class BufferedLog<T extends object> {
   add(record: T): void {
     this.waiting.push(record);
     if (this.waiting.length > LOG_BOUNDS.maxLines) this.waiting.shift();
-    clock.clearTimeout(this.timer);
-    this.timer = clock.setTimeout(() => void this.flush(), this.place.delayMs);
+    timers.clearTimeout(this.timer);
+    this.timer = timers.setTimeout(() => void this.flush(), this.place.delayMs);
   }
 
   /** Answers when this batch and all earlier ones are settled, and whether this one was kept. Never rejects. */
   flush(): Promise<boolean> {
-    clock.clearTimeout(this.timer);
+    timers.clearTimeout(this.timer);
     this.timer = null;
     const batch = this.waiting;
     this.waiting = [];

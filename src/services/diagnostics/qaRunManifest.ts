@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { device } from '#platform/device';
 import { resolvePublicEnvValue } from '@/config/buildSettings';
 import { getAppBuildInfo } from '@/services/foundation/buildInfo';
 import { attempt } from '@/utils/attempt';
+import { phoneTime } from '@/utils/time';
 import { QA_RUN_MANIFEST_SCHEMA_VERSION } from './schemas';
 
 /** How far the run's files have been brought together for whoever examines it. */
@@ -65,7 +65,7 @@ export function buildQaRunManifest(input: QaRunManifestInput): QaRunManifest {
   return {
     runId: input.runId,
     schemaVersion: QA_RUN_MANIFEST_SCHEMA_VERSION,
-    ts: input.ts ?? clock.now(),
+    ts: input.ts ?? phoneTime.now(),
     source: input.source ?? 'qa_route',
     blockId: input.blockId,
     rowId: input.rowId,

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { redactSecretsDeep, redactSecretsInString } from '@/config/redaction';
 import { attempt } from '@/utils/attempt';
 import { dropUndefined, isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { BufferedLog } from './bufferedLog';
 import { DIAGNOSTICS_DIRECTORY, LOG_BOUNDS, readNewestChunkLines } from './files';
 import { runContextService } from './runContext/runContextService';
@@ -60,7 +60,7 @@ export class RuntimeDiagnosticsService {
     const event: RuntimeDiagnosticsEvent = dropUndefined({
       runId: input.runId ?? runContextService.getCachedContext()?.runId ?? null,
       schemaVersion: RUNTIME_DIAGNOSTICS_EVENT_SCHEMA_VERSION,
-      ts: Number.isFinite(input.ts) ? input.ts! : clock.now(),
+      ts: Number.isFinite(input.ts) ? input.ts! : phoneTime.now(),
       source: input.source,
       event: input.event,
       severity: input.severity ?? 'info',

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { timedId } from './ids';
 
 export interface TestModeAction {
@@ -123,7 +123,7 @@ export class TestModeService {
   }
 
   logAction(type: string, result: unknown): void {
-    const timestamp = clock.now();
+    const timestamp = phoneTime.now();
     const action = { id: `${type}_${timestamp}_${this.loggedCount}`, type, timestamp, result };
     this.loggedCount += 1;
     this.change({ actionsLog: [action, ...this.state.actionsLog].slice(0, KEPT_ACTIONS) });
@@ -176,7 +176,13 @@ export class TestModeService {
     const version = (baseVersion ?? 1) + 1;
     const data = sides[winner] ?? {};
     const mergedData = { ...sides[winner === 'server' ? 'local' : 'server'], ...data };
-    const item: TestQueueItem = { id: timedId('queue'), operation: 'update', data, timestamp: clock.now(), version };
+    const item: TestQueueItem = {
+      id: timedId('queue'),
+      operation: 'update',
+      data,
+      timestamp: phoneTime.now(),
+      version,
+    };
     const queue = [...(await this.getQueue()).filter((stored) => stored.version >= version), item];
     await keyValue.setItem(QUEUE_KEY, JSON.stringify(queue));
     this.logAction(`conflict_${winner}_newer`, 'resolved');

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { withTimeout } from '@/services/offlineSync/timing';
 import { useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { findLaneScan, forgetEvidenceScans, type Lane, OWNER_CHANGED } from './lanes';
 import { isCurrentOwner, type OwnerScope } from './ownerScope';
@@ -24,7 +24,7 @@ export interface EvidenceSendPass {
 }
 
 export function evidencePassNow(): number {
-  return clock.monotonic();
+  return phoneTime.monotonic();
 }
 
 export function createEvidenceSendPass(

@@ -1,6 +1,6 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { keyValue } from '#platform/keyValue';
+import { type TimerHandle, timers } from '@/utils/time';
 
 const effects = {
   light: () => haptics.impact('light'),
@@ -75,7 +75,7 @@ export class HapticFeedbackService {
   /** Patterns that are under way stop where they are. */
   destroy(): void {
     for (const [timer, end] of this.pauses) {
-      clock.clearTimeout(timer);
+      timers.clearTimeout(timer);
       end(false);
     }
     this.pauses.clear();
@@ -90,7 +90,7 @@ export class HapticFeedbackService {
 
   private pause(milliseconds: number): Promise<boolean> {
     return new Promise((end) => {
-      const timer = clock.setTimeout(() => {
+      const timer = timers.setTimeout(() => {
         this.pauses.delete(timer);
         end(true);
       }, milliseconds);

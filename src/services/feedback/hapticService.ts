@@ -1,6 +1,6 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { keyValue } from '#platform/keyValue';
+import { type TimerHandle, timers } from '@/utils/time';
 import { hapticFeedbackService } from './hapticFeedbackService';
 
 /** Named gestures of the hand that all obey one switch. */
@@ -43,7 +43,7 @@ export class HapticService {
   }
 
   destroy(): void {
-    for (const timer of this.pendingTimers) clock.clearTimeout(timer);
+    for (const timer of this.pendingTimers) timers.clearTimeout(timer);
     this.pendingTimers = [];
     this.enabled = true;
   }
@@ -61,7 +61,7 @@ export class HapticService {
 
   private impactThenSuccess(impact: 'medium' | 'heavy', delayMs: number): void {
     haptics.impact(impact);
-    const timer = clock.setTimeout(() => {
+    const timer = timers.setTimeout(() => {
       this.pendingTimers = this.pendingTimers.filter((pending) => pending !== timer);
       this.success();
     }, delayMs);

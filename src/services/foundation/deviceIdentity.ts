@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
+import { phoneTime } from '@/utils/time';
 
 const KEYS = {
   deviceId: '@reliability_device_id_v1',
@@ -19,7 +19,8 @@ const USABLE_KEY_ID = /^sha256:[0-9a-f]{64}$/;
 function randomPart(): string {
   const uuid = attempt(() => crypto.randomUuid());
   return (
-    uuid || `${clock.now()}_${Array.from({ length: 8 }, () => Math.floor(crypto.random() * 36).toString(36)).join('')}`
+    uuid ||
+    `${phoneTime.now()}_${Array.from({ length: 8 }, () => Math.floor(crypto.random() * 36).toString(36)).join('')}`
   );
 }
 

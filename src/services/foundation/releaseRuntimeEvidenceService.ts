@@ -1,7 +1,7 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { files } from '#platform/files';
 import { redactSecretsDeep } from '@/config/redaction';
 import { createChain } from '@/utils/async';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 
 export interface ReleaseRuntimeEvent {
   /** A snake_case name. */
@@ -34,15 +34,15 @@ export class ReleaseRuntimeEvidenceService {
 
   /** Resolves before anything is written; rejects only for an event that JSON cannot hold. */
   async append(event: ReleaseRuntimeEvent): Promise<void> {
-    const timestamp = Number.isFinite(event.timestamp) ? event.timestamp : clock.now();
+    const timestamp = Number.isFinite(event.timestamp) ? event.timestamp : phoneTime.now();
     this.pending = [...this.pending, JSON.stringify(redactSecretsDeep({ ...event, timestamp }))].slice(-MAX_LINES);
-    clock.clearTimeout(this.timer);
-    this.timer = clock.setTimeout(() => void this.flush('debounce'), FLUSH_DELAY_MS);
+    timers.clearTimeout(this.timer);
+    this.timer = timers.setTimeout(() => void this.flush('debounce'), FLUSH_DELAY_MS);
   }
 
   /** Resolves when everything appended so far has been written; never rejects. */
   async flush(_reason: string): Promise<void> {
-    clock.clearTimeout(this.timer);
+    timers.clearTimeout(this.timer);
     this.timer = null;
     const lines = this.pending;
     this.pending = [];

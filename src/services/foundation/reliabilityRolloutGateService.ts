@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 /** What a reliability benchmark said of this build. */
 export interface RolloutGateSnapshot {
@@ -24,7 +24,7 @@ function sanitizeSnapshot(candidate: unknown): RolloutGateSnapshot | null {
   const failures = (Array.isArray(gateFailures) ? gateFailures : []).map(trimmedOrNull);
   return {
     benchmarkRunId: trimmedOrNull(benchmarkRunId),
-    evaluatedAt: finiteOrNull(evaluatedAt) ?? clock.now(),
+    evaluatedAt: finiteOrNull(evaluatedAt) ?? phoneTime.now(),
     recommendation: trimmedOrNull(recommendation)?.toLowerCase() ?? 'unknown',
     gateFailures: [...new Set(failures.filter((failure) => failure !== null))],
     source: trimmedOrNull(source) ?? 'unknown',

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 export interface RouteVisibilitySnapshot {
   /** Without secrets: whoever writes it takes them out. */
@@ -39,7 +39,7 @@ export class RouteVisibilityService {
     const routeId = trimmedOrNull(route.routeId);
     const screenId = trimmedOrNull(route.screenId);
     if (routeId === this.snapshot.routeId && screenId === this.snapshot.screenId) return;
-    this.snapshot = { ...this.snapshot, routeId, screenId, timestamp: clock.now() };
+    this.snapshot = { ...this.snapshot, routeId, screenId, timestamp: phoneTime.now() };
     this.onChange?.(this.getSnapshot(), 'route');
   }
 
@@ -64,7 +64,7 @@ export class RouteVisibilityService {
     this.slots[kind].set(slot, { id: trimmedOrNull(id), priority, order: this.writes });
     const earlier = this.snapshot;
     const field = TOP_FIELDS[kind];
-    this.snapshot = { ...earlier, [field]: this.topOf(kind), timestamp: clock.now() };
+    this.snapshot = { ...earlier, [field]: this.topOf(kind), timestamp: phoneTime.now() };
     if (this.snapshot[field] !== earlier[field]) this.onChange?.(this.getSnapshot(), 'surface');
   }
 
@@ -75,7 +75,7 @@ export class RouteVisibilityService {
   }
 
   private emptySnapshot(): RouteVisibilitySnapshot {
-    const timestamp = clock.now();
+    const timestamp = phoneTime.now();
     return { routeId: null, screenId: null, topModalId: null, topDialogId: null, bannerId: null, timestamp };
   }
 }

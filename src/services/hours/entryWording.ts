@@ -1,10 +1,10 @@
-import { clock } from '#platform/clock';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { copy } from '@/i18n/copy';
 import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 import { deductedBreakMinutes, isSettledByOffice } from './entryStatus';
 
@@ -59,7 +59,7 @@ function clockTime(time: number | null | undefined): string {
 }
 
 /** The interval and the duration of an entry, ready to be shown. */
-export function describeRecentEntry(entry: WordedEntry, now: number = clock.now()): RecentEntryDescription {
+export function describeRecentEntry(entry: WordedEntry, now: number = phoneTime.now()): RecentEntryDescription {
   const { checkIn, checkOut, operationalState } = entry;
   const start = clockTime(checkIn);
   if (operationalState === 'interrupted') {

@@ -1,5 +1,4 @@
 import { appState } from '#platform/appState';
-import { clock, type TimerHandle } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { AttendanceHistoryRow, AttendanceHistoryScope, OpenCanonicalSession } from '@/database/offlineV2';
@@ -13,6 +12,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { onDayChange, romaniaToday } from '@/utils/dayChange';
 import { addDaysToKey } from '@/utils/romaniaDay';
+import { type TimerHandle, timers } from '@/utils/time';
 
 /** The last thirty days, unless other days are named. */
 export interface LocalHistoryScope extends AttendanceHistoryScope {
@@ -64,7 +64,7 @@ function watchLedger(reload: () => void): () => void {
   let timer: TimerHandle | null = null;
   // One change of the ledger is told in several ways at nearly the same time.
   const onChange = () => {
-    timer ??= clock.setTimeout(() => {
+    timer ??= timers.setTimeout(() => {
       timer = null;
       reload();
     }, RELOAD_DELAY_MS);
@@ -98,7 +98,7 @@ function watchLedger(reload: () => void): () => void {
   }
   return () => {
     for (const stop of stops) stop();
-    clock.clearTimeout(timer);
+    timers.clearTimeout(timer);
   };
 }
 

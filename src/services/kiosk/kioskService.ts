@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
+import { phoneTime } from '@/utils/time';
 import { failure, KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskStore } from './kioskStore';
 import { type NFCService, nfcService, READ_CANCELLED } from './nfcService';
@@ -83,7 +83,7 @@ export class KioskService {
     if (obstacle) return failure(obstacle);
     const { attempts, pins } = this.store;
     const key = attemptKeyOf(workerId);
-    const lockedMs = lockLeftMs(attempts.value.get(key), clock.now());
+    const lockedMs = lockLeftMs(attempts.value.get(key), phoneTime.now());
     if (lockedMs > 0) return failure(lockedOutError(Math.ceil(lockedMs / 1000)));
     const record = pins.value.get(workerId);
     if (!record) return failure(KIOSK_ERRORS.noPin);
@@ -94,7 +94,7 @@ export class KioskService {
       await attempts.save();
       return this.processCheckInOut(workerId, workerName, 'pin');
     }
-    attempts.value.set(key, afterWrongPin(attempts.value.get(key), clock.now()));
+    attempts.value.set(key, afterWrongPin(attempts.value.get(key), phoneTime.now()));
     await attempts.save();
     const details = KIOSK_ERRORS.wrongPin;
     await this.store.logActivity({ workerId, workerName, action: 'failed_auth', authMethod: 'pin', details });
@@ -262,7 +262,7 @@ export class KioskService {
 
 function defaultConfig(): Omit<KioskConfig, 'companyId' | 'projectId' | 'projectName'> {
   return {
-    deviceId: `kiosk-${clock.now()}`,
+    deviceId: `kiosk-${phoneTime.now()}`,
     deviceName: 'Kiosk',
     requirePhoto: false,
     allowPinFallback: true,

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { isRecord, recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { isForgiven } from './pins';
 import { StoredValue, storedTable } from './storedValue';
 import type { KioskActivityEntry, KioskConfig, KioskPinAttempts, KioskSession, KioskWorkerPin } from './types';
@@ -26,7 +26,7 @@ export class KioskStore {
   async load(): Promise<void> {
     await Promise.all([this.config, ...this.tables].map((stored) => stored.load()));
     for (const [key, attempts] of this.attempts.value) {
-      if (isForgiven(attempts, clock.now())) this.attempts.value.delete(key);
+      if (isForgiven(attempts, phoneTime.now())) this.attempts.value.delete(key);
     }
   }
 
@@ -41,7 +41,7 @@ export class KioskStore {
 
   async logActivity(entry: Omit<KioskActivityEntry, 'timestamp'>): Promise<void> {
     const { log } = this;
-    log.value = [...log.value, { timestamp: clock.now(), ...entry }].slice(-LONGEST_LOG);
+    log.value = [...log.value, { timestamp: phoneTime.now(), ...entry }].slice(-LONGEST_LOG);
     if (await log.save()) return;
     log.value = log.value.slice(-LONGEST_LOG_WHEN_FULL);
     await log.save();

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { type NfcReader, nfc } from '#platform/nfc';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
+import { phoneTime, timers } from '@/utils/time';
 import { storedTable } from './storedValue';
 
 export interface NfcCardMapping {
@@ -48,7 +48,7 @@ export class NFCService {
   /** The reader takes one request at a time. */
   private readerFree: Promise<void> = Promise.resolve();
   private isDirty = false;
-  private saveTimer: ReturnType<typeof clock.setTimeout> | null = null;
+  private saveTimer: ReturnType<typeof timers.setTimeout> | null = null;
   private lastSavedAt = 0;
 
   /** The listener hears of the status at once, and then of every change. */
@@ -116,7 +116,7 @@ export class NFCService {
     if (!(await this.loadCards())) return failed(NOT_READ);
     const card = this.cards.value.get(uid.toLowerCase());
     if (!card) return failed('Card neînregistrat. Contactează administratorul.');
-    card.lastUsedAt = clock.now();
+    card.lastUsedAt = phoneTime.now();
     this.saveLater();
     return { success: true, worker: { id: card.workerId, name: card.workerName, cardUid: card.uid } };
   }
@@ -127,7 +127,7 @@ export class NFCService {
     const uid = cardUid.toLowerCase();
     const holder = this.cards.value.get(uid)?.workerId ?? workerId;
     if (holder !== workerId) return false;
-    this.cards.value.set(uid, { uid, workerId, workerName, registeredAt: clock.now(), source: 'local' });
+    this.cards.value.set(uid, { uid, workerId, workerName, registeredAt: phoneTime.now(), source: 'local' });
     await this.save();
     return true;
   }
@@ -147,7 +147,7 @@ export class NFCService {
     for (const { workerId, workerName, ...card } of listed) {
       const uid = card.uid.toLowerCase();
       const known = cards.get(uid);
-      const registeredAt = card.registeredAt ?? known?.registeredAt ?? clock.now();
+      const registeredAt = card.registeredAt ?? known?.registeredAt ?? phoneTime.now();
       cards.set(uid, { uid, workerId, workerName, registeredAt, lastUsedAt: known?.lastUsedAt, source: 'server' });
     }
     for (const [uid, { source }] of cards) if (source === 'server' && !listedUids.has(uid)) cards.delete(uid);
@@ -183,7 +183,7 @@ export class NFCService {
   }
 
   async flushPendingSave(): Promise<void> {
-    clock.clearTimeout(this.saveTimer);
+    timers.clearTimeout(this.saveTimer);
     this.saveTimer = null;
     if (this.isDirty) await this.save();
   }
@@ -203,13 +203,13 @@ export class NFCService {
   /** A use changes nothing but a time, which is not worth a write for each worker of a queue. */
   private saveLater(): void {
     this.isDirty = true;
-    const delay = Math.min(SAVE_INTERVAL_MS, Math.max(0, SAVE_INTERVAL_MS - (clock.now() - this.lastSavedAt)));
-    this.saveTimer ??= clock.setTimeout(() => void this.flushPendingSave(), delay);
+    const delay = Math.min(SAVE_INTERVAL_MS, Math.max(0, SAVE_INTERVAL_MS - (phoneTime.now() - this.lastSavedAt)));
+    this.saveTimer ??= timers.setTimeout(() => void this.flushPendingSave(), delay);
   }
 
   private async save(): Promise<void> {
     this.isDirty = false;
-    if (await this.cards.save()) this.lastSavedAt = clock.now();
+    if (await this.cards.save()) this.lastSavedAt = phoneTime.now();
     else this.isDirty = true;
   }
 }

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { resolvePublicEnvValue } from '@/config/buildSettings';
+import { phoneTime } from '@/utils/time';
 import type { KioskPinAttempts, KioskWorkerPin } from './types';
 
 export const SHORTEST_PIN = 4;
@@ -29,7 +29,7 @@ export async function hashPin(pin: string, salt = ''): Promise<string> {
 export async function createPinRecord(workerId: string, workerName: string, pin: string): Promise<KioskWorkerPin> {
   const salt = generateSalt();
   const length = isPinForm(pin) ? pin.length : undefined;
-  return { workerId, workerName, pin: await hashPin(pin, salt), salt, length, createdAt: clock.now() };
+  return { workerId, workerName, pin: await hashPin(pin, salt), salt, length, createdAt: phoneTime.now() };
 }
 
 /** Takes as long for a hash that differs at its start as for one that differs at its end. */

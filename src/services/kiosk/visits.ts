@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { phoneTime } from '@/utils/time';
 import { failure, KIOSK_ERRORS } from './errors';
 import { isVisitOver, queueKioskCheckIn, queueKioskCheckOut } from './handOff';
 import type { KioskStore } from './kioskStore';
@@ -19,7 +19,7 @@ const workerOf = ({ workerId, workerName }: Visitor) => ({ id: workerId, name: w
 export async function checkIn(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
   const config = store.config.value;
   if (!config?.projectId) return failure(KIOSK_ERRORS.noProject);
-  const checkInTime = clock.now();
+  const checkInTime = phoneTime.now();
   const session: KioskSession = {
     ...visitor,
     checkInTime,
@@ -43,7 +43,7 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
 }
 
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
-  const now = clock.now();
+  const now = phoneTime.now();
   const hoursWorked = Math.max(0, (now - session.checkInTime) / HOUR_MS);
   try {
     await queueKioskCheckOut(session, now);

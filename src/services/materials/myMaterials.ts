@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { copy } from '@/i18n/copy';
 import { convex } from '@/services/foundation/convex';
 import { recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { amountWords } from './amountWords';
 
@@ -114,7 +114,7 @@ function preparationWords({ onTheWay, ordered }: MyRequestRow, now: number): str
 }
 
 /** Where a request is now, in a sentence. */
-export function requestWhereWords(row: MyRequestRow, now = clock.now()): { text: string; tone: WhereTone } {
+export function requestWhereWords(row: MyRequestRow, now = phoneTime.now()): { text: string; tone: WhereTone } {
   const { rejectionReason, cancellationReason } = row;
   switch (row.status) {
     case 'pending':

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
 import { failureCode } from '@/services/foundation/callFailure';
@@ -7,6 +6,7 @@ import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { type CompleteSessionOwner, isSameOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { formatQuantityMilli, parsePositiveQuantity } from '@/utils/quantity';
+import { phoneTime } from '@/utils/time';
 import { toMilli } from './deliveries/receiptLines';
 import type { MaterialRequestItem, MaterialRequestRecord } from './requestRecord';
 
@@ -90,7 +90,7 @@ async function keepNewIntent({ owner, request }: ReceiptCall, entered: EnteredQu
     companyId: owner.companyId,
     workerId: owner.workerId,
     requestId: request._id,
-    intentId: `worker-material-receipt:${clock.now()}:${crypto.random().toString(36).slice(2)}`,
+    intentId: `worker-material-receipt:${phoneTime.now()}:${crypto.random().toString(36).slice(2)}`,
     fingerprint: request.snapshotSemanticFingerprint,
     itemReceipts,
   };

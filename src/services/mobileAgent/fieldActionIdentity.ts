@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { FieldEvidenceEnvelope, FieldSubject } from '@/database/mobileAgentV1';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { randomDigits } from './ids';
 
 export interface FieldActionContent {
@@ -13,7 +13,7 @@ export interface FieldActionContent {
   occurredAt: number;
 }
 
-export function createMobileFieldOperationId(time = clock.now()): string {
+export function createMobileFieldOperationId(time = phoneTime.now()): string {
   return `field:${time.toString(36)}:${attempt(() => crypto.randomUuid()) ?? randomDigits() + randomDigits()}`;
 }
 

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { mmkvStorage } from '@/database/mmkvStorage';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import {
   captureNotificationScope,
   isNotificationScopeCurrent,
@@ -80,7 +80,7 @@ function withNew(items: readonly WorkerNotification[], offered: readonly NewNoti
   for (const item of offered) {
     if (known.has(item.id)) continue;
     known.add(item.id);
-    added.push({ ...item, createdAt: clock.now(), read: false });
+    added.push({ ...item, createdAt: phoneTime.now(), read: false });
   }
   return { added, items: [...added, ...items].slice(0, MAX_NOTIFICATIONS) };
 }

@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import type { NotificationReceiptTarget } from './types';
 
 const ICONS = {
@@ -30,7 +30,7 @@ export type NotificationAge =
   { key: 'now' | 'yesterday' | 'unknown' } | { key: 'minutes' | 'hours' | 'days'; count: number };
 
 /** How long ago it came. "Yesterday" is a full day ago, whatever the calendar says. */
-export function notificationTime(createdAt: number | null | undefined, now = clock.now()): NotificationAge {
+export function notificationTime(createdAt: number | null | undefined, now = phoneTime.now()): NotificationAge {
   if (typeof createdAt !== 'number' || !Number.isFinite(createdAt)) return { key: 'unknown' };
   const minutes = Math.floor((now - createdAt) / 60_000);
   if (minutes < 1) return { key: 'now' };

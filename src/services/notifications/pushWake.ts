@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import type { ForegroundPresentation, ShownNotification } from '#platform/notifications';
 import { getNotifications, typeOf } from '@/utils/notifications';
+import { phoneTime } from '@/utils/time';
 
 const SILENT: ForegroundPresentation = { banner: false, list: false, sound: false, badge: false };
 const FULL: ForegroundPresentation = { banner: true, list: true, sound: true, badge: true };
@@ -43,7 +43,7 @@ export function installPushWake(onWake: (type: string) => Promise<unknown>): () 
   const lastWakes = new Map<string | null, number>();
   const stopListening = getNotifications()?.onReceived((notification) => {
     const type = typeOf(notification);
-    const now = clock.monotonic();
+    const now = phoneTime.monotonic();
     if (!shouldTriggerWakeSync(type, now, lastWakes.get(type) ?? Number.NEGATIVE_INFINITY)) return;
     lastWakes.set(type, now);
     onWake(type).catch(() => undefined);

@@ -4,7 +4,7 @@ import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { attempt } from '@/utils/attempt';
 import { demand, importInteger, importText, utf8Bytes } from '@/utils/importValues';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { applyCaptureSkewToPayload } from './captureSkew';
+import { applyCaptureSkewToPayload } from '@/utils/time/captureSkew';
 import {
   type AttendanceReceiptOperation,
   type AttendanceReceiptResult,

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
 import { attempt } from '@/utils/attempt';
+import { phoneTime, timers } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { reportFailure } from './reporting';
@@ -37,11 +37,11 @@ export function startAutoSync(engine: OfflineSyncService, ...given: [intervalMs?
   engine.stopAutoSync();
   engine.autoSyncAdaptiveEnabled = given.length === 0;
   engine.autoSyncBaseIntervalMs = base;
-  engine.syncInterval = clock.setInterval(() => tick(engine), period);
+  engine.syncInterval = timers.setInterval(() => tick(engine), period);
 }
 
 export function stopAutoSync(engine: OfflineSyncService): void {
-  clock.clearInterval(engine.syncInterval);
+  timers.clearInterval(engine.syncInterval);
   engine.syncInterval = null;
   engine.autoSyncAdaptiveEnabled = false;
   engine.autoSyncBaseIntervalMs = 0;
@@ -56,7 +56,7 @@ function tick(engine: OfflineSyncService): void {
 }
 
 /** Answering true counts as a run. */
-export function shouldRunAutoSyncTick(engine: OfflineSyncService, now: number = clock.now()): boolean {
+export function shouldRunAutoSyncTick(engine: OfflineSyncService, now: number = phoneTime.now()): boolean {
   const { lastAutoSyncRunAt } = engine;
   const sinceLast = now - lastAutoSyncRunAt;
   const gap = engine.resolveAdaptiveAutoSyncIntervalMs(engine.autoSyncBaseIntervalMs);

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 
 const CHECKPOINT_KEY = '@offline_v2_sync_checkpoint';
@@ -28,7 +28,7 @@ export async function saveOfflineV2Checkpoint(
   engine: OfflineSyncService,
   { outboxId, operationId, entryId, workerId, retryCount }: OutboxRowV2,
 ): Promise<void> {
-  const checkpoint = { outboxId, operationId, entryId, workerId, retryCount, startedAt: clock.now() };
+  const checkpoint = { outboxId, operationId, entryId, workerId, retryCount, startedAt: phoneTime.now() };
   engine.lastOfflineV2Checkpoint = checkpoint;
   await keyValue.setItem(CHECKPOINT_KEY, JSON.stringify(checkpoint)).catch(() => undefined);
 }

@@ -1,5 +1,5 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { MUTEX_ACQUISITION_TIMEOUT_MS } from '@/utils/syncConstants';
+import { type TimerHandle, timers } from '@/utils/time';
 
 interface Waiter {
   timer: TimerHandle;
@@ -23,7 +23,7 @@ export class FifoLock {
     }
     return new Promise((answer) => {
       const waiter: Waiter = {
-        timer: clock.setTimeout(() => {
+        timer: timers.setTimeout(() => {
           this.waiters = this.waiters.filter((other) => other !== waiter);
           answer(false);
         }, MUTEX_ACQUISITION_TIMEOUT_MS),
@@ -36,7 +36,7 @@ export class FifoLock {
   release(): void {
     const next = this.waiters.shift();
     if (next) {
-      clock.clearTimeout(next.timer);
+      timers.clearTimeout(next.timer);
       next.grant();
     } else {
       this.isHeld = false;

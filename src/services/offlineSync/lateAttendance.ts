@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { singleFlight } from '@/utils/async';
+import { timers } from '@/utils/time';
 import { getNativeAttendanceOutboxRows } from './nativeRoad';
 import type { OfflineSyncService } from './offlineSyncService';
 
@@ -14,8 +14,8 @@ function watchCore(onNewRow: () => void): () => void {
     for (const { outboxId } of await getNativeAttendanceOutboxRows(MOST_ROWS)) seen.add(outboxId);
     if (seen.size > known) onNewRow();
   });
-  const timer = clock.setInterval(() => look().catch(() => undefined), LOOK_EVERY_MS);
-  return () => clock.clearInterval(timer);
+  const timer = timers.setInterval(() => look().catch(() => undefined), LOOK_EVERY_MS);
+  return () => timers.clearInterval(timer);
 }
 
 /**

@@ -1,4 +1,3 @@
-import type { TimerHandle } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { ComplianceAlert, OfflineV2Store } from '@/database/offlineV2';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
@@ -22,6 +21,7 @@ import { syncDiagnosticsIncidents } from '@/services/evidence/telemetry/incident
 import { syncRuntimeHealthSnapshot } from '@/services/evidence/telemetry/runtimeHealth';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { createChain } from '@/utils/async';
+import type { TimerHandle } from '@/utils/time';
 import * as autoSync from './autoSync';
 import * as checkpoint from './checkpoint';
 import * as complianceAlerts from './complianceAlerts';

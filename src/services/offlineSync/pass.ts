@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { consentOwner, getSessionVersionGateMessage, isCompleteOwner, useAuthStore } from '@/store/authStore';
 import { dismissNotificationsByType } from '@/utils/notifications';
+import { phoneTime } from '@/utils/time';
 import { lettingAttendanceBy } from './lateAttendance';
 import type { NativeMaterializationResult } from './nativeRoad';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -115,7 +115,7 @@ async function takeSteps(engine: OfflineSyncService, options: SyncOptions, resul
   result.nonFatalErrors?.push(...nonFatalErrors);
   if (officialAttendanceDisplay) result.officialAttendanceDisplay = officialAttendanceDisplay;
 
-  await setLastSyncAt(engine, clock.now());
+  await setLastSyncAt(engine, phoneTime.now());
   await engine.updatePendingCounts();
   await engine.applyAdaptiveHeartbeatPolicy('sync_cycle');
   if (!classifySyncOutcome(result).success) {

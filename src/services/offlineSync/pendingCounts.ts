@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { OutboxCounts, OutboxHealth } from '@/database/offlineV2';
 import { finiteOrNull } from '@/utils/plainData';
@@ -7,6 +6,7 @@ import {
   GPS_ARCHIVE_PENDING_RESERVED_BYTES,
   SYNC_QUEUE_WARNING_RETRIES,
 } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
 import { listKioskBacklog } from './kioskCustody';
 import { isWaiting } from './legacyQueue/ownership';
@@ -57,7 +57,7 @@ function circumstancesOf(engine: OfflineSyncService): string {
 /** For callers who come every few seconds: nothing has happened since the last recount that would change it. */
 export async function areCountsCurrent(engine: OfflineSyncService): Promise<boolean> {
   const { settled } = engine.recounts;
-  if (!settled || clock.monotonic() - settled.at >= LONGEST_WITHOUT_RECOUNT_MS) return false;
+  if (!settled || phoneTime.monotonic() - settled.at >= LONGEST_WITHOUT_RECOUNT_MS) return false;
   const queue = await offlineSyncPartner('offlineDb').getSyncQueueDebug();
   return queue.length === 0 && settled.circumstances === circumstancesOf(engine);
 }
@@ -72,7 +72,7 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
   const number = recounts.started;
   try {
     const circumstances = circumstancesOf(engine);
-    const now = clock.now();
+    const now = phoneTime.now();
     const owner = { companyId: engine.getAuthenticatedCompanyId(), workerId: engine.getAuthenticatedWorkerId() };
     const legacy = await countLegacy(engine, owner.workerId);
     const expired = await engine.getExpiredTokenQueueWorkerStats(owner.workerId);
@@ -90,7 +90,7 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
     recounts.shown = number;
     const beyondLedger = legacy.depth + legacy.foreign + expired.replayableTotal + native.depth;
     const isSettled = beyondLedger === 0 && failedForGood === 0 && !pointer?.critical;
-    recounts.settled = isSettled ? { circumstances, at: clock.monotonic() } : null;
+    recounts.settled = isSettled ? { circumstances, at: phoneTime.monotonic() } : null;
     Object.assign(engine.status, {
       pendingCount: legacy.pending + ledger.active + native.depth,
       failedCount: legacy.failed,

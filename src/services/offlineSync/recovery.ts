@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { recount } from './pendingCounts';
@@ -14,7 +14,7 @@ export async function recoverStuckProcessingItems(
   reason: string,
   force = false,
 ): Promise<void> {
-  const now = clock.now();
+  const now = phoneTime.now();
   if (!force && Math.abs(now - engine.lastProcessingRecoveryAt) < PROCESSING_RECOVERY_COOLDOWN_MS) return;
   engine.lastProcessingRecoveryAt = now;
   try {

@@ -1,7 +1,7 @@
 import { resolveConvexUrl } from '@/config/convexRuntime';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { attempt } from '@/utils/attempt';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 
 /** The native core needs the server's time to know when a worker really came. */
 export async function anchorServerTime(): Promise<void> {

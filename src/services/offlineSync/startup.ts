@@ -1,10 +1,10 @@
-import { clock } from '#platform/clock';
 import { network } from '#platform/network';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore';
 import { forgetEvidenceScans } from '@/services/evidence/lanes';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { waitForStoredSession } from '@/store/storedSession';
 import { createChain } from '@/utils/async';
+import { timers } from '@/utils/time';
 import { applyNetworkState, readNetworkState } from './network';
 import type { OfflineSyncService } from './offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from './partners';
@@ -163,8 +163,8 @@ async function readNetworkOnce(engine: OfflineSyncService, reports: NetworkRepor
 }
 
 function startSampleReconcileLoop(engine: OfflineSyncService): void {
-  clock.clearInterval(engine.sampleReconcileInterval);
-  engine.sampleReconcileInterval = clock.setInterval(() => {
+  timers.clearInterval(engine.sampleReconcileInterval);
+  engine.sampleReconcileInterval = timers.setInterval(() => {
     reconcileSampleStores('periodic_15m').catch(() => undefined);
   }, SAMPLE_RECONCILE_INTERVAL_MS);
 }
@@ -175,7 +175,7 @@ export function destroy(engine: OfflineSyncService): void {
   engine.networkUnsubscribe?.();
   engine.networkUnsubscribe = null;
   engine.stopAutoSync();
-  clock.clearInterval(engine.sampleReconcileInterval);
+  timers.clearInterval(engine.sampleReconcileInterval);
   engine.sampleReconcileInterval = null;
   engine.listeners.clear();
 

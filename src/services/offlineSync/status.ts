@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { GPS_ARCHIVE_PENDING_POINTS_CRITICAL, GPS_ARCHIVE_PENDING_RESERVED_BYTES } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 
 export type NetworkClass = 'offline' | 'wifi' | 'cellular' | 'unknown';
@@ -59,7 +59,7 @@ export type SyncStatusListener = (status: SyncStatus) => void;
 
 export function createEmptyCapacityBudget(): OfflineCapacityBudget {
   return {
-    sampledAt: clock.now(),
+    sampledAt: phoneTime.now(),
     outboxDepth: 0,
     legacyDepth: 0,
     offlineV2Depth: 0,

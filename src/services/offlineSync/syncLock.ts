@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 
 export const SYNC_LOCK_TIMEOUT_MS = 120_000;
@@ -6,7 +6,7 @@ export const SYNC_LOCK_TIMEOUT_MS = 120_000;
 /** Takes the lock for one pass, or answers null while another pass holds it. The answer is what releases it. */
 export function takeSyncLock(engine: OfflineSyncService): number | null {
   if (engine.status.isSyncing) return null;
-  const now = clock.now();
+  const now = phoneTime.now();
   engine.status.isSyncing = true;
   engine.syncStartedAt = now;
   engine.syncDeadlineAt = now + SYNC_LOCK_TIMEOUT_MS;
@@ -19,7 +19,7 @@ export function releaseSyncLock(engine: OfflineSyncService, pass: number): void 
   if (pass === engine.syncPassNumber) clearSyncLock(engine);
 }
 
-export function isSyncLockStale(engine: OfflineSyncService, now: number = clock.now()): boolean {
+export function isSyncLockStale(engine: OfflineSyncService, now: number = phoneTime.now()): boolean {
   if (!engine.status.isSyncing) return false;
   if (engine.syncDeadlineAt !== null && now > engine.syncDeadlineAt) return true;
   return engine.syncStartedAt !== null && now - engine.syncStartedAt > SYNC_LOCK_TIMEOUT_MS;

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import type { TransitionOutcome, TransitionType } from '@/services/foundation/reliability/transitionEvidence';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 
 export interface ServerVisibleTransition {
@@ -54,7 +54,7 @@ export async function captureServerVisibleTransitionEvidence(
       triggerSource: transition.triggerSource ?? 'sync_replay',
       outcome: transition.outcome ?? 'success',
       failureMode: transition.failureMode ?? null,
-      serverTruthTs: isVisible ? (transition.serverTruthTs ?? clock.now()) : null,
+      serverTruthTs: isVisible ? (transition.serverTruthTs ?? phoneTime.now()) : null,
       syncTruthState,
       evidenceRef: `transition:${operationId}:${transitionType}`,
       operationTimelineRef: `operation_timeline:${operationId}`,

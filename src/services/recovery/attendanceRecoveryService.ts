@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { findRecoveryDeploymentUrl } from '@/config/convexRuntime';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
@@ -6,6 +5,7 @@ import { openOfflineV2Database } from '@/database/findLedger';
 import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
 import { Listeners } from '@/utils/listeners';
+import { phoneTime } from '@/utils/time';
 import { boundedRecoveryCall } from './boundedCall';
 import { readRecoveryLocalCoverageStatus } from './coverage';
 import { captureRecoveryBaselinePage } from './export/baseline';
@@ -160,10 +160,10 @@ export class AttendanceRecoveryService {
 
   private async enroll(db: SqliteConnection, owner: RecoveryOwner, isCurrent: IsCurrent) {
     await captureRecoveryBaselinePage(db, owner);
-    const sinceLast = clock.now() - this.lastEnrollmentAttempt;
+    const sinceLast = phoneTime.now() - this.lastEnrollmentAttempt;
     // A run for an owner who has left must not use up the attempt of the one who came.
     if (!isCurrent() || (sinceLast >= 0 && sinceLast < ENROLLMENT_SPACING_MS)) return null;
-    this.lastEnrollmentAttempt = clock.now();
+    this.lastEnrollmentAttempt = phoneTime.now();
     this.lastOwner = owner;
     const backendUrl = findRecoveryDeploymentUrl();
     if (!backendUrl) return null;
@@ -202,7 +202,7 @@ export class AttendanceRecoveryService {
 
   private grantOf(owner: RecoveryOwner, leastLeftMs: number): RecoveryGrant | null {
     const grant = this.cached;
-    return grant && isSameOwner(grant, owner) && grant.expiresAt > clock.now() + leastLeftMs ? grant : null;
+    return grant && isSameOwner(grant, owner) && grant.expiresAt > phoneTime.now() + leastLeftMs ? grant : null;
   }
 }
 

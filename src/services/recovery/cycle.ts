@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { runQueuedWrite } from '@/database/atomicTransaction';
 import { getOrCreateOfflineV2DatabaseEpoch } from '@/database/offlineV2/controlRecords/databaseEpoch';
 import { readSchemaMeta, writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import type { RecoveryDrafts } from '@/services/attendanceCore/recoveryBridge';
+import { phoneTime } from '@/utils/time';
 import { advanceRecoveryLocalCoverage, type NativeCoverage } from './coverage';
 import { captureRecoveryBaselinePage } from './export/baseline';
 import { readSelectedEpoch } from './export/epochs';
@@ -85,7 +85,7 @@ export async function runAttendanceRecoveryCycle(input: RecoveryCycleInput): Pro
   const cursorKey = progressKey('recovery_stage_project_v1', owner);
   const after = await readSchemaMeta(db, cursorKey);
   const projectIds = await listStreamProjects(db, owner, after ?? '', PROJECTS_PER_CYCLE);
-  const rebase = { db, isCurrent, randomId, databaseEpoch, deadline: clock.monotonic() + REBASE_TIME_MS };
+  const rebase = { db, isCurrent, randomId, databaseEpoch, deadline: phoneTime.monotonic() + REBASE_TIME_MS };
   let hasRebased: boolean | undefined;
   for (const projectId of projectIds) {
     if (!isCurrent()) return result;

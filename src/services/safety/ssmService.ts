@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { network } from '#platform/network';
 import { convex } from '@/services/foundation/convex';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
 import {
   alertsOf,
   remindersOf,
@@ -41,7 +41,7 @@ export class SSMService {
   }
 
   getTrainingReminders(workerId: string): Promise<TrainingReminder[]> {
-    return this.derive(workerId, 'ssm_training_reminders', (status) => remindersOf(status, clock.now()));
+    return this.derive(workerId, 'ssm_training_reminders', (status) => remindersOf(status, phoneTime.now()));
   }
 
   cacheData(key: string, value: unknown): Promise<void> {

@@ -1,11 +1,11 @@
 import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { mapOfflineV2EntryToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
 /** What the phone's own ledger says of the signed-in worker. */
@@ -49,7 +49,7 @@ const ENDED_NATIVE_STATES: unknown[] = ['session_interrupted', 'interrupted', 'c
 /** What a screen shows as the worker's attendance at this moment: the ledger first, then the native core, then the server. */
 export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): AttendanceDisplayTruth {
   const { canonical, server, nativeProjection, currentCompanyId, currentWorkerId } = input;
-  const now = finiteOrNull(input.now) ?? clock.now();
+  const now = finiteOrNull(input.now) ?? phoneTime.now();
   const isReady = !canonical?.readState || canonical.readState === 'ready';
   const ledger = readLedger(input);
   const today = readDay(ledger.rows, toRomaniaDateKey(now));

@@ -1,10 +1,10 @@
 import { camera } from '#platform/camera';
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 /** A check-in as the commit step takes it. */
 export interface ManualCheckInRecord {
@@ -98,14 +98,14 @@ export class ManualCheckInService {
     notes?: string,
   ): Promise<ManualCheckInResult> {
     if (!workerId || !projectId) return { success: false, error: 'Missing workerId or projectId' };
-    if (clock.monotonic() - this.lastCheckInTime < ManualCheckInService.CHECK_IN_COOLDOWN_MS) {
+    if (phoneTime.monotonic() - this.lastCheckInTime < ManualCheckInService.CHECK_IN_COOLDOWN_MS) {
       return { success: false, error: 'Așteptați 30 secunde înainte de un alt check-in' };
     }
     const photoUri = await this.captureVerificationPhoto();
     if (!photoUri) return { success: false, error: 'photo_required' };
 
-    const timestamp = clock.now();
-    const capturedAt = clock.monotonic();
+    const timestamp = phoneTime.now();
+    const capturedAt = phoneTime.monotonic();
     try {
       const entryId = await commit({
         worker_id: workerId,

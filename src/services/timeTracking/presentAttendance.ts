@@ -1,11 +1,11 @@
 import { createStore } from 'zustand/vanilla';
 import { appState } from '#platform/appState';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
 import { loadLocalFallbackSession } from '@/services/sessionAuthority/stateRecoveryService/withoutLedger/fallbackSession';
 import { consentOwner, onSessionOwnerChange, useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { timeTrackingService } from './timeTrackingService';
 import type { ActiveSession } from './timeTrackingService/types';
 
@@ -47,12 +47,12 @@ function readSessionAgain(): void {
 function follow(): () => void {
   let isFollowed = true;
   let shownVisit: string | null = null;
-  let shownSince = clock.now();
+  let shownSince = phoneTime.now();
 
   const show = (change: Partial<PresentAttendance>) => {
     const { session, projection } = { ...presentAttendance.getState(), ...change };
     const visit = String(projection?.activeSession?.startedAt);
-    if (visit !== shownVisit) [shownVisit, shownSince] = [visit, clock.now()];
+    if (visit !== shownVisit) [shownVisit, shownSince] = [visit, phoneTime.now()];
     // The service judged what the core showed then. A visit that the core shows since is news.
     const { staleNativeProjection, updatedAt } = timeTrackingService.getAuthoritySnapshot();
     const isProjectionStale =

@@ -1,4 +1,3 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { type HttpRequest, type HttpResponse, http } from '#platform/http';
 import { keyValue } from '#platform/keyValue';
 import { network } from '#platform/network';
@@ -11,6 +10,7 @@ import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { buildWorkerSessionDeviceInfo, buildWorkerSessionValidationHeaders } from './workerSessionDevice';
 
@@ -174,7 +174,7 @@ export class AuthService {
       if (!sessionToken || !userText) return;
       const user: unknown = attempt(() => JSON.parse(userText));
       const expiresAt = expiryText === null ? null : Number(expiryText);
-      const isExpiryUsable = expiresAt === null || (Number.isInteger(expiresAt) && expiresAt > clock.now());
+      const isExpiryUsable = expiresAt === null || (Number.isInteger(expiresAt) && expiresAt > phoneTime.now());
       if (!isRecord(user) || !isExpiryUsable) {
         await this.clearAuth();
         return;
@@ -234,7 +234,7 @@ export class AuthService {
         user,
         sessionToken,
         expiresAt,
-        lastSyncAt: clock.now(),
+        lastSyncAt: phoneTime.now(),
         ...gateOf(answer),
       });
       this.scheduleTokenRefresh();
@@ -260,7 +260,7 @@ export class AuthService {
 
       const { name, phone, role } = answer.worker as LegacySessionUser;
       const renewed = { ...user, name, phone, role: role || 'muncitor' };
-      const lastSyncAt = clock.now();
+      const lastSyncAt = phoneTime.now();
       await Promise.all([
         secureStore.setItem(KEYS.user, JSON.stringify(renewed)),
         keyValue.setItem(LAST_SYNC_KEY, String(lastSyncAt)),
@@ -287,9 +287,9 @@ export class AuthService {
   scheduleTokenRefresh(): void {
     this.cancelRefresh();
     if (!this.state.expiresAt) return;
-    const now = clock.now();
+    const now = phoneTime.now();
     const dueAt = Math.max(this.state.expiresAt - REFRESH_AHEAD_MS, this.lastRefreshAt + LEAST_BETWEEN_REFRESHES_MS);
-    this.refreshTimer = clock.setTimeout(() => void this.refreshSession(), Math.max(0, dueAt - now));
+    this.refreshTimer = timers.setTimeout(() => void this.refreshSession(), Math.max(0, dueAt - now));
   }
 
   async persistAuth(token: string, user: LegacySessionUser, expiresAt: number): Promise<void> {
@@ -299,7 +299,7 @@ export class AuthService {
       secureStore.setItem(KEYS.user, JSON.stringify(user)),
       secureStore.setItem(KEYS.workerId, user.workerId),
       secureStore.setItem(KEYS.companyId, user.companyId),
-      keyValue.setItem(LAST_SYNC_KEY, String(clock.now())),
+      keyValue.setItem(LAST_SYNC_KEY, String(phoneTime.now())),
     ]);
   }
 
@@ -342,13 +342,13 @@ export class AuthService {
 
   isSessionValid(): boolean {
     const { isAuthenticated, expiresAt } = this.state;
-    return isAuthenticated && expiresAt !== null && expiresAt > clock.now();
+    return isAuthenticated && expiresAt !== null && expiresAt > phoneTime.now();
   }
 
   private async executeRefresh(): Promise<boolean> {
     const sentToken = this.state.sessionToken;
     if (!sentToken || !(await isOnline())) return false;
-    this.lastRefreshAt = clock.now();
+    this.lastRefreshAt = phoneTime.now();
     const deviceInfo = await buildWorkerSessionDeviceInfo();
     const answer = readAnswer(await fetchWithRetry('/auth/worker/refresh', post({ deviceInfo }, sentToken)));
     // The session may have ended, or another begun, while the server answered.
@@ -374,7 +374,7 @@ export class AuthService {
   }
 
   private cancelRefresh(): void {
-    clock.clearTimeout(this.refreshTimer);
+    timers.clearTimeout(this.refreshTimer);
     this.refreshTimer = null;
   }
 }

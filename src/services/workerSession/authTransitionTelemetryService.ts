@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { redactSecretsDeep } from '@/config/redaction';
 import { copyPlainRecord, type PlainRecord, toCode, toToken } from '@/utils/plainData';
 import { StoredRecords, toLimit } from '@/utils/storedRecords';
+import { phoneTime } from '@/utils/time';
 
 export type AuthTransitionSeverity = 'info' | 'warning' | 'error';
 
@@ -39,7 +39,7 @@ function inferSeverity(eventCode: string): AuthTransitionSeverity {
 
 function toEvent(input: AuthTransitionInput): AuthTransitionEvent {
   const eventCode = toCode(input.eventCode, MAX_TEXT_LENGTH, 'auth_unknown');
-  const timestamp = input.timestamp ?? clock.now();
+  const timestamp = input.timestamp ?? phoneTime.now();
   return {
     id: `auth_evt_${timestamp}_${crypto.random().toString(36).slice(2, 8)}`,
     eventCode,

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { files } from '#platform/files';
+import { phoneTime } from '@/utils/time';
 import { callAsChief } from './chiefCalls';
 import { removeQuantityPhotos, uploadQuantityPhoto } from './quantityPhotos';
 import { classifyQuantityFailure, retryDelayMs } from './quantityRules';
@@ -93,7 +93,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
         result.rejected += 1;
         continue;
       }
-      await store.markRetry(row.operationKey, code, clock.now() + retryDelayMs(row.attemptCount));
+      await store.markRetry(row.operationKey, code, phoneTime.now() + retryDelayMs(row.attemptCount));
       result.retrying += 1;
       if (code === 'network' || code === 'timeout') return { ...result, stopped: 'offline', message };
     }
@@ -103,7 +103,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
 
 /** What has failed lately goes last: rows that never get through must not fill each pass, nor stop it. */
 async function rowsToSend(scope: QuantityScope, isForced: boolean): Promise<QuantityEntry[]> {
-  const now = clock.now();
+  const now = phoneTime.now();
   const ready = await store.listReady(scope, now);
   if (!isForced) return ready;
   const waiting = await store.listReady(scope, Number.MAX_SAFE_INTEGER);

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { pluralSuffix } from '@/i18n/plurals';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDateString } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { withoutAccents } from '@/utils/workerSearch';
 import type { QuantityEntry } from './worksiteQuantitiesStore';
 
@@ -120,12 +120,12 @@ export function measuredText(milli: number, multiplier = 1): string {
   return measured(milli, multiplier).replaceAll('.', '');
 }
 
-export function todayDayKey(time = clock.now()): string {
+export function todayDayKey(time = phoneTime.now()): string {
   return getRomaniaDateString(time);
 }
 
 /** Newest first. */
-export function offeredDayKeys(time = clock.now(), count = DAYS_OFFERED): string[] {
+export function offeredDayKeys(time = phoneTime.now(), count = DAYS_OFFERED): string[] {
   return Array.from({ length: count }, (_, daysAgo) => addDaysToKey(todayDayKey(time), -daysAgo));
 }
 
@@ -133,7 +133,7 @@ export function periodKeyOf(dayKey: string): string {
   return dayKey.slice(0, 7);
 }
 
-export function dayWords(dayKey: string, time = clock.now()): string {
+export function dayWords(dayKey: string, time = phoneTime.now()): string {
   const today = todayDayKey(time);
   if (dayKey === today) return 'azi';
   if (dayKey === addDaysToKey(today, -1)) return 'ieri';

@@ -1,10 +1,10 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { links } from '#platform/links';
 import { redactSecretsInString } from '@/config/redaction';
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { isAutomationDeepLink } from '@/services/qa/automation/links';
 import { resolveAuthDeepLink } from '@/utils/authDeepLink';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
+import { type TimerHandle, timers } from '@/utils/time';
 import applicationConfig from '../../../app.json';
 import { takeEarlyLinks } from '../earlyLinks';
 import { type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
@@ -87,7 +87,7 @@ export class DeepLinkIntake {
       const stopListening = links.subscribe((url) => void this.handle(url, 'event'));
       return () => {
         stopListening();
-        clock.clearTimeout(this.timer);
+        timers.clearTimeout(this.timer);
       };
     },
   };
@@ -141,8 +141,8 @@ export class DeepLinkIntake {
 
   /** A screen opened before there are any would wait, and use the token a second time after the router's own. */
   private awaitRouter(): void {
-    clock.clearTimeout(this.timer);
-    if (this.pending) this.timer = clock.setTimeout(() => this.settle(), FALLBACK_DELAY_MS[this.pending.source]);
+    timers.clearTimeout(this.timer);
+    if (this.pending) this.timer = timers.setTimeout(() => this.settle(), FALLBACK_DELAY_MS[this.pending.source]);
   }
 
   private settle(): void {

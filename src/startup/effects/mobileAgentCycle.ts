@@ -1,9 +1,9 @@
 import { appState } from '#platform/appState';
-import { clock, type TimerHandle } from '#platform/clock';
 import { network } from '#platform/network';
 import { ensureMobileAgentRelease1Configured } from '@/services/mobileAgent/bridge';
 import { waitForStoredSession } from '@/store/storedSession';
 import { singleFlight } from '@/utils/async';
+import { type TimerHandle, timers } from '@/utils/time';
 import type { StartupEffect } from './runner';
 
 /** What failed on a connection that had only just come back is due again by then. */
@@ -40,12 +40,12 @@ export const runMobileAgent: StartupEffect = {
       wasOnline = isOnline;
       if (!isBack) return;
       void cycle();
-      clock.clearTimeout(again);
-      again = clock.setTimeout(cycle, AFTER_RECONNECTION_MS);
+      timers.clearTimeout(again);
+      again = timers.setTimeout(cycle, AFTER_RECONNECTION_MS);
     });
     return () => {
       isStopped = true;
-      clock.clearTimeout(again);
+      timers.clearTimeout(again);
       stopAppState();
       stopNetwork();
     };

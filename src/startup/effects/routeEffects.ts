@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { redactSecretsInString } from '@/config/redaction';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+import { phoneTime, timers } from '@/utils/time';
 import {
   classifyRoute,
   deriveVisibleScreenId,
@@ -49,7 +49,7 @@ export const completeHandoff: StartupEffect = {
       targetRoute: handoff.targetRoute,
       routeTrail: trailText(view),
       pathname: shownPath(view),
-      completionLagMs: clock.now() - handoff.startedAt,
+      completionLagMs: phoneTime.now() - handoff.startedAt,
     });
     clearStartupHandoff();
     return undefined;
@@ -62,18 +62,18 @@ export const giveUpHandoff: StartupEffect = {
   start(view) {
     const { handoff } = view;
     if (!handoff) return undefined;
-    const timer = clock.setTimeout(() => {
+    const timer = timers.setTimeout(() => {
       if (getPendingStartupHandoff()?.id !== handoff.id) return;
       logStartupStage('entry_route_handoff_stalled', {
         ...handoff.details,
         targetRoute: handoff.targetRoute,
         routeTrail: trailText(view),
         pathname: shownPath(view),
-        stallLagMs: clock.now() - handoff.startedAt,
+        stallLagMs: phoneTime.now() - handoff.startedAt,
       });
       clearStartupHandoff();
     }, HANDOFF_LIMIT_MS);
-    return () => clock.clearTimeout(timer);
+    return () => timers.clearTimeout(timer);
   },
 };
 

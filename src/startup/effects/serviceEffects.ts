@@ -1,5 +1,4 @@
 import { appState } from '#platform/appState';
-import { clock, type TimerHandle } from '#platform/clock';
 import { mobileAgentV1SqliteClient, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
@@ -14,6 +13,7 @@ import {
   ensureNotificationChannels,
   setupBadgeResetOnForeground,
 } from '@/utils/notifications';
+import { type TimerHandle, timers } from '@/utils/time';
 import type { StartupEffect } from './runner';
 
 export const reportRootNavigator: StartupEffect = {
@@ -75,12 +75,12 @@ export const synchronise: StartupEffect = {
       await offlineSyncService.initialize();
       if (isStopped) return;
       offlineSyncService.startAutoSync();
-      if (!offlineSyncService.initialized) retry = clock.setTimeout(start, SYNC_START_RETRY_MS);
+      if (!offlineSyncService.initialized) retry = timers.setTimeout(start, SYNC_START_RETRY_MS);
     };
     start().catch(() => undefined);
     return () => {
       isStopped = true;
-      clock.clearTimeout(retry);
+      timers.clearTimeout(retry);
     };
   },
 };

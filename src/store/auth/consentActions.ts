@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import {
@@ -7,6 +6,7 @@ import {
 } from '@/services/workerSession/workerNoticeClient';
 import { computeConsentPolicyDocHash } from '@/utils/consentPolicyHash';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime, timers } from '@/utils/time';
 import {
   CONSENT_KEY,
   type ConsentGuard,
@@ -57,7 +57,7 @@ function isConfirmed({ ok, body }: ServerAnswer): boolean {
 }
 
 function describeSending(): string {
-  return JSON.stringify({ platform: 'mobile', timestamp: clock.now() });
+  return JSON.stringify({ platform: 'mobile', timestamp: phoneTime.now() });
 }
 
 export function createConsentActions(context: AuthContext, refreshSession: () => Promise<boolean>): ConsentActions {
@@ -191,7 +191,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     if (accepted && standsAgainstServer(choice)) return;
     const { consentVersion } = answer;
     const version = typeof consentVersion === 'string' && consentVersion.trim() ? consentVersion : DISCLOSURE_VERSION;
-    const adopted = { accepted, timestamp: clock.now(), version };
+    const adopted = { accepted, timestamp: phoneTime.now(), version };
     await consent.persistConsentChoice(guard, adopted);
     if (guard.current()) setState(choiceFields(adopted));
   }
@@ -226,7 +226,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
 
   function retryCheck(guard: ConsentGuard, choice: TrackingChoice | null, retry = 1): void {
     if (retry > RETRIES) return;
-    clock.setTimeout(
+    timers.setTimeout(
       async () => {
         const { sessionToken } = getState();
         if (!guard.current() || !sessionToken) return;
@@ -289,7 +289,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
       if (trackingAccepted) await sendAcceptance(guard, sessionToken, version);
 
       const unsent = trackingAccepted ? undefined : true;
-      const choice = { accepted: trackingAccepted, timestamp: clock.now(), version, unsent };
+      const choice = { accepted: trackingAccepted, timestamp: phoneTime.now(), version, unsent };
       const failure = await applyChoice(guard, choice);
       await tellActivityRecognition(trackingAccepted);
       if (trackingAccepted) return;
@@ -303,7 +303,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     async clearTrackingConsent() {
       const guard = beginAction();
       const { sessionToken } = getState();
-      const timestamp = clock.now();
+      const timestamp = phoneTime.now();
       const withdrawal = { status: 'withdrawn', timestamp, owner: guard.owner, unsent: true } as const;
       let failure: unknown = null;
       try {
@@ -343,7 +343,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
             deviceInfo: describeSending(),
           }),
       );
-      const decision = { accepted: phoneAccessConsent, timestamp: clock.now(), version: DISCLOSURE_VERSION };
+      const decision = { accepted: phoneAccessConsent, timestamp: phoneTime.now(), version: DISCLOSURE_VERSION };
       const failure = await applyChoice(guard, decision, status);
       await tellActivityRecognition(phoneAccessConsent);
       if (!phoneAccessConsent) await stopTracking();
@@ -353,7 +353,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
 
     async continueWithoutPublishedNotice() {
       const guard = beginAction();
-      const choice = { accepted: false, timestamp: clock.now(), version: DISCLOSURE_VERSION, localOnly: true };
+      const choice = { accepted: false, timestamp: phoneTime.now(), version: DISCLOSURE_VERSION, localOnly: true };
       const { workerNotice } = getState();
       // One that the phone knows of and cannot open counts as not published, until the server tells of it again.
       const isOutOfReach = workerNotice?.state === 'needs_acknowledgment';

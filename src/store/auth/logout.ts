@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { captureLegacyOwnerBeforeAuthChange } from '@/database/offlineV2/legacyOwner';
 import { singleFlight } from '@/utils/async';
+import { phoneTime, timers } from '@/utils/time';
 import type { AuthContext } from './context';
 import { wipeCredentials } from './credentials';
 import { type CompleteSessionOwner, isCompleteOwner } from './owner';
@@ -51,7 +51,7 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     // A sign-out without anybody signed in knows less than the one before it.
     if (!leaving.workerId && (await keyValue.getItem(PRESERVED_KEY))) return;
     const marker = {
-      timestamp: clock.now(),
+      timestamp: phoneTime.now(),
       workerId: reason ? null : leaving.workerId,
       companyId: leaving.user?.companyId,
       // What could not be counted is taken for unsent, also by those who read this later.
@@ -112,7 +112,7 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
 
   /** A full disk may not even take the note that the session is over, and the next start would take it up again. */
   function wipeAgainLater(): void {
-    clock.setTimeout(() => {
+    timers.setTimeout(() => {
       void commits.inTurn(async () => {
         if (!getState().isAuthenticated) await wipeCredentials().catch(wipeAgainLater);
       });

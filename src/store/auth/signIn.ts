@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { captureLegacyOwnerBeforeAuthChange } from '@/database/offlineV2/legacyOwner';
 import { buildWorkerSessionDeviceInfo } from '@/services/workerSession/workerSessionDevice';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
@@ -124,7 +124,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       sessionExpiresAt,
       workerId: user.workerId,
       sessionGeneration,
-      needsReLogin: sessionExpiresAt !== null && sessionExpiresAt < clock.now(),
+      needsReLogin: sessionExpiresAt !== null && sessionExpiresAt < phoneTime.now(),
       ...gateFields(gate),
       isLoading: false,
     });

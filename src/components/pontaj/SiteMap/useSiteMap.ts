@@ -1,10 +1,10 @@
 import type { Feature } from 'geojson';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { clock } from '#platform/clock';
 import type { MapOverlay } from '#platform/mapView';
 import { feedback } from '@/services/feedback';
 import type { MapSite } from '@/services/sites/projectPlace';
 import { GN_ACCENTS, withOpacity } from '@/theme/ink';
+import { timers } from '@/utils/time';
 import { circlePolygon, resolveSiteMapCamera, resolveSiteMapTarget, zoneFeature } from './geometry';
 
 const CELEBRATION_MS = 2200;
@@ -83,8 +83,8 @@ function useCelebration(key: number): boolean {
     setCelebrating(isNew);
     if (!isNew) return;
     feedback('celebrate');
-    const end = clock.setTimeout(() => setCelebrating(false), CELEBRATION_MS);
-    return () => clock.clearTimeout(end);
+    const end = timers.setTimeout(() => setCelebrating(false), CELEBRATION_MS);
+    return () => timers.clearTimeout(end);
   }, [key]);
   return isCelebrating;
 }

@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import { isRawEvidenceExpired } from '../../offlineV2/rawEvidenceRetention';
 import type { OfflineDatabase } from '../index';
 import { getCurrentCompanyId } from '../scope';
@@ -38,7 +38,7 @@ function acknowledge(method: 'markLocationSamplesSynced' | 'markActivitySamplesS
 
 async function markShadow(db: OfflineDatabase, samples: LocationSample[], flags: Flags): Promise<void> {
   if (samples.length === 0) return;
-  const now = clock.now();
+  const now = phoneTime.now();
   const before = samples.map(({ synced, synced_location, synced_activity, updated_at }) => ({
     flags: { synced, synced_location, synced_activity },
     updated_at,
@@ -79,7 +79,7 @@ export async function markLocationSamplesUnsynced(
     db.sampleSqliteWriteFailures += 1;
   }
   const samples = listedSamples(db, ids, companyId);
-  for (const sample of samples) Object.assign(sample, { synced: 0, synced_location: 0, updated_at: clock.now() });
+  for (const sample of samples) Object.assign(sample, { synced: 0, synced_location: 0, updated_at: phoneTime.now() });
   if (samples.length > 0) await saveTable(db, 'location_samples');
   await db.pruneRetainedLocationSamples();
 }

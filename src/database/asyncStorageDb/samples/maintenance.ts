@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { isSampleBackfillEnabled } from '@/config/featureFlags';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { MAX_LOCATION_SAMPLES } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import type { OfflineV2Store } from '../../offlineV2';
 import type { OfflineDatabase } from '../index';
 import { getCurrentCompanyId } from '../scope';
@@ -80,7 +80,7 @@ export async function maybeHealLegacySampleShadowData(db: OfflineDatabase): Prom
 
 export async function runShadowRetentionCleanup(db: OfflineDatabase): Promise<void> {
   if (!db.isSampleShadowPersistenceEnabled()) return;
-  const cutoff = clock.now() - db.getSampleShadowRetentionMs();
+  const cutoff = phoneTime.now() - db.getSampleShadowRetentionMs();
   const rows = db.locationSamplesCache;
   const kept = retireShadow(db).filter(
     (sample) => sample.rawRetentionVersion != null || sample.timestamp >= cutoff || !isUploaded(sample),
@@ -94,7 +94,7 @@ export async function runShadowRetentionCleanup(db: OfflineDatabase): Promise<vo
 export async function pruneRetainedLocationSamples(db: OfflineDatabase): Promise<number> {
   let removed = 0;
   try {
-    const cutoff = clock.now() - db.getSampleShadowRetentionMs();
+    const cutoff = phoneTime.now() - db.getSampleShadowRetentionMs();
     removed = (await activeSampleStore(db)?.clearSyncedLocationActivitySamplesOlderThan(cutoff)) ?? 0;
   } catch (error) {
     db.sampleSqliteWriteFailures += 1;
@@ -117,7 +117,7 @@ export async function reconcileSampleStoresInternal(db: OfflineDatabase, reason:
   const store = isSampleBackfillEnabled() ? activeSampleStore(db) : null;
   const companyId = getCurrentCompanyId();
   if (!store || !companyId) return;
-  const now = clock.now();
+  const now = phoneTime.now();
   const cutoff = now - db.getSampleShadowRetentionMs();
 
   await copyShadowToLedger(db, store, companyId, cutoff, reason === 'rebuild_shadow');
@@ -125,7 +125,7 @@ export async function reconcileSampleStoresInternal(db: OfflineDatabase, reason:
     await rebuildShadow(db, await store.listSamplesInWindow(companyId, cutoff, now, MAX_LOCATION_SAMPLES));
   }
   await db.runShadowRetentionCleanup();
-  db.sampleLastReconcileAt = clock.now();
+  db.sampleLastReconcileAt = phoneTime.now();
   db.sampleLastReconcileError = null;
 }
 

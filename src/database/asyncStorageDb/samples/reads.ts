@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { MAX_LOCATION_SAMPLES } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import type {
   LocationActivitySampleRow,
   LocationSampleStamp,
@@ -51,7 +51,7 @@ export function getLocationSamplesByWorker(
   workerId: string,
   limit = 100,
 ): Promise<LocationSample[]> {
-  const now = clock.now();
+  const now = phoneTime.now();
   return readSamples(db, getCurrentCompanyId(), {
     ask: (store, company) => store.getSamplesForSession(company, workerId, now - db.getSampleShadowRetentionMs(), now),
     select: (samples) =>

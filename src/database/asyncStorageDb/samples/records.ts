@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { fnv1a32 } from '@/utils/fnv1a';
 import { finiteOrNull, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { copyRawRetention } from '@/utils/rawRetention';
+import { phoneTime } from '@/utils/time';
 import type { LocationActivitySampleInput, LocationActivitySampleRow } from '../../offlineV2';
 import { fieldOf } from '../../offlineV2/columns';
 import { coordinateText, integerText } from '../../offlineV2/store/samples/sanitizeSample';
@@ -67,7 +67,7 @@ const NUMBERS = [
 ] as const;
 
 export function toLocationActivitySampleRecord(sample: LocationSample): SampleInput {
-  const now = clock.now();
+  const now = phoneTime.now();
   return {
     ...copyRawRetention(sample),
     rawLocationCapturedAtUtc: sample.rawLocationCapturedAtUtc ?? null,
@@ -89,7 +89,7 @@ export function toLocationActivitySampleRecord(sample: LocationSample): SampleIn
 }
 
 export function fromLocationActivitySampleRecord(row: LocationActivitySampleRow): LocationSample {
-  const now = clock.now();
+  const now = phoneTime.now();
   const fields = row as unknown as PlainRecord;
   const syncedLocation = toFlag(row.syncedLocation);
   return {

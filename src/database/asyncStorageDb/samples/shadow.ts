@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { finiteOrNull } from '@/utils/plainData';
 import { MAX_LOCATION_SAMPLES } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import { isRawEvidenceExpired } from '../../offlineV2/rawEvidenceRetention';
 import type { OfflineDatabase } from '../index';
 import { saveTable } from '../storedTables';
@@ -66,7 +66,7 @@ export function collapseDuplicateLocationSample(existing: LocationSample, incomi
   return {
     ...existing,
     timestamp: Math.min(existing.timestamp, incoming.timestamp),
-    created_at: Math.min(existing.created_at ?? Number.POSITIVE_INFINITY, incoming.created_at ?? clock.now()),
+    created_at: Math.min(existing.created_at ?? Number.POSITIVE_INFINITY, incoming.created_at ?? phoneTime.now()),
     latitude,
     longitude,
     accuracy,
@@ -118,7 +118,7 @@ export async function insertLocationSampleIntoShadow(db: OfflineDatabase, sample
     synced: given.synced ?? locationFlag(given),
     synced_activity: activityFlag(given),
     pending_sqlite_backfill: given.pending_sqlite_backfill ?? 0,
-    updated_at: given.updated_at ?? clock.now(),
+    updated_at: given.updated_at ?? phoneTime.now(),
     origin: given.origin ?? 'async_shadow',
   };
   const rows = db.locationSamplesCache;
@@ -147,7 +147,7 @@ export async function insertLocationSampleIntoShadow(db: OfflineDatabase, sample
       sample_key: row.sample_key,
       synced_location: collapsed.synced,
       pending_sqlite_backfill: row.pending_sqlite_backfill,
-      updated_at: clock.now(),
+      updated_at: phoneTime.now(),
       origin: row.origin,
     });
   } else {

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import {
   getSampleDbRootPreference,
@@ -8,6 +7,7 @@ import {
   type SampleDbRoot,
 } from '@/config/featureFlags';
 import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
 import { findOfflineV2Store } from '../../findLedger';
 import type { OfflineV2Store, SampleStoreHealth } from '../../offlineV2';
 import type { OfflineDatabase } from '../index';
@@ -103,7 +103,7 @@ export async function handleSampleShadowStorageFailure(
   db.sampleLastStorageFailure = errorText(error);
   const text = (error instanceof Error ? `${error.name} ${error.message}` : String(error)).toLowerCase();
   if (!FULL_STORAGE.some((sign) => text.includes(sign))) return;
-  db.sampleLastSqliteFullAt = clock.now();
+  db.sampleLastSqliteFullAt = phoneTime.now();
   if (db.isSQLiteSampleRootActive()) {
     db.setSampleStorageMode('shadow_disabled_sqlite_full', 'sqlite_full');
     await db.purgeLegacySampleShadowData('shadow_disabled_after_sqlite_full');

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
 import type { OfflineDatabase } from '../index';
 import { isWriteBlocked } from '../readOnlyMode';
 import { getCurrentCompanyId } from '../scope';
@@ -10,7 +10,7 @@ import { activityFlag, buildLocationActivitySampleKey, locationFlag, toFlag } fr
 import { activeSampleStore } from './storageMode';
 
 function complete(db: OfflineDatabase, sample: NewLocationSample, id: string): LocationSample {
-  const now = clock.now();
+  const now = phoneTime.now();
   return {
     ...sample,
     id,
@@ -110,7 +110,7 @@ export async function backfillTimeEntryId(
       sample.time_entry_id == null &&
       sample.timestamp >= since,
   );
-  for (const sample of unlinked) Object.assign(sample, { time_entry_id: timeEntryId, updated_at: clock.now() });
+  for (const sample of unlinked) Object.assign(sample, { time_entry_id: timeEntryId, updated_at: phoneTime.now() });
   if (unlinked.length > 0) await saveTable(db, 'location_samples');
   return Math.max(linked, unlinked.length);
 }

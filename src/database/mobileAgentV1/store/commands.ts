@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import type { PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { allEqual, type Columns } from '../../sql';
 import type {
   ClaimRequest,
@@ -22,7 +22,7 @@ const RETRY_DELAY_MS = 15_000;
 /** Also hands out commands of another generation, cancelled and expired ones: the executor closes them. */
 export async function claimNextCommand(
   source: ConnectionSource,
-  { scope, owner, now = clock.now(), leaseMs = DEFAULT_LEASE_MS }: Omit<ClaimRequest, 'limit'>,
+  { scope, owner, now = phoneTime.now(), leaseMs = DEFAULT_LEASE_MS }: Omit<ClaimRequest, 'limit'>,
 ): Promise<MobileAgentCommand | null> {
   assertScope(scope);
   assertNonEmpty(owner, 'owner');
@@ -55,7 +55,7 @@ export function completeCommand(
   owner: string,
   state: 'succeeded' | IgnoredCommandState,
   result: PlainRecord = {},
-  now = clock.now(),
+  now = phoneTime.now(),
 ): Promise<void> {
   return transact(source, 'complete_command', async (db) => {
     const command = mapCommand(await requireLeased(db, COMMANDS, commandId, owner));
@@ -90,7 +90,7 @@ export function markCommandFailed(
   source: ConnectionSource,
   failure: FailureReport & { commandId: string },
 ): Promise<StateAfterFailure> {
-  const { commandId, errorCode, errorMessage, now = clock.now() } = failure;
+  const { commandId, errorCode, errorMessage, now = phoneTime.now() } = failure;
   return transact(source, 'fail_command', async (db) => {
     const command = mapCommand(await requireLeased(db, COMMANDS, commandId, failure.owner));
     const isRetried = failure.retryable && command.attemptCount < command.maxAttempts;

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { demand } from '@/utils/importValues';
+import { phoneTime } from '@/utils/time';
 import { findRow, hasValues, insertRow, insertUnlessKnown } from '../../sql';
 import type {
   ClaimRequest,
@@ -52,12 +52,12 @@ let taskEventCounter = 0;
 
 function createId(): string {
   taskEventCounter = (taskEventCounter + 1) % Number.MAX_SAFE_INTEGER;
-  return `task_event_${clock.now()}_${taskEventCounter}_${crypto.random().toString(36).slice(2, 10)}`;
+  return `task_event_${phoneTime.now()}_${taskEventCounter}_${crypto.random().toString(36).slice(2, 10)}`;
 }
 
 /** Answers the id of the event that is stored under the idempotency key, which may be an earlier one. */
 export async function recordTaskWorkerEvent(source: ConnectionSource, request: NewTaskWorkerEvent): Promise<string> {
-  const { scope, taskId, payload = {}, occurredAt = clock.now() } = request;
+  const { scope, taskId, payload = {}, occurredAt = phoneTime.now() } = request;
   assertScope(scope);
   assertNonEmpty(taskId, 'taskId');
   const id = { event_id: request.eventId ?? createId() };
@@ -93,7 +93,7 @@ export async function recordTaskWorkerEvent(source: ConnectionSource, request: N
 /** However often a worker opens a message, there is one event of it. */
 export async function recordNotificationOpened(
   source: ConnectionSource,
-  { scope, messageId, threadId, commandId, openedAt = clock.now() }: NewNotificationOpenedEvent,
+  { scope, messageId, threadId, commandId, openedAt = phoneTime.now() }: NewNotificationOpenedEvent,
 ): Promise<void> {
   assertScope(scope);
   assertNonEmpty(messageId, 'messageId');

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
+import { phoneTime } from '@/utils/time';
 import { allEqual, type Columns, findRow, hasValues, insertRow, placeholders, updateRow } from '../../sql';
 import type { ClaimRequest, FailureReport, MobileAgentScope, StateAfterFailure } from '../types';
 import { assertNonEmpty, assertScope, boundedCount } from './checks';
@@ -129,7 +129,7 @@ export async function listClaimable(
 export async function claim<Item>(
   source: ConnectionSource,
   outbox: Outbox<Item>,
-  { scope, owner, now = clock.now(), leaseMs = outbox.leaseMs, limit = outbox.batch.usual }: ClaimRequest,
+  { scope, owner, now = phoneTime.now(), leaseMs = outbox.leaseMs, limit = outbox.batch.usual }: ClaimRequest,
 ): Promise<Item[]> {
   assertScope(scope);
   assertNonEmpty(owner, 'owner');
@@ -170,7 +170,7 @@ export function settle(
   source: ConnectionSource,
   outbox: AnyOutbox,
   id: string,
-  { owner, now = clock.now(), within, readReceipt }: Settlement,
+  { owner, now = phoneTime.now(), within, readReceipt }: Settlement,
 ): Promise<void> {
   return transact(source, outbox.labels.done, async (db) => {
     const row = await requireLeased(db, outbox, id, owner, within);
@@ -183,7 +183,7 @@ export function fail(
   source: ConnectionSource,
   outbox: AnyOutbox,
   id: string,
-  { owner, retryable, errorCode, errorMessage, nextRetryAt, now = clock.now() }: FailureReport,
+  { owner, retryable, errorCode, errorMessage, nextRetryAt, now = phoneTime.now() }: FailureReport,
   within?: Columns,
 ): Promise<StateAfterFailure> {
   return transact(source, outbox.labels.fail, async (db) => {

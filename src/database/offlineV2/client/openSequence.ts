@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import type { FileStore } from '#platform/files';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { PreparedEncryptedDatabase } from '../../encryptedDatabaseOpener';
 import { closeQuietly } from '../../encryptedDatabaseOpener/connections';
@@ -56,10 +56,10 @@ export async function openLedger(support: OpenSequenceSupport): Promise<OpenedLe
       support.report('offline_v2_integrity_issue', {
         databasePath,
         integrityResult: damage,
-        quarantinedAt: clock.now(),
+        quarantinedAt: phoneTime.now(),
       });
       await closeQuietly(prepared.db);
-      fence = await moveToQuarantine(files, databasePath, clock.now());
+      fence = await moveToQuarantine(files, databasePath, phoneTime.now());
       prepared = await openFile(support, { replacesQuarantined: true, answerDamaged: false });
       await applySettings(prepared.db);
     }

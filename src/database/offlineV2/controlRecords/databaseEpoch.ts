@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { readSchemaMeta, SCHEMA_META_KEYS } from '../schemaMeta';
 
@@ -14,7 +14,7 @@ export function isDatabaseEpoch(value: unknown): value is string {
 /** Names this very file for life, so that recovery can tell it from one that took its place. */
 export function getOrCreateOfflineV2DatabaseEpoch(
   connection: SqliteConnection,
-  { randomId, now = () => clock.now() }: { randomId(): string; now?(): number },
+  { randomId, now = () => phoneTime.now() }: { randomId(): string; now?(): number },
 ): Promise<string> {
   return runAtomicTransaction(connection, 'recovery_database_epoch', async () => {
     const stored = await readSchemaMeta(connection, RECOVERY_DATABASE_EPOCH_KEY);

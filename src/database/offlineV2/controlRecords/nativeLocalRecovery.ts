@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { OFFLINE_V2_SCHEMA_VERSION } from '../schema';
 import { SCHEMA_META_KEYS } from '../schemaMeta';
 import {
@@ -129,12 +129,12 @@ async function replaceRecord(connection: SqliteConnection, before: string | null
     await connection.run('INSERT INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', [
       NATIVE_LOCAL_RECOVERY_KEY,
       text,
-      clock.now(),
+      phoneTime.now(),
     ]);
   } else {
     await connection.run('UPDATE schema_meta SET value = ?, updated_at = ? WHERE key = ? AND value = ?', [
       text,
-      clock.now(),
+      phoneTime.now(),
       NATIVE_LOCAL_RECOVERY_KEY,
       before,
     ]);

@@ -1,8 +1,8 @@
 import type { RestoreHoldScope } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OFFLINE_V2_SCHEMA_VERSION } from '../schema';
 import { readSchemaMeta, SCHEMA_META_KEYS } from '../schemaMeta';
@@ -128,7 +128,7 @@ async function storeHold(connection: SqliteConnection, scopeText: string): Promi
   await connection.run('INSERT INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', [
     RESTORE_CAPTURE_HOLD_KEY,
     scopeText,
-    clock.now(),
+    phoneTime.now(),
   ]);
 }
 

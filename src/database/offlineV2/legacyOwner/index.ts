@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { timers } from '@/utils/time';
 import { LegacyTenantScopeHold } from './hold';
 import { assertInventoryUnchanged, takeInventory } from './inventory';
 import { type LegacyOwner, readLegacyOwner } from './ownerRecord';
@@ -96,13 +96,13 @@ async function assertCompaniesFit(db: SqliteConnection, table: string, owner: Le
 }
 
 async function withinServerLimit<T>(answer: Promise<T>): Promise<T> {
-  let timer: ReturnType<typeof clock.setTimeout> | undefined;
+  let timer: ReturnType<typeof timers.setTimeout> | undefined;
   const limit = new Promise<never>((_, fail) => {
-    timer = clock.setTimeout(() => fail(new LegacyTenantScopeHold('legacy_scope_unavailable')), SERVER_LIMIT_MS);
+    timer = timers.setTimeout(() => fail(new LegacyTenantScopeHold('legacy_scope_unavailable')), SERVER_LIMIT_MS);
   });
   try {
     return await Promise.race([answer, limit]);
   } finally {
-    clock.clearTimeout(timer);
+    timers.clearTimeout(timer);
   }
 }

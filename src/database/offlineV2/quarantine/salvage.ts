@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
 import { isDamageReport } from '../../encryptedDatabaseOpener/connections';
 import { runOpeningTransaction } from '../../openingTransaction';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
@@ -31,7 +31,7 @@ export async function salvageQuarantinedPunchesIfRequired(
     await attach();
     const found = await salvageWhole(db);
     await settleDebt(db, quarantinePath);
-    support.report('offline_v2_quarantine_salvage', { quarantinePath, ...found, salvagedAt: clock.now() });
+    support.report('offline_v2_quarantine_salvage', { quarantinePath, ...found, salvagedAt: phoneTime.now() });
     return true;
   } catch (error) {
     support.report('offline_v2_quarantine_salvage', { quarantinePath, salvageError: errorText(error ?? 'unknown') });

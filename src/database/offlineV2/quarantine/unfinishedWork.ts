@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 import { interruptOpenEntry } from '../store/commits';
 import { OPEN_ENTRY } from '../store/openSessions';
@@ -58,7 +58,7 @@ export class UnfinishedWork {
    * again, that visit has ended elsewhere.
    */
   async listVisits(): Promise<string[]> {
-    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${clock.now() - LONGEST_SHIFT_ANYWHERE_MS}
+    const isRunning = `check_out_ts IS NULL AND check_in_ts > ${phoneTime.now() - LONGEST_SHIFT_ANYWHERE_MS}
       AND NOT EXISTS (SELECT 1 FROM main.time_entries_v2 AS newer WHERE ${this.hasComeAgain})`;
     const running = await this.list('entry_id', 'time_entries_v2', isRunning);
     return [...new Set([...(await this.listUnsentVisits()), ...running])];
@@ -116,12 +116,12 @@ export class UnfinishedWork {
         WHERE e.entry_id IN ${CHOSEN} AND ${OPEN_ENTRY} GROUP BY e.entry_id`,
       [JSON.stringify(entryIds)],
     );
-    for (const visit of visits) await interruptOpenEntry(this.db, visit, clock.now());
+    for (const visit of visits) await interruptOpenEntry(this.db, visit, phoneTime.now());
   }
 
   /** Whoever was sending a report is gone: its claim is dropped and the report goes out again. */
   async copyReports(outboxIds: readonly string[]): Promise<void> {
-    const now = clock.now();
+    const now = phoneTime.now();
     const whenSending = (value: string, column: string) =>
       `CASE WHEN lost.state = 'processing' THEN ${value} ELSE lost.${column} END`;
     await this.copyMissingRows('safety_incident_outbox_v1', 'outbox_id', `lost.outbox_id IN ${CHOSEN}`, outboxIds, {

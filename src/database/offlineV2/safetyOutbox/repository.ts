@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { WRITTEN_AHEAD } from '../../sql';
 import { canonicalPayloadJson } from '../canonicalJson';
@@ -30,7 +30,15 @@ export class SafetyIncidentOutboxRepository {
 
   async enqueueReport(given: SafetyReportInput): Promise<{ inserted: boolean; row: Row }> {
     const input = checkedInput(given);
-    const { outboxId, companyId, workerId, operationId, idempotencyKey, localAlertId, createdAt = clock.now() } = input;
+    const {
+      outboxId,
+      companyId,
+      workerId,
+      operationId,
+      idempotencyKey,
+      localAlertId,
+      createdAt = phoneTime.now(),
+    } = input;
     const payloadJson = canonicalPayloadJson(reportOf(input));
     const payloadHash = await this.hashPayload(payloadJson);
     const report = { outboxId, operationId, idempotencyKey, localAlertId, payloadJson, payloadHash };
@@ -93,7 +101,7 @@ export class SafetyIncidentOutboxRepository {
     companyId: string,
     workerId: string,
     owner: string,
-    now = clock.now(),
+    now = phoneTime.now(),
     leaseMs = 60_000,
   ): Promise<Row | null> {
     const claimOwner = deliveryId(owner, 'claim_owner');
@@ -117,11 +125,11 @@ export class SafetyIncidentOutboxRepository {
   }
 
   /** Of every owner. */
-  recoverStuckProcessing(startedAtOrBefore: number, now = clock.now()): Promise<void> {
+  recoverStuckProcessing(startedAtOrBefore: number, now = phoneTime.now()): Promise<void> {
     return this.change(leaseEnded(now), `state = 'processing' AND processing_started_at <= ?`, [startedAtOrBefore]);
   }
 
-  releaseBlockedAuth(companyId: string, workerId: string, now = clock.now()): Promise<void> {
+  releaseBlockedAuth(companyId: string, workerId: string, now = phoneTime.now()): Promise<void> {
     return this.change({ ...dueAgain(now), ...NO_ERROR }, `${OWN} AND state = 'blocked_auth'`, [companyId, workerId]);
   }
 
@@ -131,7 +139,7 @@ export class SafetyIncidentOutboxRepository {
     errorCode: string,
     errorMessage: string,
     nextRetryAt: number,
-    now = clock.now(),
+    now = phoneTime.now(),
   ): Promise<void> {
     await runQueuedWrite(this.db, (db) =>
       db.run(
@@ -144,7 +152,7 @@ export class SafetyIncidentOutboxRepository {
     );
   }
 
-  markBlockedAuth(outboxId: string, claimOwner: string, errorMessage: string, now = clock.now()): Promise<void> {
+  markBlockedAuth(outboxId: string, claimOwner: string, errorMessage: string, now = phoneTime.now()): Promise<void> {
     return this.change(stopped('blocked_auth', 'blocked_auth', errorMessage, now), HELD, [outboxId, claimOwner]);
   }
 
@@ -153,12 +161,12 @@ export class SafetyIncidentOutboxRepository {
     claimOwner: string,
     errorCode: string,
     errorMessage: string,
-    now = clock.now(),
+    now = phoneTime.now(),
   ): Promise<void> {
     return this.change(stopped('needs_review', errorCode, errorMessage, now), HELD, [outboxId, claimOwner]);
   }
 
-  markAccepted(outboxId: string, claimOwner: string, receipt: unknown, now = clock.now()): Promise<void> {
+  markAccepted(outboxId: string, claimOwner: string, receipt: unknown, now = phoneTime.now()): Promise<void> {
     return runAtomicTransaction(this.db, 'safety_incident_accept_receipt', async () => {
       const [row] = await selectRows(this.db, 'outbox_id = ?', [outboxId]);
       if (!row) throw new Error('safety_incident_outbox_missing');

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import type { SqliteConnection } from '#platform/sqlite';
+import { phoneTime } from '@/utils/time';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { IsolatedTransactionOptions } from '../client';
 import { trimmedText } from './values';
@@ -41,7 +41,7 @@ export function createStoreContext({
   getDb,
   retention,
   withIsolatedExistingLedgerTransaction = refuseIsolatedTransaction,
-  now = () => clock.now(),
+  now = () => phoneTime.now(),
 }: StorePartners): StoreContext {
   let lastRetentionRunAt = 0;
 
@@ -83,7 +83,7 @@ function randomPart(): string {
     return Array.from(crypto.randomBytes(12), (byte) => byte.toString(16).padStart(2, '0')).join('');
   } catch {
     idsWithoutRandomness = (idsWithoutRandomness + 1) % Number.MAX_SAFE_INTEGER;
-    const microseconds = Math.floor(clock.monotonic() * 1000);
-    return [clock.now(), idsWithoutRandomness, microseconds].map((part) => part.toString(36)).join('');
+    const microseconds = Math.floor(phoneTime.monotonic() * 1000);
+    return [phoneTime.now(), idsWithoutRandomness, microseconds].map((part) => part.toString(36)).join('');
   }
 }

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { useLatest } from '@/hooks/useLatest';
+import { timers } from '@/utils/time';
 
 export const REVIEW_WAIT_PULL_MS = 60_000;
 
@@ -10,12 +10,12 @@ export function useReviewWaitPull(active: boolean, pull: () => unknown): void {
   const latestPull = useLatest(pull);
   useEffect(() => {
     if (!active) return;
-    let timer: ReturnType<typeof clock.setInterval> | undefined;
+    let timer: ReturnType<typeof timers.setInterval> | undefined;
     const start = () => {
-      timer ??= clock.setInterval(() => latestPull.current(), REVIEW_WAIT_PULL_MS);
+      timer ??= timers.setInterval(() => latestPull.current(), REVIEW_WAIT_PULL_MS);
     };
     const stop = () => {
-      clock.clearInterval(timer);
+      timers.clearInterval(timer);
       timer = undefined;
     };
     if (appState.current() === 'active') start();

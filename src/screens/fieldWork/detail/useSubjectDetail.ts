@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { clock } from '#platform/clock';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import type { FieldActionType, FieldSubjectType } from '@/database/mobileAgentV1';
 import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
@@ -14,6 +13,7 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { timedId } from '@/services/mobileAgent/ids';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 export interface AskedSubject {
   subjectType: FieldSubjectType;
@@ -72,7 +72,7 @@ export function useSubjectDetail(asked: AskedSubject) {
         subject: snapshot.subject,
         payload: dropUndefined({ ...payload, taskBaseRevision: isTaskEvent ? snapshot.serverRevision : undefined }),
         evidence,
-        occurredAt: clock.now(),
+        occurredAt: phoneTime.now(),
       }).catch(() => null);
       if (result?.status !== 'recorded') return complain(NOT_RECORDED);
       setMessage({ kind: 'success', text: successText });

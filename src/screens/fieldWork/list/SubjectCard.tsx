@@ -1,6 +1,5 @@
 import { router } from 'expo-router';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { clock } from '#platform/clock';
 import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
 import { IconTile } from '@/components/hours/IconTile';
 import { Icon } from '@/components/Icon';
@@ -19,6 +18,7 @@ import {
 } from '@/services/fieldWork/fieldSubjects';
 import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { INK_SURFACES, TONES } from '@/theme/ink';
+import { phoneTime } from '@/utils/time';
 
 export function SubjectCard({
   snapshot,
@@ -34,7 +34,7 @@ export function SubjectCard({
   const [title, summary, status] = [fieldSubjectTitle, fieldSubjectSummary, fieldSubjectStatusLabel].map((read) =>
     read(snapshot),
   );
-  const meta = fieldTaskMeta(snapshot, locale, clock.now(), {
+  const meta = fieldTaskMeta(snapshot, locale, phoneTime.now(), {
     today: copy('azi'),
     tomorrow: copy('mâine'),
     urgent: copy('urgentă'),

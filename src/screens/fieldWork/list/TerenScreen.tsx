@@ -2,7 +2,6 @@ import { router } from 'expo-router';
 import { useMemo } from 'react';
 import { RefreshControl, SectionList, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { clock } from '#platform/clock';
 import { Button } from '@/components/Button';
 import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
@@ -11,6 +10,7 @@ import { layout } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { useMobileCopy } from '@/i18n';
 import { planFieldRows } from '@/services/fieldWork/fieldPlan';
+import { phoneTime } from '@/utils/time';
 import { AboveList, BelowList, InPlaceOfList } from './ListParts';
 import { listSubtitle } from './listRules';
 import { SubjectCard } from './SubjectCard';
@@ -22,7 +22,7 @@ export function TerenScreen() {
   const { top, bottom } = useSafeAreaInsets();
   const screen = useFieldList();
   const sections = useMemo(
-    () => planFieldRows(screen.rows, clock.now()).map(({ rows, ...section }) => ({ ...section, data: rows })),
+    () => planFieldRows(screen.rows, phoneTime.now()).map(({ rows, ...section }) => ({ ...section, data: rows })),
     [screen.rows],
   );
   const title = copy('Lucrări și cereri');

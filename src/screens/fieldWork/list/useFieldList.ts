@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { clock } from '#platform/clock';
 import { network } from '#platform/network';
 import { onFieldStoreChange, useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
@@ -18,6 +17,7 @@ import {
   listMobileAgentRelease1TaskEvents,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
+import { phoneTime } from '@/utils/time';
 import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
 
 const UNREAD: FieldListState = {
@@ -34,7 +34,7 @@ const readStoppedPapers = async () =>
   stoppedFieldPapers(
     await listMobileAgentRelease1FieldActions(),
     await listMobileAgentRelease1TaskEvents(),
-    clock.now(),
+    phoneTime.now(),
   );
 
 /** One stay of one worker on the screen. After its end nothing that it began is shown. */

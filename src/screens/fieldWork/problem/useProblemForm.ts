@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react';
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
@@ -17,6 +16,7 @@ import {
   recordMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { consentOwner, useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { draftHasContent, type ReportEntry } from './problemRules';
 import { useLeaveGuard } from './useLeaveGuard';
 
@@ -74,7 +74,7 @@ export function useProblemForm(entry: ReportEntry) {
     try {
       const submission = value.submission ?? {
         operationId: `field_issue:${crypto.randomUuid()}`,
-        occurredAt: clock.now(),
+        occurredAt: phoneTime.now(),
         evidence: await getMobileAgentRelease1VerifiedEvidence(),
       };
       if (!stillHolds()) return;

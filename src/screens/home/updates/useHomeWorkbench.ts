@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { openScreen } from '@/components/openScreen';
 import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
 import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
@@ -9,6 +8,7 @@ import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
 import { handleMobileAgentRelease1Wake, listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
 import { singleFlight } from '@/utils/async';
+import { phoneTime } from '@/utils/time';
 import { type HomeWorkItem, homeWorkbenchItems, type WorkbenchInput } from './workbenchItems';
 
 interface WorkbenchOptions extends Pick<WorkbenchInput, 'messages' | 'work'> {
@@ -53,7 +53,7 @@ export function useHomeWorkbench({ messages, work, offline, isCurrent }: Workben
     };
   }, [isFocused, offline, isCurrent]);
 
-  const plan = homeWorkbenchItems({ companyId, workerId, subjects, messages, work, now: clock.now() });
+  const plan = homeWorkbenchItems({ companyId, workerId, subjects, messages, work, now: phoneTime.now() });
   const taskIds = [...plan.now, ...plan.tomorrow].flatMap(({ taskId }) => taskId ?? []);
   return {
     plan,

@@ -1,5 +1,4 @@
 import { ActivityIndicator, Pressable, View } from 'react-native';
-import { clock } from '#platform/clock';
 import { Button } from '@/components/Button';
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
@@ -9,6 +8,7 @@ import { useMobileCopy } from '@/i18n';
 import type { SiteMachineRow } from '@/services/fieldWork/machines/siteMachines';
 import { deadlineWords, machineStateWords, machineTitle } from '@/services/fieldWork/machines/wording';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { phoneTime } from '@/utils/time';
 import { useSiteMachines } from './useSiteMachines';
 
 const NOT_SHOWN = {
@@ -37,7 +37,7 @@ export function SiteMachinesList({ sessionToken, onOpen }: ListProps) {
   if (machines.rows.length === 0) {
     return <CopyText style={type.muted}>Niciun utilaj nu e acum pe șantierele tale.</CopyText>;
   }
-  const now = clock.now();
+  const now = phoneTime.now();
   return (
     <View style={fieldLayout.group}>
       {machines.rows.map((row) => (

@@ -1,7 +1,6 @@
 import { router } from 'expo-router';
 import type { ReactNode } from 'react';
 import { ActivityIndicator, View } from 'react-native';
-import { clock } from '#platform/clock';
 import { Button } from '@/components/Button';
 import { Banner, type DetailMessage, fieldLayout, Heading, IconLine } from '@/components/fieldWork/pieces';
 import { DeadlineLines } from '@/components/machines/MachineFacts';
@@ -13,6 +12,7 @@ import type { SiteMachineCommandScope } from '@/services/fieldWork/machines/comm
 import { hasOpenDefect, type SiteMachine } from '@/services/fieldWork/machines/siteMachines';
 import { machineTitle } from '@/services/fieldWork/machines/wording';
 import { TONES } from '@/theme/ink';
+import { phoneTime } from '@/utils/time';
 import { FieldPage } from '../../fieldWork/FieldPage';
 import { DoorFormCard, Doors } from './DoorParts';
 import { handoverWords, placeWords, returnWords } from './machineWords';
@@ -82,7 +82,7 @@ function MachineHead({ machine }: { machine: SiteMachine }) {
       {returnRequest && <IconLine icon="return-down-back-outline" text={returnWords(returnRequest)} />}
       {deadlines.length > 0 && (
         <View>
-          <DeadlineLines deadlines={deadlines} now={clock.now()} />
+          <DeadlineLines deadlines={deadlines} now={phoneTime.now()} />
         </View>
       )}
     </View>

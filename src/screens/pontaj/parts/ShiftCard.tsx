@@ -1,5 +1,4 @@
 import { StyleSheet, View } from 'react-native';
-import { clock } from '#platform/clock';
 import { HoldButton } from '@/components/HoldButton';
 import { InkGlow } from '@/components/InkGlow';
 import { layout, type } from '@/components/pageStyles';
@@ -10,6 +9,7 @@ import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
 import { secondsSince } from '@/utils/elapsedTime';
 import { formatHoursMinutesSeconds } from '@/utils/gamificationUtils';
+import { phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { PontajScreenState } from '../state/usePontajScreen';
 import { ModeChip } from './ModeChip';
@@ -18,7 +18,7 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
   const { session, isFocused, isMoving, isStopReady, isCheckingOut } = screen;
   const seconds = useTicking(isFocused && session !== null, () =>
-    session ? secondsSince(session.checkInTime, clock.now()) : 0,
+    session ? secondsSince(session.checkInTime, phoneTime.now()) : 0,
   );
   const time = formatHoursMinutesSeconds(seconds / 3600);
   const site = session?.projectName || screen.availableProject?.name;

@@ -1,5 +1,4 @@
 import { createStore } from 'zustand/vanilla';
-import { clock } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import type { TimeTracking } from '@/hooks/useTimeTracking';
 import { copy } from '@/i18n/copy';
@@ -17,6 +16,7 @@ import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeT
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, isSameOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { deriveShiftReceipt, type ShiftReceipt } from '../rules/shiftReceipt';
@@ -67,7 +67,7 @@ export function buildPontajActiveSessionKey(session: ActiveSession | null): stri
 
 /** Where the worker stood at his last press, while that still says where he is. */
 export function findAvailableProject(lastFix: NativeDisplayFix | null, candidates: readonly ProjectRecord[]) {
-  return lastFix && clock.now() - lastFix.at <= LAST_FIX_LIFE_MS ? chooseProjectAt(lastFix, candidates) : null;
+  return lastFix && phoneTime.now() - lastFix.at <= LAST_FIX_LIFE_MS ? chooseProjectAt(lastFix, candidates) : null;
 }
 
 export function getManualRescueDecision(facts: ActionFacts, projectId?: string): ManualRescueDecision {
@@ -271,7 +271,7 @@ export class PontajActions {
     const shift = {
       projectName,
       checkIn,
-      checkOut: result.entry?.checkOut ?? clock.now(),
+      checkOut: result.entry?.checkOut ?? phoneTime.now(),
       hoursWorked: result.hoursWorked,
     };
     this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
@@ -304,6 +304,6 @@ function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean, i
       'Pontajul tău a fost înregistrat și trimis responsabilului pentru aprobare.',
     );
   } else {
-    tellSuccess('Check-in reușit!', copy('Ai fost pontat la {{time}}', { time: formatWorkerTime(clock.now()) }));
+    tellSuccess('Check-in reușit!', copy('Ai fost pontat la {{time}}', { time: formatWorkerTime(phoneTime.now()) }));
   }
 }

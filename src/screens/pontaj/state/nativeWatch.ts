@@ -1,6 +1,5 @@
 import { createStore } from 'zustand/vanilla';
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import {
   type DisplayEligibility,
   getPontajNativeDisplayFix,
@@ -17,6 +16,7 @@ import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
 import { consentOwner, useAuthStore } from '@/store/authStore';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
+import { timers } from '@/utils/time';
 
 export interface NativeReading {
   health: AttendanceCoreHealthSnapshot | null;
@@ -77,16 +77,16 @@ export class NativeWatch {
     this.run = run;
     const readStatus = () => this.run === run && this.show({ automation: seamlessTracking.getAutomationUiState() });
     const refreshHealth = () => void seamlessTracking.refreshTrackingHealthStateV2().then(readStatus, readStatus);
-    const timers = [
-      clock.setInterval(() => void this.refresh(), NATIVE_EVERY_MS),
-      clock.setInterval(readStatus, STATUS_EVERY_MS),
-      clock.setInterval(refreshHealth, HEALTH_EVERY_MS),
+    const running = [
+      timers.setInterval(() => void this.refresh(), NATIVE_EVERY_MS),
+      timers.setInterval(readStatus, STATUS_EVERY_MS),
+      timers.setInterval(refreshHealth, HEALTH_EVERY_MS),
     ];
     void this.refresh();
     refreshHealth();
     return () => {
       this.run = null;
-      for (const timer of timers) clock.clearInterval(timer);
+      for (const timer of running) timers.clearInterval(timer);
       this.show(NOTHING_READ);
     };
   }

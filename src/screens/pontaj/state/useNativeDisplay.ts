@@ -1,8 +1,8 @@
 import { useEffect, useReducer, useState } from 'react';
 import { useStore } from 'zustand';
-import { clock } from '#platform/clock';
 import type { NativeDisplayOwner } from '@/services/attendanceCore/displayEligibility';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
+import { timers } from '@/utils/time';
 import { getNativeUiEligibility, NativeWatch, readDisplayScopeKey } from './nativeWatch';
 
 /** What the native core shows of the worker, for as long as it may be shown. */
@@ -25,8 +25,8 @@ export function useNativeDisplay(isFocused: boolean, owner: NativeDisplayOwner) 
   useEffect(() => {
     const delay = (cutoffAt ?? Number.NaN) - getAttendancePrivacyNow();
     if (!Number.isFinite(delay)) return;
-    const cutoff = clock.setTimeout(drawAgain, Math.max(0, delay) + 1);
-    return () => clock.clearTimeout(cutoff);
+    const cutoff = timers.setTimeout(drawAgain, Math.max(0, delay) + 1);
+    return () => timers.clearTimeout(cutoff);
   }, [cutoffAt, reading.projection]);
 
   return { ...reading, eligibility, fix, scopeKey, watch };

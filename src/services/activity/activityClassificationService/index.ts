@@ -1,6 +1,6 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { motion, type SensorSubscription, type Vector } from '#platform/motion';
 import { Listeners } from '@/utils/listeners';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { ACTIVITY_LABELS, type ActivityType, isActivityType } from '../activityTypes';
 import { type CircularBuffer, createCircularBuffer } from './circularBuffer';
 import {
@@ -39,15 +39,15 @@ export class ActivityClassificationService {
     if (!isAvailable) return this.stop();
     this.run = {
       subscription: motion.subscribe('accelerometer', SAMPLE_RATE_MS, (reading) =>
-        this.readings.push({ ...reading, timestamp: clock.now() }),
+        this.readings.push({ ...reading, timestamp: phoneTime.now() }),
       ),
-      timer: clock.setInterval(() => this.tick(), CLASSIFICATION_INTERVAL_MS),
+      timer: timers.setInterval(() => this.tick(), CLASSIFICATION_INTERVAL_MS),
     };
   }
 
   stop(): void {
     this.run?.subscription?.remove();
-    clock.clearInterval(this.run?.timer);
+    timers.clearInterval(this.run?.timer);
     this.run = null;
     this.readings.clear();
     this.currentActivity = 'unknown';

@@ -1,8 +1,8 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { motion } from '#platform/motion';
 import { getAttendancePrivacyNow } from '@/services/attendanceCore/sensingPrivacy';
 import { hapticFeedbackService } from '@/services/feedback';
 import { finiteOrNull, toCount } from '@/utils/plainData';
+import { type TimerHandle, timers } from '@/utils/time';
 import { sensorFusionService } from '../sensorFusionService';
 
 /** What a sensor asks of the run that it serves. */
@@ -39,7 +39,7 @@ export class StepCounter {
   }
 
   stop(): void {
-    clock.clearTimeout(this.restTimer);
+    timers.clearTimeout(this.restTimer);
     this.stopWatch?.();
     this.stopWatch = null;
   }
@@ -65,8 +65,8 @@ export class StepCounter {
     this.watched = Math.max(this.watched, reading);
     sensorFusionService.updateStepRate(Math.max(0, reading - (last?.reading ?? reading)) / seconds);
     // A pedometer does not tell that the steps have ended.
-    clock.clearTimeout(this.restTimer);
-    this.restTimer = clock.setTimeout(() => sensorFusionService.updateStepRate(0), AT_REST_AFTER_MS);
+    timers.clearTimeout(this.restTimer);
+    this.restTimer = timers.setTimeout(() => sensorFusionService.updateStepRate(0), AT_REST_AFTER_MS);
     if (((this.baseline ?? 0) + reading) % MILESTONE_STEPS === 0) void hapticFeedbackService.milestoneReached();
   }
 }
@@ -84,13 +84,13 @@ export class FloorCounter {
   async start(): Promise<void> {
     if (!(await has('barometer')) || !this.run.isAuthorised()) return;
     this.subscription = motion.subscribe('barometer', PRESSURE_EVERY_MS, ({ pressure }) => this.take(pressure));
-    this.rebaseTimer = clock.setInterval(() => {
+    this.rebaseTimer = timers.setInterval(() => {
       this.basePressure = this.latest?.pressureHpa;
     }, REBASE_EVERY_MS);
   }
 
   stop(): void {
-    clock.clearInterval(this.rebaseTimer);
+    timers.clearInterval(this.rebaseTimer);
     this.subscription?.remove();
     this.subscription = null;
   }

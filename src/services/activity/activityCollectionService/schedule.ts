@@ -1,8 +1,8 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { getActivitySampleGapWatchdogMs } from '@/config/featureFlags';
 import { getAttendancePrivacyNow } from '@/services/attendanceCore/sensingPrivacy';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { type TimerHandle, timers } from '@/utils/time';
 import type { CollectionRun } from './run';
 
 const FIRST_INTERVAL_S = 30;
@@ -80,12 +80,12 @@ export class SampleSchedule {
   private every(name: string, everyMs: number, act: () => unknown): void {
     this.timers.set(
       name,
-      clock.setInterval(() => this.run.isActive() && act(), everyMs),
+      timers.setInterval(() => this.run.isActive() && act(), everyMs),
     );
   }
 
   private cancel(name: string): void {
-    clock.clearInterval(this.timers.get(name));
+    timers.clearInterval(this.timers.get(name));
     this.timers.delete(name);
   }
 }

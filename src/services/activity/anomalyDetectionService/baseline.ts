@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
+import { phoneTime } from '@/utils/time';
 import type { DailyActivitySummary } from '../activityCollectionService';
 
 /** How a worker's days usually go. Shares run from 0 to 1. */
@@ -25,7 +25,7 @@ export function getDefaultBaseline(workerId: string, jobRole = 'default') {
       { hour: 14, minute: 0 },
     ],
     sampleDays: 0,
-    lastUpdated: clock.now(),
+    lastUpdated: phoneTime.now(),
   };
 }
 
@@ -79,6 +79,6 @@ export function foldDay(old: WorkerActivityBaseline, day: MeasuredDay): WorkerAc
       days,
     ),
     sampleDays: days + 1,
-    lastUpdated: clock.now(),
+    lastUpdated: phoneTime.now(),
   };
 }

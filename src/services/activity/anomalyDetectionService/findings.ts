@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { Vector } from '#platform/motion';
+import { phoneTime } from '@/utils/time';
 import { lengthOf } from '../signal';
 import type { MeasuredDay, WorkerActivityBaseline } from './baseline';
 
@@ -68,7 +68,7 @@ export function compareWithBaseline(day: MeasuredDay, usual: WorkerActivityBasel
   const findings = [findFewSteps, findMuchStanding, findUniformity].flatMap((check) => check(day, usual) ?? []);
   return {
     anomalies: findings.map(
-      ({ recommendation: _, ...anomaly }): ActivityAnomaly => ({ ...anomaly, timestamp: clock.now() }),
+      ({ recommendation: _, ...anomaly }): ActivityAnomaly => ({ ...anomaly, timestamp: phoneTime.now() }),
     ),
     recommendations: findings.flatMap(({ recommendation }) => recommendation ?? []),
   };
@@ -97,7 +97,7 @@ export function analyzeSensorFusion(
       type: 'gps_accuracy',
       severity: 'info',
       description: `${percent(inexact)}% din eșantioane au precizie GPS scăzută`,
-      timestamp: clock.now(),
+      timestamp: phoneTime.now(),
       evidence: { metric: 'lowAccuracyPercentage', expected: 0.1, actual: inexact },
     });
   }

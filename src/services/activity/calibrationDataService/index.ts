@@ -1,7 +1,7 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { hasModelTrainingAuthorization } from '@/services/attendanceCore/sensingPrivacy';
 import { isSignedIn } from '@/services/attendanceCore/signedInWorker';
 import { useAuthStore } from '@/store/authStore';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import {
   type CalibrationLabel,
   type CalibrationMetadata,
@@ -86,7 +86,7 @@ export class CalibrationDataService {
 
   /** Answers the recording itself, whose count goes on growing. */
   startSession(activity: string, phonePlacement: string, labelConfidence = 'certain'): CalibrationSession {
-    const asked = { activity, phonePlacement, labelConfidence, startTime: clock.now(), samplesCollected: 0 };
+    const asked = { activity, phonePlacement, labelConfidence, startTime: phoneTime.now(), samplesCollected: 0 };
     if (!this.isAuthorised()) return { id: `held_${asked.startTime}`, ...asked, isRecording: false };
     this.stopSession();
     const session = { id: newCalibrationId('session'), ...asked, isRecording: true };
@@ -102,7 +102,7 @@ export class CalibrationDataService {
       session.samplesCollected += 1;
     };
     this.session = session;
-    this.timer = clock.setInterval(captureWindow, CAPTURE_EVERY_MS);
+    this.timer = timers.setInterval(captureWindow, CAPTURE_EVERY_MS);
     captureWindow();
     return session;
   }
@@ -110,10 +110,10 @@ export class CalibrationDataService {
   stopSession(): CalibrationSession | null {
     const { session } = this;
     if (!session) return null;
-    clock.clearInterval(this.timer);
+    timers.clearInterval(this.timer);
     this.session = null;
     void this.list.change((samples) => samples);
-    return { ...Object.assign(session, { isRecording: false, endTime: clock.now() }) };
+    return { ...Object.assign(session, { isRecording: false, endTime: phoneTime.now() }) };
   }
 
   getCurrentSession(): CalibrationSession | null {

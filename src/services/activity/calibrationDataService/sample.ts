@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { device } from '#platform/device';
 import { getBackgroundState } from '@/services/activityRecognitionCore/shadowObservation';
@@ -8,6 +7,7 @@ import {
   deriveDeviceFamily,
 } from '@/utils/activityVocabulary';
 import { dropUndefined } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { WINDOW_CHANNELS, WINDOW_STEPS } from '../mlActivityClassifier';
 
 export interface CalibrationOwner {
@@ -44,7 +44,8 @@ export type CalibrationSample = ReturnType<typeof createSample>;
 
 const MOST_SAMPLES = 2000;
 
-export const newCalibrationId = (kind: string) => `${kind}_${clock.now()}_${crypto.random().toString(36).slice(2, 8)}`;
+export const newCalibrationId = (kind: string) =>
+  `${kind}_${phoneTime.now()}_${crypto.random().toString(36).slice(2, 8)}`;
 
 export function createSample(
   window: ArrayLike<number>,
@@ -62,7 +63,7 @@ export function createSample(
   return dropUndefined({
     id: newCalibrationId('cal'),
     ...owner,
-    timestamp: clock.now(),
+    timestamp: phoneTime.now(),
     sensorWindow: Array.from({ length: WINDOW_STEPS }, (_, step) =>
       values.slice(step * WINDOW_CHANNELS, (step + 1) * WINDOW_CHANNELS),
     ),

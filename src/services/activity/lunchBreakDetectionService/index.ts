@@ -1,10 +1,10 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { errorText } from '@/utils/errorText';
 import { getNotifications } from '@/utils/notifications';
 import { getRomaniaDateString } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { type BreakSample, estimateSpeed, isOnBreak, type LunchBreakSuggestion, suggestBreak } from './detection';
 
 export type { LunchBreakSuggestion };
@@ -47,12 +47,12 @@ export class LunchBreakDetectionService {
   private readonly activeBreaks = new Map<string, LunchBreakRecord>();
 
   detectLunchBreak(samplesByWorker: ReadonlyMap<string, readonly BreakSample[]>): LunchBreakSuggestion | null {
-    this.suggestion = suggestBreak(samplesByWorker, mobileConfigService.getLunchBreakConfig(), clock.now());
+    this.suggestion = suggestBreak(samplesByWorker, mobileConfigService.getLunchBreakConfig(), phoneTime.now());
     return this.suggestion;
   }
 
   detectSingleWorkerBreak(samples: readonly BreakSample[]): boolean {
-    return isOnBreak(samples, mobileConfigService.getLunchBreakConfig(), clock.now());
+    return isOnBreak(samples, mobileConfigService.getLunchBreakConfig(), phoneTime.now());
   }
 
   async suggestLunchBreak(workerId: string, suggestion: LunchBreakSuggestion): Promise<void> {
@@ -93,7 +93,7 @@ export class LunchBreakDetectionService {
     const active = this.activeBreaks.get(workerId);
     if (!active) return;
     this.activeBreaks.delete(workerId);
-    const endTime = new Date(clock.now());
+    const endTime = new Date(phoneTime.now());
     const end = (record: LunchBreakRecord) => (record.id === active.id ? { ...record, endTime } : record);
     await changeRecords(active, (records) => records.map(end)).catch(() => undefined);
   }

@@ -1,4 +1,3 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { location } from '#platform/location';
 import { activityRecognitionCoreService } from '@/services/activityRecognitionCore/activityRecognitionCoreService';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
@@ -12,6 +11,7 @@ import {
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { activityCollectionService } from '../activityCollectionService';
 import type { Place } from '../geometry';
 import { lunchBreakDetectionService } from '../lunchBreakDetectionService';
@@ -88,8 +88,8 @@ export class MasterTrackingService {
     const { visit } = this;
     const failed = { success: false, summary: null, anomalies: null };
     if (!visit) return { ...failed, checkOutTime: 0, hoursWorked: 0, error: 'Not checked in' };
-    clock.clearInterval(this.lunchTimer);
-    const checkOutTime = clock.now();
+    timers.clearInterval(this.lunchTimer);
+    const checkOutTime = phoneTime.now();
     const times = { checkOutTime, hoursWorked: (checkOutTime - visit.checkInTime) / HOUR_MS };
     let anomalies: MasterCheckOutResult['anomalies'] = null;
     try {
@@ -138,7 +138,7 @@ export class MasterTrackingService {
   async confirmLunchBreak(): Promise<void> {
     const { visit } = this;
     if (visit)
-      await lunchBreakDetectionService.recordLunchBreak(visit.workerId, visit.siteId, new Date(clock.now()), true);
+      await lunchBreakDetectionService.recordLunchBreak(visit.workerId, visit.siteId, new Date(phoneTime.now()), true);
   }
 
   async endLunchBreak(): Promise<void> {
@@ -152,7 +152,7 @@ export class MasterTrackingService {
   async destroy(): Promise<void> {
     this.isDestroying = true;
     await seamlessTracking.disable().catch(ignore);
-    clock.clearInterval(this.lunchTimer);
+    timers.clearInterval(this.lunchTimer);
     const collectionStopped = activityCollectionService.stopCollection().catch(ignore);
     attempt(() => sensorFusionService.stop());
     attempt(() => this.stopPower?.());
@@ -209,7 +209,7 @@ export class MasterTrackingService {
     const { session, recovered } = recovery;
     if (session?.status === 'active') {
       this.state.hasRecoverableSession = true;
-      if (!recovered && session.date === toRomaniaDateKey(clock.now())) await this.resumeSession(session);
+      if (!recovered && session.date === toRomaniaDateKey(phoneTime.now())) await this.resumeSession(session);
     }
     this.publish({ isInitialized: true });
     return recovery;
@@ -225,7 +225,7 @@ export class MasterTrackingService {
     if (!workerId) return { ...refused, error: 'Worker not initialized' };
     if (this.visit) return { ...refused, error: 'Already checked in' };
     if (this.isDestroying) return this.checkingIn ?? { ...refused, error: 'Service destroyed' };
-    this.checkingIn ??= this.doCheckIn(workerId, { ...refused, checkInTime: clock.now() }, position).finally(() => {
+    this.checkingIn ??= this.doCheckIn(workerId, { ...refused, checkInTime: phoneTime.now() }, position).finally(() => {
       this.checkingIn = null;
     });
     return this.checkingIn;
@@ -264,8 +264,8 @@ export class MasterTrackingService {
     await startCollecting(visit, this.sites.find(({ id }) => id === currentSiteId)?.radius);
     const sensorFusionActive = this.state.powerMode !== 'critical' && (await startSensorFusion());
     this.visit = visit;
-    clock.clearInterval(this.lunchTimer);
-    this.lunchTimer = clock.setInterval(() => this.checkForLunchBreak(visit).catch(ignore), LUNCH_LOOK_EVERY_MS);
+    timers.clearInterval(this.lunchTimer);
+    this.lunchTimer = timers.setInterval(() => this.checkForLunchBreak(visit).catch(ignore), LUNCH_LOOK_EVERY_MS);
     this.publish({
       isCheckedIn: true,
       isTracking: true,

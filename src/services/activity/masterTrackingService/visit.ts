@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { activityRecognitionCoreService } from '@/services/activityRecognitionCore/activityRecognitionCoreService';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { DEFAULT_GEOFENCE_RADIUS_M } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import { activityCollectionService, type DailyActivitySummary } from '../activityCollectionService';
 import { type ActivityAnomalyResult, anomalyDetectionService } from '../anomalyDetectionService';
 import type { Place } from '../geometry';
@@ -62,7 +62,7 @@ export async function suggestBreakIfResting({ workerId, checkInTime, position }:
   await lunchBreakDetectionService.suggestLunchBreak(workerId, {
     suggested: true,
     ...SUGGESTED_BREAK,
-    startTime: new Date(clock.now()),
+    startTime: new Date(phoneTime.now()),
     workersOnBreak: [workerId],
     location: { lat: place.latitude, lng: place.longitude },
   });

@@ -1,5 +1,4 @@
 import { type AppStateName, appState } from '#platform/appState';
-import { clock, type TimerHandle } from '#platform/clock';
 import { TRACKING_CONFIG } from '@/config/trackingConfig';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { activityRecognitionCoreModule } from '@/services/activityRecognitionCore/module';
@@ -11,6 +10,7 @@ import {
 } from '@/services/attendanceCore/sensingPrivacy';
 import { type ActivityDecisionMode, normalizeActivityDecisionMode } from '@/utils/activityVocabulary';
 import { attempt } from '@/utils/attempt';
+import { type TimerHandle, timers } from '@/utils/time';
 import { type MLActivityClassifier, mlActivityClassifier } from '../mlActivityClassifier';
 import { PrivacyWatch } from '../privacyWatch';
 import { Arbiter } from './arbiter';
@@ -87,7 +87,7 @@ export class SensorFusionService {
     this.privacyWatch.stop();
     this.stopAppState?.();
     this.pauseTicks();
-    clock.clearTimeout(this.restartTimer);
+    timers.clearTimeout(this.restartTimer);
     [this.capture, this.privacyScope, this.stopAppState, this.last] = [null, null, null, null];
     this.travel = new TravelInputs();
     this.arbiter = new Arbiter(this.model, this.shadow);
@@ -204,18 +204,18 @@ export class SensorFusionService {
     const newest = this.readings.accelReadings.at(-1);
     if (newest && getAttendancePrivacyNow() - newest.timestamp > STALE_AFTER_MS) {
       this.stop();
-      this.restartTimer = clock.setTimeout(() => this.start().catch(() => undefined), RESTART_AFTER_MS);
+      this.restartTimer = timers.setTimeout(() => this.start().catch(() => undefined), RESTART_AFTER_MS);
     } else {
       this.startTicks();
     }
   }
 
   private startTicks(): void {
-    this.tickTimer = clock.setInterval(() => (this.canSense() ? this.tick() : this.stop()), TICK_MS);
+    this.tickTimer = timers.setInterval(() => (this.canSense() ? this.tick() : this.stop()), TICK_MS);
   }
 
   private pauseTicks(): void {
-    clock.clearInterval(this.tickTimer);
+    timers.clearInterval(this.tickTimer);
     this.tickTimer = null;
   }
 

@@ -1,5 +1,4 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { location, type Position } from '#platform/location';
 import { motion, type SensorSubscription } from '#platform/motion';
@@ -7,6 +6,7 @@ import { network } from '#platform/network';
 import { permissions } from '#platform/permissions';
 import { safeJsonParse } from '@/services/attendanceMode/mobileConfigService';
 import { haversineDistance } from '@/utils/geoUtils';
+import { phoneTime } from '@/utils/time';
 import { lengthOf, populationVariance } from '../signal';
 import { isWorkTime, replaceMorningReminders, type SmartStartSchedule } from './schedule';
 
@@ -71,7 +71,7 @@ export class SmartStartService {
   startAccelerometerMonitoring(): void {
     this.stopAccelerometerMonitoring();
     this.subscription = motion.subscribe('accelerometer', READING_EVERY_MS, (reading) => {
-      const now = clock.now();
+      const now = phoneTime.now();
       this.readings.push({ magnitude: lengthOf(reading), timestamp: now });
       while (this.readings[0]!.timestamp <= now - ACTIVITY_WINDOW_MS) this.readings.shift();
     });
@@ -162,7 +162,7 @@ export class SmartStartService {
   }
 
   isWorkTime(): boolean {
-    return isWorkTime(this.schedule, new Date(clock.now()));
+    return isWorkTime(this.schedule, new Date(phoneTime.now()));
   }
 
   private decideAt(position: Position): CheckInDecision {

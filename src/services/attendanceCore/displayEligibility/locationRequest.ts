@@ -1,6 +1,6 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import type { LocationPort, Position } from '#platform/location';
 import { attempt } from '@/utils/attempt';
+import { type TimerHandle, timers } from '@/utils/time';
 import { type DisplayEligibility, pontajDisplayEligibilityKey } from './decisions';
 import type { DisplayPosition } from './position';
 
@@ -70,7 +70,7 @@ export function createPontajDisplayLocationRequest(input: DisplayLocationRequest
     isFinished = true;
     attempt(() => watch?.remove());
     attempt(() => unsubscribe?.());
-    clock.clearTimeout(timeout);
+    timers.clearTimeout(timeout);
     settle(position);
   };
   /** The present time, while everything still is as it was at the beginning. */
@@ -110,7 +110,7 @@ export function createPontajDisplayLocationRequest(input: DisplayLocationRequest
   if (start) {
     unsubscribe = attempt(() => input.subscribe(() => !stillCurrent() && finish(null)));
     const remainingMs = Math.max(0, Math.min(input.timeoutMs, granted!.cutoffAt! - start.now));
-    timeout = clock.setTimeout(() => finish(null), remainingMs);
+    timeout = timers.setTimeout(() => finish(null), remainingMs);
   }
   if (start && stillCurrent()) {
     const watching = new Promise<{ remove(): void }>((resolve) =>

@@ -1,5 +1,5 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { attempt } from '@/utils/attempt';
+import { type TimerHandle, timers } from '@/utils/time';
 import { FIX_LIFE_MS } from './decisions';
 import {
   createNativeDisplayInput,
@@ -26,7 +26,7 @@ export function observeNativeAttendanceDisplay(
   let expiry: TimerHandle | null = null;
 
   const withdraw = () => {
-    clock.clearTimeout(expiry);
+    timers.clearTimeout(expiry);
     if (!isStopped) attempt(() => listener(null));
   };
   /** The position to show and for how long, or null. */
@@ -45,8 +45,8 @@ export function observeNativeAttendanceDisplay(
       withdraw();
       return;
     }
-    clock.clearTimeout(expiry);
-    expiry = clock.setTimeout(withdraw, shown.remainingMs);
+    timers.clearTimeout(expiry);
+    expiry = timers.setTimeout(withdraw, shown.remainingMs);
     attempt(() => listener(shown.position));
   };
 
@@ -57,7 +57,7 @@ export function observeNativeAttendanceDisplay(
       check();
     }),
   );
-  const repeated = clock.setInterval(check, CHECK_EVERY_MS);
+  const repeated = timers.setInterval(check, CHECK_EVERY_MS);
   check();
 
   return () => {
@@ -65,6 +65,6 @@ export function observeNativeAttendanceDisplay(
     withdraw();
     isStopped = true;
     attempt(() => unsubscribe?.());
-    clock.clearInterval(repeated);
+    timers.clearInterval(repeated);
   };
 }

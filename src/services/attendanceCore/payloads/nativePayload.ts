@@ -1,7 +1,7 @@
 import type { AttendanceAction } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { readIntegrityProof } from './integrityProof';
 
 /** The payload of a native transition with every field present, and null where the core wrote nothing usable. */
@@ -10,7 +10,7 @@ export type NativeAttendancePayload = ReturnType<typeof normalizeNativeAttendanc
 const ACTIONS: readonly (string | null)[] = ['checkin', 'checkout', 'session_interrupted'];
 
 /** The calendar day in Romania, "YYYY-MM-DD". */
-export function getRomaniaDateKey(time: number = clock.now()): string {
+export function getRomaniaDateKey(time: number = phoneTime.now()): string {
   return toRomaniaDateKey(time);
 }
 

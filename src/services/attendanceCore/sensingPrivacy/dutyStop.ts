@@ -1,5 +1,5 @@
 import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import { attendanceCorePartner } from '../partners';
 import { retainAttendancePrivacyHistory } from '../privacyPolicy';
 import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
@@ -16,7 +16,7 @@ const UNPUBLISHED_DUTY = 'unpublished';
 function latestDutyId({ companyId, workerId }: SignedInWorker): string | null {
   const config = attendanceCorePartner('pontajModeService').getConfig();
   const { privacyPolicy, privacyPolicyHistory, runtimeConfigHydration } = config;
-  const now = getAttendancePrivacyNow() || clock.now();
+  const now = getAttendancePrivacyNow() || phoneTime.now();
   const [latest] = retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
     .filter((policy) => policy.companyId === companyId && policy.workerId === workerId)
     .flatMap(({ intervals }) => intervals)
@@ -32,5 +32,5 @@ export function createDutyStop(projectId?: string | null): AttendancePrivacyDuty
   if (!owner) return null;
   const { interval } = getAttendanceSensingEligibility({ ...owner, projectId });
   const dutyId = interval ? (interval.dutyId ?? null) : latestDutyId(owner);
-  return { ...owner, dutyId, stoppedAt: clock.now() };
+  return { ...owner, dutyId, stoppedAt: phoneTime.now() };
 }

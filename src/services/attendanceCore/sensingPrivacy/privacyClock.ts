@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { attempt } from '@/utils/attempt';
+import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { attendanceCoreModule } from '../module';
 
 function serverNow(): number | undefined {
@@ -14,5 +14,5 @@ function serverNow(): number | undefined {
 export function getAttendancePrivacyNow(): number {
   const coreNow = attendanceCoreModule.getPrivacyClockNow();
   if (coreNow === 0) return Number.NaN;
-  return coreNow ?? attempt(serverNow) ?? clock.now();
+  return coreNow ?? attempt(serverNow) ?? phoneTime.now();
 }

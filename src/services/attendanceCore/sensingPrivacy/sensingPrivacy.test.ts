@@ -10,8 +10,8 @@ import {
   workerConfiguration,
 } from '@simulator/testing/attendanceCore';
 import type { AttendancePrivacyInterval, PrivacySensingPermission } from '#platform/attendanceCore';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { useAuthStore } from '@/store/authStore';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { replaceAttendanceCorePartners } from '../partners';
 import {
   CONTINUATION_RULE,

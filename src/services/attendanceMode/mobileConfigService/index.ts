@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { crashReporting } from '#platform/crashReporting';
 import { keyValue } from '#platform/keyValue';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { safeJsonParse } from './safeJsonParse';
 import {
@@ -49,7 +49,7 @@ export class MobileConfigService {
 
   static isSafetyCriticalStale(): boolean {
     const { lastSafetyConfigFetch, SAFETY_CONFIG_TTL_MS } = MobileConfigService;
-    return lastSafetyConfigFetch !== 0 && clock.now() - lastSafetyConfigFetch > SAFETY_CONFIG_TTL_MS;
+    return lastSafetyConfigFetch !== 0 && phoneTime.now() - lastSafetyConfigFetch > SAFETY_CONFIG_TTL_MS;
   }
 
   /** Loads what was stored for the worker who is signed in. Never rejects. */
@@ -87,7 +87,7 @@ export class MobileConfigService {
     this.revision += 1;
     if (hasThresholds) this.thresholds = thresholdsOverDefaults(thresholds);
     if (isRecord(operational)) this.operational = operationalOverDefaults(operational);
-    this.lastFetchedAt = clock.now();
+    this.lastFetchedAt = phoneTime.now();
     MobileConfigService.lastSafetyConfigFetch = this.lastFetchedAt;
     const copy = { thresholds: this.thresholds, operational: this.operational, fetchedAt: this.lastFetchedAt };
     await reportFailure(() => keyValue.setItem(key, JSON.stringify(copy)));
@@ -95,7 +95,7 @@ export class MobileConfigService {
 
   isStale(): boolean {
     this.followOwner();
-    return this.lastFetchedAt === 0 || clock.now() - this.lastFetchedAt > STALE_AFTER_MS;
+    return this.lastFetchedAt === 0 || phoneTime.now() - this.lastFetchedAt > STALE_AFTER_MS;
   }
 
   getAllThresholds(): MobileDetectionThresholds {

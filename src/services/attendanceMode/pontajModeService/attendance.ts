@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import {
   isMobileNativeAttendanceAuthorityActive,
   submitNativeAuthorityCheckIn,
@@ -13,6 +12,7 @@ import {
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { ClockDriftGuard } from './clockDriftGuard';
 import type { WorkerConfiguration } from './configuration';
 import { checkedInNotice, checkedOutNotice } from './geofenceNotices';
@@ -36,7 +36,7 @@ export class WorkerAttendance {
   private readonly storedSession = new StoredValue<PontajCurrentSession>(
     '@pontaj_current_session',
     (stored, workerId) => {
-      const ageMs = clock.now() - Number(stored.checkInTime ?? Number.NaN);
+      const ageMs = phoneTime.now() - Number(stored.checkInTime ?? Number.NaN);
       return stored.workerId === workerId && ageMs >= 0 && ageMs <= RESTORED_WITHIN_MS;
     },
   );
@@ -106,7 +106,7 @@ export class WorkerAttendance {
         entryId,
         workerId,
         projectId,
-        checkInTime: clock.now(),
+        checkInTime: phoneTime.now(),
         checkInLocation: location,
         source,
         status: this.configuration.config.mode === 'supervisor_approval' ? 'pending_approval' : 'active',
@@ -137,7 +137,7 @@ export class WorkerAttendance {
       if (isNative) {
         if (!(await this.submitCheckOut(session?.projectId ?? null, location, isAutomatic))) return false;
       } else if (session) {
-        await localTimeEntries().updateLocalTimeEntry(session.entryId, clock.now(), location, options.notes);
+        await localTimeEntries().updateLocalTimeEntry(session.entryId, phoneTime.now(), location, options.notes);
       }
 
       if (this.currentSession === session) {
@@ -145,7 +145,7 @@ export class WorkerAttendance {
         await this.storedSession.remove(this.configuration.workerId).catch(() => undefined);
         this.notify();
       }
-      if (isAutomatic && session) await sendNotice(checkedOutNotice(clock.now() - session.checkInTime));
+      if (isAutomatic && session) await sendNotice(checkedOutNotice(phoneTime.now() - session.checkInTime));
       return true;
     } catch {
       return false;
@@ -170,7 +170,7 @@ export class WorkerAttendance {
       reasonMessage: 'PontajMode check-in delegated to native attendance authority',
     });
     if (answer.accepted !== true) return null;
-    return trimmedOrNull(answer.outboxId) ?? trimmedOrNull(answer.operationId) ?? `native-${clock.now()}`;
+    return trimmedOrNull(answer.outboxId) ?? trimmedOrNull(answer.operationId) ?? `native-${phoneTime.now()}`;
   }
 
   private async submitCheckOut(projectId: string | null, location: string | null | undefined, isAutomatic: boolean) {

@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import type { WorkerAttendance } from './attendance';
 import type { WorkerConfiguration } from './configuration';
 import { checkInOffer } from './geofenceNotices';
@@ -8,7 +8,7 @@ import type { PontajPendingSuggestion } from './types';
 
 export const SUGGESTION_LIFE_MS = 30 * 60_000;
 
-const isAlive = ({ expiresAt }: { expiresAt?: unknown }) => Number(expiresAt) > clock.now();
+const isAlive = ({ expiresAt }: { expiresAt?: unknown }) => Number(expiresAt) > phoneTime.now();
 
 /** A check-in that waits for the worker's word. It is kept on the phone, so that the notice outlives a restart. */
 export class CheckInSuggestion {
@@ -37,7 +37,7 @@ export class CheckInSuggestion {
   }
 
   async offer(projectId: string, projectName: string, location: string): Promise<void> {
-    const timestamp = clock.now();
+    const timestamp = phoneTime.now();
     const suggestion = { projectId, timestamp, location, expiresAt: timestamp + SUGGESTION_LIFE_MS };
     this.pendingSuggestion = suggestion;
     await this.stored.write(suggestion, this.configuration.workerId);

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { toastService } from '@/services/feedback/toastService';
+import { phoneTime } from '@/utils/time';
 import { sendNotice } from './notices';
 
 const MEASUREMENT_LIFE_MS = 600_000;
@@ -25,7 +25,7 @@ export class ClockDriftGuard {
   noteServerTime(lastServerTimestampMs: number): void {
     this.reading = {
       lastServerTimestampMs,
-      lastServerDateReceivedAtMs: clock.now(),
+      lastServerDateReceivedAtMs: phoneTime.now(),
       elapsedAtReceiptMs: attendanceCoreModule.getElapsedRealtimeMs(),
     };
   }
@@ -36,8 +36,8 @@ export class ClockDriftGuard {
     const elapsedMs = attendanceCoreModule.getElapsedRealtimeMs();
     const isSteady = elapsedMs !== null && elapsedAtReceiptMs !== null;
     // By the phone's own clock no less than nothing can have passed: a clock that went back is wrong by as much.
-    const ageMs = isSteady ? elapsedMs - elapsedAtReceiptMs : Math.max(0, clock.now() - lastServerDateReceivedAtMs);
-    const differenceMs = Math.abs(clock.now() - (lastServerTimestampMs + ageMs));
+    const ageMs = isSteady ? elapsedMs - elapsedAtReceiptMs : Math.max(0, phoneTime.now() - lastServerDateReceivedAtMs);
+    const differenceMs = Math.abs(phoneTime.now() - (lastServerTimestampMs + ageMs));
 
     const isFresh = ageMs <= MEASUREMENT_LIFE_MS;
     if (isFresh && differenceMs > BLOCK_ABOVE_MS) {

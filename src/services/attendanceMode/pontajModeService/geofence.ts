@@ -1,5 +1,4 @@
-import type { TimerHandle } from '#platform/clock';
-import { clock } from '#platform/clock';
+import { isWaitOver, startWait, type TimerHandle, timers, type Wait } from '@/utils/time';
 import { canCaptureSensorEvidence, type WorkerAttendance } from './attendance';
 import type { CheckInSuggestion } from './checkInSuggestion';
 import type { WorkerConfiguration } from './configuration';
@@ -28,7 +27,7 @@ const REMINDED_MODES: ReadonlySet<PontajMode> = new Set(['manual', 'gps_required
 export class GeofenceAutomation {
   automationAuthority: AttendanceAutomationAuthority = 'seamless';
   readonly outsideReadings = new OutsideReadings();
-  private lastGeofenceEventTime = 0;
+  private movement: Wait | null = null;
   private dwellTimer: TimerHandle | null = null;
   private autoCheckoutTimer: TimerHandle | null = null;
 
@@ -80,16 +79,14 @@ export class GeofenceAutomation {
   /** Arrivals and departures that come in quick succession are one movement along a border. */
   private accepts({ projectId }: PontajGeofenceEvent): boolean {
     if (!canCaptureSensorEvidence(projectId)) return false;
-    const now = clock.now();
-    // A phone whose clock was set back must not fall silent until the old time comes again.
-    if (Math.abs(now - this.lastGeofenceEventTime) < GEOFENCE_DEBOUNCE_MS) return false;
-    this.lastGeofenceEventTime = now;
+    if (!isWaitOver(this.movement)) return false;
+    this.movement = startWait(GEOFENCE_DEBOUNCE_MS);
     return true;
   }
 
   private startDwell(event: PontajGeofenceEvent, workerId: string, outcome: 'check_in' | 'transition'): void {
     this.cancelDwell();
-    this.dwellTimer = clock.setTimeout(() => {
+    this.dwellTimer = timers.setTimeout(() => {
       this.dwellTimer = null;
       this.endDwell(event, workerId, outcome).catch(() => undefined);
     }, DWELL_TIME_MS);
@@ -119,7 +116,7 @@ export class GeofenceAutomation {
   private startGracePeriod(location: string): void {
     this.cancelGracePeriod();
     const graceMs = this.configuration.config.autoCheckoutGracePeriodMs || DEFAULT_GRACE_PERIOD_MS;
-    this.autoCheckoutTimer = clock.setTimeout(() => {
+    this.autoCheckoutTimer = timers.setTimeout(() => {
       this.autoCheckoutTimer = null;
       this.readOutside(location).catch(() => undefined);
     }, graceMs);
@@ -146,12 +143,12 @@ export class GeofenceAutomation {
   }
 
   private cancelDwell(): void {
-    clock.clearTimeout(this.dwellTimer);
+    timers.clearTimeout(this.dwellTimer);
     this.dwellTimer = null;
   }
 
   private cancelGracePeriod(): void {
-    clock.clearTimeout(this.autoCheckoutTimer);
+    timers.clearTimeout(this.autoCheckoutTimer);
     this.autoCheckoutTimer = null;
   }
 }

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { toastService } from '@/services/feedback/toastService';
+import { isWaitOver, phoneTime, startWait, type Wait } from '@/utils/time';
 import type { DatedSchedulePlan, WorkerSchedule } from '@/utils/workerSchedule';
 import { sendNotice } from './notices';
 import { type FixedWorkingHours, isWithinDatedPlan, isWithinFixedHours } from './workingHours';
@@ -13,7 +13,7 @@ export class WorkingHoursGate {
   private workerScheduleConfigured = false;
   /** Absent: the fixed hours count. Null: there is a plan, but none that can be used. */
   private datedSchedule: DatedSchedulePlan | null | undefined;
-  private lastBlockNotificationAt = 0;
+  private silence: Wait | null = null;
 
   setWorkerSchedule(schedule: WorkerSchedule | null): void {
     const { fixedStartTime: start, fixedEndTime: end, fixedDays: days, datedPlan } = schedule ?? {};
@@ -35,14 +35,13 @@ export class WorkingHoursGate {
   isOpen(projectId?: string): boolean {
     if (!this.workerScheduleConfigured) return true;
     return this.datedSchedule === undefined
-      ? isWithinFixedHours(this.fixedHours, clock.now())
-      : isWithinDatedPlan(this.datedSchedule, clock.now(), projectId);
+      ? isWithinFixedHours(this.fixedHours, phoneTime.now())
+      : isWithinDatedPlan(this.datedSchedule, phoneTime.now(), projectId);
   }
 
   async notifyBlocked(projectName?: string): Promise<void> {
-    const now = clock.now();
-    if (Math.abs(now - this.lastBlockNotificationAt) < WORKING_HOURS_BLOCK_COOLDOWN_MS) return;
-    this.lastBlockNotificationAt = now;
+    if (!isWaitOver(this.silence)) return;
+    this.silence = startWait(WORKING_HOURS_BLOCK_COOLDOWN_MS);
 
     const { start, end } = this.fixedHours;
     const subject = `Orvanta${projectName ? ` la ${projectName}` : ''} este permis doar în`;

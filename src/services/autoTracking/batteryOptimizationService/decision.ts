@@ -1,3 +1,5 @@
+import { isWaitOver } from '@/utils/time';
+
 export interface BatteryPromptInput {
   /** What the phone itself says; null while it does not tell. */
   isActuallyWhitelisted: boolean | null;
@@ -26,8 +28,7 @@ export function decideBatteryPrompt(input: BatteryPromptInput): BatteryPromptDec
   if (isActuallyWhitelisted) return decide('auto_confirm');
   if (isActuallyWhitelisted === null && whitelistConfirmed) return decide('skip');
   const snoozeMs = dismissCount >= DISMISSALS_FOR_LONG_SNOOZE ? SNOOZE_LONG_MS : SNOOZE_SHORT_MS;
-  // Also over when the phone's clock was set back.
-  const isSnoozed = lastDismissedAt !== null && Math.abs(now - lastDismissedAt) < snoozeMs;
+  const isSnoozed = lastDismissedAt !== null && !isWaitOver({ since: lastDismissedAt, lengthMs: snoozeMs }, now);
   if (dismissCount > 0 && isSnoozed) return decide('snooze');
   return decide('show', whitelistConfirmed);
 }

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
 import { links } from '#platform/links';
 import { phoneSettings } from '#platform/phoneSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { phoneTime } from '@/utils/time';
 import { decideBatteryPrompt } from './decision';
 import { getOemInstructions, IGNORE_BATTERY_OPTIMIZATION_SETTINGS, type OemInstructions } from './oemInstructions';
 
@@ -67,7 +67,7 @@ async function incrementCounter(key: string): Promise<void> {
 
 async function count(counterKey: string, timeKey: string): Promise<void> {
   await incrementCounter(counterKey).catch(() => undefined);
-  await keyValue.setItem(timeKey, String(clock.now())).catch(() => undefined);
+  await keyValue.setItem(timeKey, String(phoneTime.now())).catch(() => undefined);
 }
 
 /** Sends the worker to exempt the application from the phone's battery saving, and not more often than he can bear. */
@@ -120,7 +120,7 @@ export class BatteryOptimizationService {
         whitelistConfirmed,
         dismissCount: toNonNegativeInt(dismissCount),
         lastDismissedAt: toTimestamp(lastDismissedAt),
-        now: clock.now(),
+        now: phoneTime.now(),
       });
       if (action === 'auto_confirm' && !whitelistConfirmed) await this.confirmWhitelisted();
       if (action !== 'show') return null;
@@ -147,7 +147,7 @@ export class BatteryOptimizationService {
     await keyValue.removeItem(KEYS.ELIGIBILITY_RECOVERED_AT).catch(() => undefined);
     await Promise.allSettled([
       keyValue.setItem(KEYS.WHITELIST_CONFIRMED, 'true'),
-      keyValue.setItem(KEYS.LAST_CONFIRMED_AT, String(clock.now())),
+      keyValue.setItem(KEYS.LAST_CONFIRMED_AT, String(phoneTime.now())),
     ]);
   }
 
@@ -179,7 +179,7 @@ export class BatteryOptimizationService {
         };
       }
       if (snapshot.lastEligibilityRecoveredAt !== null) return snapshot;
-      const now = clock.now();
+      const now = phoneTime.now();
       await keyValue.setItem(KEYS.ELIGIBILITY_RECOVERED_AT, String(now));
       return { ...snapshot, lastEligibilityRecoveredAt: now };
     } catch {

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
@@ -7,6 +6,7 @@ import { findActivitySensing } from '@/services/timeTracking/timeTrackingService
 import { attempt } from '@/utils/attempt';
 import { type Effect, Effects } from '@/utils/effects';
 import { errorText } from '@/utils/errorText';
+import { timers } from '@/utils/time';
 import { compactAttendanceAsyncStorage } from '../attendanceStorageCompaction';
 import { seamlessTracking } from '../seamlessTimeTracking';
 import { type CallbackHost, createSeamlessCallbacks } from './callbacks';
@@ -189,8 +189,8 @@ export class SeamlessTrackingController {
         .then(this.status.refresh)
         .catch(() => undefined);
     };
-    const interval = clock.setInterval(refresh, HEALTH_REFRESH_MS);
-    return () => clock.clearInterval(interval);
+    const interval = timers.setInterval(refresh, HEALTH_REFRESH_MS);
+    return () => timers.clearInterval(interval);
   }
 
   private reflectConfiguration({ assignment, runtime, config }: Evaluation): undefined {

@@ -1,4 +1,3 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { permissions } from '#platform/permissions';
 import { getAutoCheckinRolloutGateSnapshotSeed } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
@@ -8,6 +7,7 @@ import { reliabilityRolloutGateService } from '@/services/foundation/reliability
 import { pushNotificationService } from '@/services/notifications/pushNotificationService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { createChain } from '@/utils/async';
+import { type TimerHandle, timers } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { normalizeAutomationLifecycleWithSites } from '../runtimeWorkSites';
 import { canRetainNativeRuntimeDuringHydration } from '../seamlessRuntimeConfig';
@@ -79,7 +79,7 @@ export class TrackingInitialiser {
         this.liveRun = null;
         liveInitialisers.delete(this);
       }
-      clock.clearTimeout(this.retry);
+      timers.clearTimeout(this.retry);
     };
   }
 
@@ -88,7 +88,7 @@ export class TrackingInitialiser {
   }
 
   private queue(): void {
-    clock.clearTimeout(this.retry);
+    timers.clearTimeout(this.retry);
     if (this.isQueued) return;
     this.isQueued = true;
     void inTurn(async () => {
@@ -112,7 +112,7 @@ export class TrackingInitialiser {
         const lastError = (error instanceof Error && error.message) || 'Initialization failed';
         this.host.updateScope({ assignmentScopeStatus: 'error', lastError });
       }
-      this.retry = clock.setTimeout(() => this.queue(), RETRY_MS);
+      this.retry = timers.setTimeout(() => this.queue(), RETRY_MS);
     }
   }
 

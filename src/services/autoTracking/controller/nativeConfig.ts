@@ -1,5 +1,4 @@
 import type { NativeRuntimeConfig, WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { getAutoMockLocationGateOverride } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import {
@@ -21,6 +20,7 @@ import {
 } from '@/services/attendanceMode/pontajConfigBuilder';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
+import { phoneTime } from '@/utils/time';
 import type { SeamlessRuntimeConfig } from '../seamlessRuntimeConfig';
 import { buildTrackingDiagnosticSnapshotV2 } from '../trackingDiagnosticSnapshotService';
 import { hasConsent, wholeGeneration } from './owner';
@@ -84,7 +84,7 @@ export function buildNativeRuntimeConfig(native: NativeRuntime, nativeSites: Wor
   const isConsented = hasConsent(owner);
   const isNativeAuthority = isMobileNativeAttendanceAuthorityActive();
   const mockLocationGate = getAutoMockLocationGateOverride();
-  const now = clock.now();
+  const now = phoneTime.now();
   const diagnostics = buildTrackingDiagnosticSnapshotV2({
     ...scope,
     assignmentScopeStatus,

@@ -1,5 +1,4 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { clock, type TimerHandle } from '#platform/clock';
 import type { SyncTruthState } from '@/services/foundation/reliability/syncTruth';
 import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
 import { buildSyncStatusRenderSignature } from '@/services/offlineSync/syncStatusSignature';
@@ -7,6 +6,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { Listeners } from '@/utils/listeners';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
+import { type TimerHandle, timers } from '@/utils/time';
 import { seamlessTracking } from '../seamlessTimeTracking';
 import {
   buildTrackingDiagnosticSnapshotV2,
@@ -74,7 +74,7 @@ export class TrackingStatus {
   /** Any number of changes at once make one new picture. */
   readonly refresh = (): void => {
     if (!this.isLive) return;
-    this.timer ??= clock.setTimeout(() => {
+    this.timer ??= timers.setTimeout(() => {
       this.timer = null;
       const view = this.describe();
       this.publication.show(view.published);
@@ -91,7 +91,7 @@ export class TrackingStatus {
   /** Work that ends later has nothing to tell any more: the phone may be another worker's by then. */
   stop(): void {
     this.isLive = false;
-    clock.clearTimeout(this.timer);
+    timers.clearTimeout(this.timer);
     this.timer = null;
     this.publication.stop();
   }

@@ -1,10 +1,10 @@
 import type { GeoPoint, WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type OfflineProject, offlineDb } from '@/database/asyncStorageDb';
 import { resolveWorkSiteRadius } from '@/services/attendanceCore/projectWorkSites';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { TrackingOwner } from './types';
 
 type Owner = Pick<TrackingOwner, 'companyId' | 'workerId'>;
@@ -19,7 +19,7 @@ export class SiteMemory {
   private held: { owner: string; sites: WorkSite[]; at: number } | null = null;
 
   hold(owner: Owner, sites: WorkSite[]): void {
-    this.held = { owner: cacheKey(owner), sites, at: clock.now() };
+    this.held = { owner: cacheKey(owner), sites, at: phoneTime.now() };
   }
 
   release(): void {
@@ -27,7 +27,7 @@ export class SiteMemory {
   }
 
   recall(owner: Owner): WorkSite[] {
-    const isFresh = this.held?.owner === cacheKey(owner) && clock.now() - this.held.at <= HOLD_MS;
+    const isFresh = this.held?.owner === cacheKey(owner) && phoneTime.now() - this.held.at <= HOLD_MS;
     return isFresh ? this.held!.sites : [];
   }
 }

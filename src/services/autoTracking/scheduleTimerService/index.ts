@@ -1,11 +1,11 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { clock, type TimerHandle } from '#platform/clock';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativeCommand';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import type { TrackingCommandResult } from '../seamlessTimeTracking';
 import { keepNotices, planNotices } from './notices';
 import {
@@ -90,8 +90,8 @@ export class ScheduleTimerService {
       await timeTrackingService.refreshActiveSessionFromStorage().catch(() => undefined);
     }
     if (revision !== this.revision) return;
-    this.recheckInterval = clock.setInterval(() => void this.recheck(), RECHECK_MS);
-    await this.mark({ lastConfiguredAt: clock.now(), schedule });
+    this.recheckInterval = timers.setInterval(() => void this.recheck(), RECHECK_MS);
+    await this.mark({ lastConfiguredAt: phoneTime.now(), schedule });
     try {
       await this.checkAndTrigger();
       this.scheduleNextTimers();
@@ -119,7 +119,7 @@ export class ScheduleTimerService {
 
   getTodaySchedule(): ScheduledShift | null {
     if (!this.configuration) return null;
-    const now = clock.now();
+    const now = phoneTime.now();
     const isUnfinished = (shift: ScheduledShift) =>
       endOf(shift) <= now && isTimeToCheckOut(shift) && !this.isEnded(shift) && this.isCheckedInDuring(shift);
     return findCurrentShift(this.configuration.schedule, now, isUnfinished);
@@ -132,21 +132,21 @@ export class ScheduleTimerService {
     await this.executeCheckIn(shift);
     const wasThere = this.state.isCheckInTriggered || this.isCheckedInDuring(shift);
     const dueAt = endOf(shift) + Math.min(this.toleranceMs(), RECHECK_MS);
-    if (!wasThere || clock.now() < dueAt) return;
+    if (!wasThere || phoneTime.now() < dueAt) return;
     await this.executeCheckOut(shift);
     // The next shift may have begun, and the phone may be back in a pocket before the next recheck.
     if (!this.isCurrent(shift)) await this.checkAndTrigger();
   }
 
   scheduleNextTimers(): void {
-    clock.clearTimeout(this.checkInTimer);
-    clock.clearTimeout(this.checkOutTimer);
+    timers.clearTimeout(this.checkInTimer);
+    timers.clearTimeout(this.checkOutTimer);
     const shift = this.getTodaySchedule();
     if (!shift) return;
     const at = (instant: number, run: () => Promise<void>) => {
-      const delay = instant - clock.now();
+      const delay = instant - phoneTime.now();
       if (delay <= -TIMER_SLACK_MS) return null;
-      return clock.setTimeout(() => void run().catch(() => undefined), Math.max(0, delay));
+      return timers.setTimeout(() => void run().catch(() => undefined), Math.max(0, delay));
     };
     this.checkInTimer = at(startOf(shift), async () => {
       if (this.isCurrent(shift)) await this.takeUp(shift);
@@ -163,7 +163,7 @@ export class ScheduleTimerService {
   scheduleBackgroundNotifications(): Promise<void> {
     return this.noticesInTurn(async () => {
       const schedule = this.configuration?.schedule;
-      if (schedule) await keepNotices(() => planNotices(schedule, clock.now()));
+      if (schedule) await keepNotices(() => planNotices(schedule, phoneTime.now()));
     }).catch(() => undefined);
   }
 
@@ -179,8 +179,8 @@ export class ScheduleTimerService {
   scheduleCheckInRetry(shift: ScheduledShift): void {
     if (!this.configuration || this.retries >= MAX_RETRIES) return;
     this.retries += 1;
-    clock.clearTimeout(this.retryTimer);
-    this.retryTimer = clock.setTimeout(() => void this.executeCheckIn(shift).catch(() => undefined), RETRY_MS);
+    timers.clearTimeout(this.retryTimer);
+    this.retryTimer = timers.setTimeout(() => void this.executeCheckIn(shift).catch(() => undefined), RETRY_MS);
   }
 
   /** Whoever comes while one is asked for waits for its answer. */
@@ -225,7 +225,7 @@ export class ScheduleTimerService {
     // The process may have slept while the core was asked.
     if (isOver === null || !this.configuration || !isTimeToCheckOut(shift)) return;
     if (isOver) {
-      const askedAt = clock.now();
+      const askedAt = phoneTime.now();
       const isOut = await endVisit(configuration.tracking, shift).catch(() => false);
       await this.rememberDutyStop(askedAt);
       if (!isOut) return;
@@ -237,7 +237,7 @@ export class ScheduleTimerService {
   private datedEffectIsCurrent(shift: ScheduledShift, phase: 'start' | 'end'): boolean {
     if (!this.isCurrent(shift)) return false;
     if (phase === 'end') return isTimeToCheckOut(shift);
-    const now = clock.now();
+    const now = phoneTime.now();
     return now >= startOf(shift) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(shift);
   }
 
@@ -270,7 +270,7 @@ export class ScheduleTimerService {
     const { scheduledShiftKey, isCheckInTriggered, isCheckOutTriggered } = this.state;
     // Whoever left early does not come back because the office lets the others stay longer.
     const hasBegun = isCheckInTriggered && !isCheckOutTriggered && isWithOtherEnd(shift, scheduledShiftKey);
-    clock.clearTimeout(this.retryTimer);
+    timers.clearTimeout(this.retryTimer);
     this.retries = 0;
     this.asked = {};
     this.state = { ...this.state, isCheckInTriggered: hasBegun, isCheckOutTriggered: false };
@@ -295,8 +295,8 @@ export class ScheduleTimerService {
   }
 
   private clearTimers(): void {
-    for (const timer of [this.checkInTimer, this.checkOutTimer, this.retryTimer]) clock.clearTimeout(timer);
-    clock.clearInterval(this.recheckInterval);
+    for (const timer of [this.checkInTimer, this.checkOutTimer, this.retryTimer]) timers.clearTimeout(timer);
+    timers.clearInterval(this.recheckInterval);
   }
 
   /** Unless it was configured again meanwhile: then the reminders are those of the new schedule. */
@@ -329,7 +329,7 @@ export class ScheduleTimerService {
 }
 
 function isTimeToCheckOut(shift: ScheduledShift): boolean {
-  const lateBy = clock.now() - endOf(shift);
+  const lateBy = phoneTime.now() - endOf(shift);
   return lateBy >= -TIMER_SLACK_MS && lateBy <= LATEST_CHECK_OUT_MS;
 }
 

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { phoneTime } from '@/utils/time';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 
 export interface OpenVisit {
@@ -26,7 +26,7 @@ export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: Ope
 export async function isVisitOverWith(shift: ScheduledShift, believed: OpenVisit | null): Promise<boolean> {
   if (!isMobileNativeAttendanceAuthorityActive()) return believed !== null && isVisitOf(shift, believed);
   const { confirmation } = await getAttendanceContinuationState();
-  if (confirmation && !confirmation.endedAt && confirmation.maxEndTsUtc > clock.now()) return false;
+  if (confirmation && !confirmation.endedAt && confirmation.maxEndTsUtc > phoneTime.now()) return false;
   const open = mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
   return open !== null && open.workerId === readSignedInWorker()?.workerId && isVisitOf(shift, open);
 }

@@ -1,5 +1,4 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { getAutoMockLocationGateOverride } from '@/config/featureFlags';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -13,6 +12,7 @@ import { resolveScheduledCheckInSite, resolveWorkSiteRuntimeCandidateKey } from 
 import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
 import { onSessionOwnerChange, useAuthStore } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
 import { AutomaticSwitch } from './automaticSwitch';
 import type {
@@ -83,7 +83,7 @@ const INITIAL_STATE: SeamlessTrackingState = {
 
 function buildOperationId(prefix: string): string {
   const tail = Array.from(crypto.randomBytes(6), (byte) => (byte % 36).toString(36)).join('');
-  return `${prefix}_${clock.now()}_${tail}`;
+  return `${prefix}_${phoneTime.now()}_${tail}`;
 }
 
 function failure(error: string): TrackingCommandResult {
@@ -249,7 +249,7 @@ export class SeamlessTimeTrackingService {
     };
   }
 
-  getAutomationUiState(now: number = clock.now()): AutomationUiState {
+  getAutomationUiState(now: number = phoneTime.now()): AutomationUiState {
     const state = this.getState();
     const { health } = this;
     const reason = health.reasonCodes[0] ?? null;
@@ -300,7 +300,7 @@ export class SeamlessTimeTrackingService {
 
   getCurrentSessionHours(): number {
     const { checkIn } = this.worker.recall();
-    return checkIn ? Math.max(0, (clock.now() - checkIn.at) / HOUR_MS) : 0;
+    return checkIn ? Math.max(0, (phoneTime.now() - checkIn.at) / HOUR_MS) : 0;
   }
 
   isPersistenceConfirmed(answer: unknown, isInstalled: boolean): boolean {
@@ -382,7 +382,7 @@ export class SeamlessTimeTrackingService {
     const reported = isRecord(input.conflictInfo) ? input.conflictInfo.kind : null;
     const kind = input.kind || (reported === 'same_project' ? reported : 'other_project');
     const key = input.key || `${kind}:${input.attemptedSiteId}`;
-    this.worker.remember({ suppressedConflict: { ...input, kind, key, suppressedAt: clock.now() } });
+    this.worker.remember({ suppressedConflict: { ...input, kind, key, suppressedAt: phoneTime.now() } });
   }
 
   async clearSuppressedCheckInConflict(): Promise<void> {
@@ -438,7 +438,7 @@ export class SeamlessTimeTrackingService {
   private checkedIn(site: WorkSite, isManual: boolean): void {
     this.automatic.isOn = true;
     const runtimeCandidateKey = resolveWorkSiteRuntimeCandidateKey(site);
-    const checkIn = { siteId: site.id, siteName: site.name, runtimeCandidateKey, at: clock.now(), isManual };
+    const checkIn = { siteId: site.id, siteName: site.name, runtimeCandidateKey, at: phoneTime.now(), isManual };
     this.worker.remember({ checkIn });
   }
 }

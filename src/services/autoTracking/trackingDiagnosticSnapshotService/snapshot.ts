@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 export type WorksitesLoadedState = 'hydrating' | 'ready' | 'empty' | 'unknown';
 
@@ -104,7 +104,7 @@ const UNSETTLED_TRUTHS: readonly (string | null)[] = [
 
 export function buildTrackingDiagnosticSnapshotV2(
   raw: RawTrackingDiagnostics,
-  refreshedAt: number = clock.now(),
+  refreshedAt: number = phoneTime.now(),
 ): TrackingDiagnosticSnapshotV2 {
   const read = withoutUncorroboratedScope(raw);
   const wasLoading = trimmedOrNull(read.assignmentScopeStatus) === 'loading';

@@ -1,5 +1,4 @@
 import { appState } from '#platform/appState';
-import { clock, type TimerHandle } from '#platform/clock';
 import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
@@ -16,6 +15,7 @@ import {
   sendTrackingHealthIssueNotification,
 } from '@/utils/notifications';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
 import {
@@ -63,14 +63,14 @@ export class TrackingHealthReminderService {
     this.stopFollowingAppState = appState.subscribe((state) => {
       if (state === 'active') this.requestHealthCheck('foreground');
     });
-    this.intervalHandle = clock.setInterval(() => this.requestHealthCheck('interval'), CHECK_PERIOD_MS);
+    this.intervalHandle = timers.setInterval(() => this.requestHealthCheck('interval'), CHECK_PERIOD_MS);
     this.requestHealthCheck('start');
   }
 
   stop(): void {
     this.stops += 1;
     this.running = false;
-    clock.clearInterval(this.intervalHandle);
+    timers.clearInterval(this.intervalHandle);
     this.stopFollowingAppState?.();
     this.stopFollowingAppState = null;
     this.activeIssueSignature = null;
@@ -122,7 +122,7 @@ export class TrackingHealthReminderService {
       ({ snapshot, issues } = await this.trySelfHeal(trigger, { snapshot, issues }));
       if (isStopped()) return;
     }
-    const now = clock.now();
+    const now = phoneTime.now();
     const previous = this.activeIssueSignature;
     if (issues.length === 0) {
       this.activeIssueSignature = null;
@@ -153,7 +153,7 @@ export class TrackingHealthReminderService {
 
   /** Gives the native runtime a moment to come back, and looks again. */
   private async trySelfHeal(trigger: Trigger, found: Finding): Promise<Finding> {
-    const startedAt = clock.monotonic();
+    const startedAt = phoneTime.monotonic();
     if (startedAt - this.lastSelfHealAttemptAt < SELF_HEAL_PERIOD_MS) return found;
     this.lastSelfHealAttemptAt = startedAt;
     const { provider } = found.snapshot;

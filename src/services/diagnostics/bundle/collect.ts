@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { findConfiguredExtra } from '@/config/buildSettings';
 import { sensorFusionService } from '@/services/activity/sensorFusionService';
@@ -9,6 +8,7 @@ import { startupIntegrityScannerService } from '@/services/sessionAuthority/star
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { type PlainRecord, textOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { collectActiveSessionMirrorConsistency } from '../truth/activeSessionMirror';
 import { ask } from '../truth/ask';
 import { type DiagnosticsOwner, holdSignedInOwner, withoutForeignRecords } from '../truth/owner';
@@ -91,7 +91,7 @@ export async function collectBundle(testRunId?: string | null) {
   const keys = await ask(() => keyValue.getAllKeys(), []);
   const truth = await collectTruth(holder);
 
-  const now = clock.now();
+  const now = phoneTime.now();
   const bundle = {
     samplePreview: { generatedAt: now, workerId: holder.workerId, limit: SAMPLE_LIMIT, ...samples },
     meta: describeBuild(now, testRunId),

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { createChain } from '@/utils/async';
+import { phoneTime } from '@/utils/time';
 import {
   buildQaArtifactExportState,
   buildQaRunManifest,
@@ -118,7 +118,7 @@ export async function reportFailedExport(
   const eventLogPath = await qaRunStore.materializeEventLog(runId).catch(() => null);
   const update = await updateManifestArtifactExport(runId, {
     status: 'failed',
-    endedAt: clock.now(),
+    endedAt: phoneTime.now(),
     ...failure,
   }).catch(() => null);
   return {
@@ -164,7 +164,7 @@ async function writeArtifacts(runId: string, bundle: DiagnosticBundle): Promise<
   let manifestPath: string | null = null;
   let routeId: string | null = null;
   try {
-    const start = { status: 'started', startedAt: clock.now(), endedAt: null, ...NO_FAILURE } as const;
+    const start = { status: 'started', startedAt: phoneTime.now(), endedAt: null, ...NO_FAILURE } as const;
     manifestPath = (await updateManifestArtifactExport(runId, start)).manifestPath;
     await emit('artifact_export_started', null, { status: 'started' });
     await recordArtifactExportRuntimeEvidence({ runId, status: 'started', stage: 'started' });
@@ -177,7 +177,7 @@ async function writeArtifacts(runId: string, bundle: DiagnosticBundle): Promise<
     const runBundle: QaRunBundle = {
       runId,
       schemaVersion: WAVE_A_BUNDLE_SCHEMA_VERSION,
-      ts: clock.now(),
+      ts: phoneTime.now(),
       source: SOURCE,
       manifest,
       truthSnapshot,
@@ -207,7 +207,7 @@ async function writeArtifacts(runId: string, bundle: DiagnosticBundle): Promise<
       'finalize_event_log',
       'event_log_materialize_failed',
     );
-    const end = { status: 'written', endedAt: clock.now(), ...NO_FAILURE } as const;
+    const end = { status: 'written', endedAt: phoneTime.now(), ...NO_FAILURE } as const;
     const update = await updateManifestArtifactExport(runId, end);
     manifestPath = written(update.manifestPath, 'update_manifest', 'manifest_write_failed');
     await recordArtifactExportRuntimeEvidence({ runId, status: 'completed', stage: 'written', routeId });

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import {
   type OwnedNativeDiagnostics,
   readOwnedNativeDiagnostics,
@@ -8,6 +7,7 @@ import { assertDiagnosticsAuthCurrent, captureDiagnosticsAuth, type OwnerScope }
 import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
 import { createChain } from '@/utils/async';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { DIAGNOSTICS_SNAPSHOT_DIGEST_SCHEMA_VERSION } from '../schemas';
 import type { IncidentCapture, IncidentDigest, IncidentOwner } from './incident';
 import { diagnosticsIncidentStore } from './store';
@@ -44,7 +44,7 @@ function buildDigest(native: OwnedNativeDiagnostics | null, outboxDepth: number 
     screenId: null,
     authoritySource: 'fresh_owned_runtime',
     deviceBuild: getAppBuildFingerprint() || null,
-    capturedAt: clock.now(),
+    capturedAt: phoneTime.now(),
     outboxDepth,
     nativeScopeCount: isRecord(worksitesLoaded) ? finiteOrNull(worksitesLoaded.count) : null,
     nativeProjectionState: textOrNull(native?.projection.activeSessionState),

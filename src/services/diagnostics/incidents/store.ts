@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { createChain } from '@/utils/async';
 import { toLimit } from '@/utils/storedRecords';
+import { phoneTime } from '@/utils/time';
 import {
   type DiagnosticsIncident,
   type IncidentCapture,
@@ -37,7 +37,7 @@ export class DiagnosticsIncidentStore {
   }
 
   captureIncident(capture: IncidentCapture): Promise<DiagnosticsIncident> {
-    const now = clock.now();
+    const now = phoneTime.now();
     const moment = { now, incidentId: newIncidentId(now) };
     return this.change((queue) => queue.capture(capture, moment));
   }
@@ -45,7 +45,7 @@ export class DiagnosticsIncidentStore {
   /** Closes the open incidents of a class, which the office then hears of. */
   async resolveMatchingIncidents(resolution: IncidentResolution): Promise<void> {
     if (!normalizeDiagnosticsIncidentOwner(resolution.captureOwner)) return;
-    const now = clock.now();
+    const now = phoneTime.now();
     await this.change((queue) => queue.resolveMatching(resolution, now));
   }
 
@@ -61,7 +61,7 @@ export class DiagnosticsIncidentStore {
     const sender = normalizeDiagnosticsIncidentOwner(owner);
     if (!sender || localIncidentKeys.length === 0) return;
     await this.change((queue) => {
-      if (isScopeCurrent()) queue.markSynced(sender, localIncidentKeys, expectedSnapshots, clock.now());
+      if (isScopeCurrent()) queue.markSynced(sender, localIncidentKeys, expectedSnapshots, phoneTime.now());
     });
   }
 
@@ -85,7 +85,7 @@ export class DiagnosticsIncidentStore {
       return;
     }
     this.queue = new IncidentQueue(stored);
-    this.queue.prune(clock.now());
+    this.queue.prune(phoneTime.now());
     for (const apply of this.missed) apply(this.queue);
     this.missed = [];
     this.isLoaded = true;

@@ -1,10 +1,10 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { redactSecretsDeep, redactSecretsInString } from '@/config/redaction';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { timedId } from '../ids';
 import { buildQaRunManifest, type QaRunManifest, type QaRunStatus } from '../qaRunManifest';
@@ -123,7 +123,7 @@ export class RunContextService {
       const event: QaRunEvent = {
         runId: context.runId,
         schemaVersion: QA_EVENT_LOG_SCHEMA_VERSION,
-        ts: clock.now(),
+        ts: phoneTime.now(),
         source: input.source,
         event: input.event,
         route: input.route ?? null,
@@ -212,7 +212,7 @@ export class RunContextService {
     change: { status: QaRunStatus; source?: string; ts?: number },
   ): Promise<QaRunManifest> {
     const earlier = await qaRunStore.readManifest(runId);
-    const ts = change.ts ?? clock.now();
+    const ts = change.ts ?? phoneTime.now();
     const manifest = buildQaRunManifest({
       ...{ runId, blockId, rowId, scenarioId, rawUrl },
       startedAt: earlier?.startedAt ?? startedAt,

@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import { DIAGNOSTICS_SESSION_SCHEMA_VERSION } from '../schemas';
 
 export type RuntimeTrigger = 'app_boot' | 'qa_entry';
@@ -53,7 +53,7 @@ type SessionInput = Pick<
   Partial<Pick<DiagnosticsSession, 'blockId' | 'rowId' | 'scenarioId' | 'rawUrl'>>;
 
 export function buildSession(input: SessionInput): DiagnosticsSession {
-  const now = clock.now();
+  const now = phoneTime.now();
   return {
     sessionId: input.sessionId,
     schemaVersion: DIAGNOSTICS_SESSION_SCHEMA_VERSION,
@@ -75,7 +75,7 @@ export function buildSession(input: SessionInput): DiagnosticsSession {
 
 export function touchSession<T extends DiagnosticsSession | null>(session: T): T {
   if (!session) return session;
-  const lastTouchedAt = clock.now();
+  const lastTouchedAt = phoneTime.now();
   return { ...session, lastTouchedAt, expiresAt: lastTouchedAt + WINDOW_MS[session.sessionType] };
 }
 

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { device } from '#platform/device';
 import { getAppBuildInfo } from '@/services/foundation/buildInfo';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { type DiagnosticsSnapshotDigest, QA_TRUTH_SNAPSHOT_SCHEMA_VERSION } from '../schemas';
 import { buildParity, buildSupportSurface } from './comparison';
 import { digestOfGeneralSnapshot, digestOfTruthSnapshot, toGeneralSnapshot } from './digest';
@@ -29,7 +29,7 @@ function readDevice(): DeviceContext {
 export class TruthSnapshotBuilder {
   /** A source that is missing shows as null, 0 or empty. */
   async build(runId: string): Promise<QaTruthSnapshot> {
-    const header = { runId, ts: clock.now(), source: 'truth_snapshot_builder' } as const;
+    const header = { runId, ts: phoneTime.now(), source: 'truth_snapshot_builder' } as const;
     const sources = await readTruthSources();
     const { localSession, authority, startup, queue, failedItems, surface, complianceAlerts } = sources;
     const supportSurface = buildSupportSurface(header, sources);

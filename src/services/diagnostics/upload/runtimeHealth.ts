@@ -1,5 +1,4 @@
 import type { AttendanceCoreHealthSnapshot } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { device } from '#platform/device';
 import { mapNativeHealthToTrackingHealth } from '@/services/attendanceCore/trackingHealthState';
 import type { OwnedNativeDiagnostics } from '@/services/evidence/ownedDiagnostics';
@@ -9,6 +8,7 @@ import { asBoolean, asRecord, cleanText, finite, pick, unlessEmpty } from '@/ser
 import { getAppBuildInfo } from '@/services/foundation/buildInfo';
 import { attempt } from '@/utils/attempt';
 import { dropUndefined } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 /** How the phone fares, as its office is told. Nothing that is unknown has a member. */
 export interface RuntimeHealthSnapshot extends ReportedRuntimeHealth {
@@ -90,7 +90,7 @@ export function buildRuntimeHealthSnapshot({ scope, native, input, batteryLevel 
   const reasonCodes = tracking ? codesOf(tracking.reasonCodes)! : [UNVERIFIED];
 
   const snapshot = dropUndefined({
-    capturedAt: clock.now(),
+    capturedAt: phoneTime.now(),
     appVersion: shortText(build.appVersion),
     installedVersionLabel: shortText(build.appVersion),
     nativeBuildVersion: shortText(build.nativeBuildVersion),

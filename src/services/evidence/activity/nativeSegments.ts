@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { syncAttendanceContinuationsBeforeEvidence } from '@/services/attendanceMode/attendanceContinuationService';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { findOfflineSyncPartner } from '@/services/offlineSync/partners';
+import { phoneTime } from '@/utils/time';
 import { evidencePass, passResult, RAW_RETENTION_HOLD } from '../failures';
 import { advanceOwnedEvidencePage, assertEvidenceOwner, NO_OWNER, readOwnedEvidencePage } from '../lanes';
 import { captureDiagnosticsAuth, type OwnerScope } from '../ownerScope';
@@ -27,7 +27,7 @@ const OTHER_OWNER_PAUSE_MS = 900_000;
 /** What the module is told of a segment that is not the signed-in worker's; null for one that is. */
 function refuseForeign(row: NativeActivityPendingRow, auth: OwnerScope): Omit<ActivitySyncAck, 'outboxId'> | null {
   const { companyId, errorCode } = resolveNativeActivityCompanyScope(row, row.payload);
-  const later = { status: 'retrying', nextRetryAt: clock.now() + OTHER_OWNER_PAUSE_MS } as const;
+  const later = { status: 'retrying', nextRetryAt: phoneTime.now() + OTHER_OWNER_PAUSE_MS } as const;
   if (errorCode) {
     return { status: 'failed', errorCode, errorMessage: 'Native activity segment has no trustworthy company scope' };
   }

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { canReadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import {
   ensureAttendanceCaptureHistory,
@@ -7,6 +6,7 @@ import {
 } from '@/services/attendanceCore/sensingPrivacy';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from '@/services/offlineSync/partners';
+import { phoneTime } from '@/utils/time';
 import { evidencePass, failureText, passResult } from '../failures';
 import { assertEvidenceOwner, NO_OWNER, readOwnedEvidencePage } from '../lanes';
 import { captureDiagnosticsAuth } from '../ownerScope';
@@ -102,7 +102,7 @@ export const materializeNativeActivitySnapshots = evidencePass(
             status: 'retrying',
             errorCode: 'activity_snapshot_materialization_failed',
             errorMessage: message.slice(0, LONGEST_MESSAGE),
-            nextRetryAt: clock.now() + RETRY_AFTER_MS,
+            nextRetryAt: phoneTime.now() + RETRY_AFTER_MS,
           });
           errors.push(message);
         }

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { extractSampleRejectVerdict } from '@/services/attendanceCore/payloads/sampleRejectVerdict';
 import { convex } from '@/services/foundation/convex';
@@ -8,6 +7,7 @@ import { errorText } from '@/utils/errorText';
 import { groupBy } from '@/utils/groupBy';
 import { isRecord } from '@/utils/plainData';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
+import { phoneTime } from '@/utils/time';
 import {
   findFinalRefusal,
   isSensorPrivacyHold,
@@ -135,7 +135,7 @@ class SegmentRun<Row extends Retained> {
 
   private async postpone(chunk: Row[], errorCode: string): Promise<void> {
     for (const [attempts, rows] of groupBy(chunk, this.options.attempts)) {
-      const nextRetryAt = clock.now() + this.engine.getOfflineV2RetryDelayMs(attempts);
+      const nextRetryAt = phoneTime.now() + this.engine.getOfflineV2RetryDelayMs(attempts);
       await this.acknowledge(rows, { state: 'retrying', errorCode, nextRetryAt });
     }
   }

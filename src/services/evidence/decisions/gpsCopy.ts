@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { canReadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { getAttendanceCaptureEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
 import type { PlainRecord } from '@/utils/plainData';
 import { copyRawRetention } from '@/utils/rawRetention';
+import { phoneTime } from '@/utils/time';
 import type { OwnerScope } from '../ownerScope';
 import { sanitizeOutboundGpsPoint } from '../samples/outbound';
 import { asBoolean, asNumber, asRecord, cleanText, finite, unlessNegative } from '../values';
@@ -69,6 +69,6 @@ export async function mirrorNativeDecisionGpsLocationSample(
     synced_activity: 1,
     pending_sqlite_backfill: 0,
     created_at: at,
-    updated_at: clock.now(),
+    updated_at: phoneTime.now(),
   });
 }

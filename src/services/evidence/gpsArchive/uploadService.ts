@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import type { GpsArchiveChunkRow, GpsArchiveStreamRow } from '@/database/offlineV2';
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { ensureAttendanceCaptureHistory, getAttendancePrivacyNow } from '@/services/attendanceCore/sensingPrivacy';
 import { syncAttendanceContinuationsBeforeEvidence } from '@/services/attendanceMode/attendanceContinuationService';
 import { safeMessageOf } from '@/services/offlineSync/reporting';
+import { phoneTime } from '@/utils/time';
 import { asNumber, asText } from '../values';
 import { bindNextDurableCloseRequest, forceClose } from './boundaries';
 import { materializeReadyChunk } from './chunking';
@@ -36,7 +36,7 @@ export class GpsArchiveUploadService {
     this.tools = {
       upload: putGpsArchiveObject,
       // By the clock that stamped the points: the phone's own may be hours behind, and none would ever look old enough.
-      now: () => getAttendancePrivacyNow() || clock.now(),
+      now: () => getAttendancePrivacyNow() || phoneTime.now(),
       candidateScan: { after: null },
       assertOwner: () => undefined,
       ...tools,

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { isSampleSqliteRootEnabled } from '@/config/featureFlags';
 import type { NewLocationSample } from '@/database/asyncStorageDb';
 import type { LocationActivitySampleInput } from '@/database/offlineV2';
@@ -14,6 +13,7 @@ import type { SidecarResult } from '@/services/offlineSync/sidecars';
 import { errorText } from '@/utils/errorText';
 import { isRecord } from '@/utils/plainData';
 import { copyRawRetention } from '@/utils/rawRetention';
+import { phoneTime } from '@/utils/time';
 import { passResult } from '../failures';
 import { atLeastZero, cleanText, finite } from '../values';
 import { materializeProofs } from './materialize';
@@ -61,7 +61,7 @@ function toLegacySample(proof: NativeLocationProofRow, companyId: string): NewLo
     synced_location: 0,
     synced_activity: 1,
     pending_sqlite_backfill: 0,
-    created_at: Math.trunc(finite(proof.createdAt) ?? clock.now()),
+    created_at: Math.trunc(finite(proof.createdAt) ?? phoneTime.now()),
   };
 }
 

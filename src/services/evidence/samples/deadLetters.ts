@@ -1,10 +1,10 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
 import { safeMessageOf } from '@/services/offlineSync/reporting';
 import { attempt } from '@/utils/attempt';
 import { recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { SampleChannel } from './answers';
 
 export interface SampleDeadLetterEntry {
@@ -42,7 +42,7 @@ export async function recordSampleDeadLetter(
   sampleId: string,
   failure: string,
 ): Promise<void> {
-  const latest = { reason: safeMessageOf(failure).slice(0, LONGEST_REASON), lastFailedAt: clock.now() };
+  const latest = { reason: safeMessageOf(failure).slice(0, LONGEST_REASON), lastFailedAt: phoneTime.now() };
   await keyValue.update(KEY, async (text) => {
     const entries = parse(text);
     const known = entries.find(

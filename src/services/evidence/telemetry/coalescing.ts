@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { asRecord, finite, parseRecord } from '../values';
 import type { ReportedRuntimeHealth } from './types';
 
@@ -72,8 +72,7 @@ export async function shouldCoalesceRuntimeHealthUpload(snapshot: ReportedRuntim
   const severity = runtimeHealthSeverity(snapshot);
   return (
     typeof last?.ts === 'number' &&
-    // Also over when the phone's clock was set back.
-    Math.abs(clock.now() - last.ts) < QUIET_FOR_MS[severity] &&
+    !isWaitOver({ since: last.ts, lengthMs: QUIET_FOR_MS[severity] }) &&
     last.sig === buildRuntimeHealthCoalesceSignature(snapshot) &&
     !(last.severity === 'bad' && severity === 'healthy')
   );
@@ -82,6 +81,6 @@ export async function shouldCoalesceRuntimeHealthUpload(snapshot: ReportedRuntim
 /** Never rejects. */
 export async function recordRuntimeHealthUpload(snapshot: ReportedRuntimeHealth): Promise<void> {
   const sig = buildRuntimeHealthCoalesceSignature(snapshot);
-  const record = { ts: clock.now(), sig, severity: runtimeHealthSeverity(snapshot) };
+  const record = { ts: phoneTime.now(), sig, severity: runtimeHealthSeverity(snapshot) };
   await keyValue.setItem(KEY, JSON.stringify(record)).catch(() => undefined);
 }

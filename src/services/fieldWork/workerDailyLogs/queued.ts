@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { phoneTime, timers } from '@/utils/time';
 import { DAILY_LOG_ACTION } from './merge';
 import { findFieldActionQueue, type QueuedFieldAction } from './partners';
 
@@ -47,17 +47,17 @@ export class QueuedDailyLogs {
       if (appState.current() === 'active') void this.reload();
     };
     look();
-    const timer = isWaiting ? clock.setInterval(look, POLL_MS) : null;
+    const timer = isWaiting ? timers.setInterval(look, POLL_MS) : null;
     const stop = appState.subscribe(look);
     return () => {
-      clock.clearInterval(timer);
+      timers.clearInterval(timer);
       stop();
     };
   }
 
   /** Answers the operation id. */
   readonly create = async ({ projectId, submission, ...entry }: NewDailyLog): Promise<string> => {
-    const occurredAt = submission?.occurredAt ?? clock.now();
+    const occurredAt = submission?.occurredAt ?? phoneTime.now();
     const tail = crypto.random().toString(36).slice(2, 12);
     const operationId = submission?.operationId ?? `field_daily_log:${occurredAt.toString(36)}:${tail}`;
     const { date = occurredAt, weather, temperature, workDescription, issues, notes } = entry;

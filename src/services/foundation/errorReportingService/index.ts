@@ -1,4 +1,3 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { device } from '#platform/device';
 import { redactSecretsInString } from '@/config/redaction';
@@ -6,6 +5,7 @@ import { Sentry } from '@/config/sentry';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { StoredRecords } from '@/utils/storedRecords';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { getAppBuildInfo } from '../buildInfo';
 import { sanitizeTelemetryContext } from './contextSanitiser';
 import { RepeatLimit } from './repeatLimit';
@@ -72,7 +72,7 @@ export class ErrorReportingService {
   async initialize(): Promise<void> {
     if (this.isInitialized) return;
     this.isInitialized = true;
-    this.resetTimer ??= clock.setInterval(() => this.repeats.clear(), COUNTER_RESET_MS);
+    this.resetTimer ??= timers.setInterval(() => this.repeats.clear(), COUNTER_RESET_MS);
     await this.log.load();
   }
 
@@ -123,7 +123,7 @@ export class ErrorReportingService {
 
   exportLog(): string {
     const report = {
-      exportedAt: new Date(clock.now()).toISOString(),
+      exportedAt: new Date(phoneTime.now()).toISOString(),
       deviceInfo: describeDevice(),
       errorCount: this.getErrorCount(),
       errors: this.log.records,
@@ -140,7 +140,7 @@ export class ErrorReportingService {
   }
 
   destroy(): void {
-    clock.clearInterval(this.resetTimer);
+    timers.clearInterval(this.resetTimer);
     this.resetTimer = null;
     this.isInitialized = false;
   }
@@ -152,7 +152,7 @@ export class ErrorReportingService {
     stack: string | undefined,
     report: (extra: Context | undefined) => void,
   ): string {
-    const now = clock.now();
+    const now = phoneTime.now();
     if (!this.repeats.accepts(message, now)) return '';
     const sanitized = sanitizeTelemetryContext(context);
     const entry: ErrorLogEntry = {

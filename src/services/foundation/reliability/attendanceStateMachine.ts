@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { ensureOperationId } from './operationId';
 
 export const ATTENDANCE_STATES = [
@@ -215,7 +215,7 @@ export class AttendanceStateMachine {
       eventType: event.type,
       operationId: ensureOperationId(event.operationId, operationTypeOf(event.type)),
       reason: (event.reason || DEFAULT_REASONS[event.type] || '').trim(),
-      timestamp: event.timestamp ?? clock.now(),
+      timestamp: event.timestamp ?? phoneTime.now(),
       previousState: before.state,
       nextState: this.snapshot.state,
       previousSiteId: before.activeSiteId,

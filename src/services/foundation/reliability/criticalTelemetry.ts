@@ -1,8 +1,8 @@
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
 import { device } from '#platform/device';
 import { copyPlainRecord, type PlainRecord, toToken } from '@/utils/plainData';
 import { StoredRecords, toLimit } from '@/utils/storedRecords';
+import { phoneTime } from '@/utils/time';
 import { getAppBuildInfo, getInstalledReleaseLabel, getWorkerSessionDeviceInfo } from '../buildInfo';
 import { deviceIdentityService } from '../deviceIdentity';
 import {
@@ -87,7 +87,7 @@ export class CriticalOperationTelemetryService {
     // No waiting from here on: two reports of one transition that overlap must end in one record.
     const hardware = readOrNull(() => device.hardware());
     const { records, record } = addTransitionEvidence(this.evidence.records, input, {
-      capturedAt: clock.now(),
+      capturedAt: phoneTime.now(),
       deviceId,
       manufacturer: toToken(hardware?.manufacturer) ?? hardware?.brand ?? null,
       osVersion: readOrNull(() => device.os().version),

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { phoneTime } from '@/utils/time';
 
 const VALID_ID = /^op_[a-z_]+_\d{13}_[a-z0-9]{6,12}$/;
 const TIME_DIGITS = 13;
@@ -27,7 +27,7 @@ function randomSuffix(length: number): string {
 
 /** Padded, because a phone whose clock has died starts again in 1970 and its ids must still be valid. */
 function timePiece(): string {
-  return String(Math.max(0, Math.floor(clock.now())))
+  return String(Math.max(0, Math.floor(phoneTime.now())))
     .padStart(TIME_DIGITS, '0')
     .slice(-TIME_DIGITS);
 }

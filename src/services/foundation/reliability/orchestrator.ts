@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { type PlainRecord, toText } from '@/utils/plainData';
+import { phoneTime, timers } from '@/utils/time';
 import { getErrorDescriptor, inferReliabilityErrorCode } from './errorCatalogue';
 import { ensureOperationId } from './operationId';
 import { type FallbackStepId, getFallbackGraph, getRetryPolicy, type RetryPolicy } from './retryPolicies';
@@ -50,10 +50,10 @@ function waitBetweenAttempts(delayMs: number, signal?: AbortSignal): Promise<voi
       return;
     }
     const abort = () => {
-      clock.clearTimeout(timer);
+      timers.clearTimeout(timer);
       reject(createAbortError());
     };
-    const timer = clock.setTimeout(() => {
+    const timer = timers.setTimeout(() => {
       signal?.removeEventListener('abort', abort);
       resolve();
     }, delayMs);
@@ -87,7 +87,7 @@ export class OperationOrchestrator {
     const operationId = ensureOperationId(request.operationId, type);
     const policy = { ...getRetryPolicy(type), ...heldFields(request.retryPolicy) };
     const report = (stage: ReliabilityStage, attempt: number, details: Partial<ReliabilityEvent> = {}) =>
-      this.emit({ operationId, type, stage, attempt, timestamp: clock.now(), metadata, ...details });
+      this.emit({ operationId, type, stage, attempt, timestamp: phoneTime.now(), metadata, ...details });
 
     let lastError: unknown;
     report('start', 0);

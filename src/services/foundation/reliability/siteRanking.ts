@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 
 export interface SiteCandidate {
   siteId: string;
@@ -181,6 +181,6 @@ export function rankSiteCandidates(
     tieBroken: tieBreakReason !== null,
     tieBreakReason,
     ambiguity: judgeAmbiguity(rankedCandidates, tieThreshold, options),
-    createdAt: options.now ?? clock.now(),
+    createdAt: options.now ?? phoneTime.now(),
   };
 }

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { startupTrail } from '#platform/startupTrail';
 import { attempt } from '@/utils/attempt';
+import { phoneTime } from '@/utils/time';
 import { readStoredRun, type StoredRun, type TrailLine } from './storedRuns';
 
 function readPreviousRun(): StoredRun | null {
@@ -11,7 +11,7 @@ function readPreviousRun(): StoredRun | null {
 /** Numbered, because a phone with a dead clock starts every run at the same time. */
 function nextRunId(previous: StoredRun | null): string {
   const previousNumber = Number.parseInt(previous?.runId.split('_')[1] ?? '', 10) || 0;
-  return `run_${previousNumber + 1}_${clock.now()}`;
+  return `run_${previousNumber + 1}_${phoneTime.now()}`;
 }
 
 /** What this process leaves on the phone at once, whenever it dies. Loading this module begins the run. */

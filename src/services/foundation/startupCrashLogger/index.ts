@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { uncaughtErrors } from '#platform/uncaughtErrors';
 import { redactSecretsDeep, redactSecretsInString } from '@/config/redaction';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { copyPlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { currentRun } from './currentRun';
 import { endedDuringStartup, type StartupTraceEntry, type StoredRun } from './storedRuns';
 
@@ -41,7 +41,7 @@ function toRunRecord(run: StoredRun): StartupRunRecord {
 }
 
 function record(entry: Omit<StartupTraceEntry, 'ts' | 'details'>, details: unknown): void {
-  const kept: StartupTraceEntry = { ...entry, ts: clock.now() };
+  const kept: StartupTraceEntry = { ...entry, ts: phoneTime.now() };
   const plainDetails = attempt(() => copyPlainRecord(redactSecretsDeep(details)));
   if (plainDetails) kept.details = plainDetails;
   thisRun.entries.push(kept);

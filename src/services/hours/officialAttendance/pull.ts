@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import {
   bindOfficialAttendanceAuthority,
@@ -8,6 +7,7 @@ import {
   readOfficialAttendanceCheckpoint,
 } from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { wholeWithin } from '@/database/offlineV2/store/values';
+import { phoneTime } from '@/utils/time';
 import { endDecidedReviews } from './decidedReviews';
 
 export interface OfficialAttendancePull {
@@ -29,7 +29,7 @@ export async function pullOfficialAttendanceChanges({
   scope,
   isCurrent,
   queryPage,
-  now = () => clock.now(),
+  now = () => phoneTime.now(),
   maxPages,
 }: OfficialAttendancePull): Promise<{ pages: number; rows: number; complete: boolean }> {
   const whileCurrent = async <T>(step: Promise<T>): Promise<T> => {

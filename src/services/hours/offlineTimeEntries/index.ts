@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { clock } from '#platform/clock';
 import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
+import { phoneTime } from '@/utils/time';
 import type { DisplayTimeEntry } from '../timeEntryDisplay';
 import { toStoredTimeEntry } from './storedEntries';
 
@@ -35,13 +35,13 @@ export class StoredTimeEntries {
   }
 
   async reload(): Promise<void> {
-    this.change({ rows: await offlineDb.getTimeEntriesByDate(clock.now()) });
+    this.change({ rows: await offlineDb.getTimeEntriesByDate(phoneTime.now()) });
   }
 
   /** Keeps what the server sent, except where the phone has changes that the server lacks. */
   async keep(served: readonly DisplayTimeEntry[]): Promise<void> {
     try {
-      const rows = await offlineDb.getTimeEntriesByDate(clock.now());
+      const rows = await offlineDb.getTimeEntriesByDate(phoneTime.now());
       const unsent = new Set(rows.flatMap(({ synced, convex_id }) => (synced === 0 && convex_id ? [convex_id] : [])));
       for (const entry of served) {
         if (unsent.has(entry._id ?? '')) {

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import {
   isMobileNativeAttendanceAuthorityActive,
   submitNativeAuthorityCheckIn,
@@ -6,6 +5,7 @@ import {
 } from '@/services/attendanceCore/authoritySubmit';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { phoneTime } from '@/utils/time';
 
 /** For the log, which others may read. */
 export function redactLocationForLog(location: unknown): string {
@@ -35,7 +35,7 @@ export async function recordCheckIn(
     reasonMessage: 'Legacy offline hook check-in delegated to native attendance authority',
   });
   if (answer.accepted !== true) throw new Error(answer.reason || 'native_authority_checkin_rejected');
-  return [answer.outboxId, answer.operationId].find((id) => typeof id === 'string') ?? `native-${clock.now()}`;
+  return [answer.outboxId, answer.operationId].find((id) => typeof id === 'string') ?? `native-${phoneTime.now()}`;
 }
 
 /** Where the native core decides attendance, it ends the worker's own open visit, whichever entry is named. */
@@ -43,7 +43,7 @@ export async function recordCheckOut(entryId: string, location?: string | null, 
   const place = redactLocationForLog(location);
   console.log('[useOfflineTimeEntries] Check-out offline-first:', { entryId, location: place });
   if (!isMobileNativeAttendanceAuthorityActive()) {
-    await offlineSyncService.updateLocalTimeEntry(entryId, clock.now(), location, notes);
+    await offlineSyncService.updateLocalTimeEntry(entryId, phoneTime.now(), location, notes);
     return;
   }
   const answer = await submitNativeAuthorityCheckOut({

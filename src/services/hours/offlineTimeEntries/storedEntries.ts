@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import type { NewTimeEntry, OfflineTimeEntry } from '@/database/asyncStorageDb';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import type { DisplayTimeEntry } from '../timeEntryDisplay';
 
 type TextOrNull = string | null;
@@ -12,7 +12,7 @@ export function toStoredTimeEntry(entry: DisplayTimeEntry): NewTimeEntry {
     convex_id: entry._id,
     worker_id: entry.workerId ?? '',
     project_id: entry.projectId ?? '',
-    date: getRomaniaDayStart(toRomaniaDateKey(entry.checkIn ?? entry.date ?? clock.now())),
+    date: getRomaniaDayStart(toRomaniaDateKey(entry.checkIn ?? entry.date ?? phoneTime.now())),
     check_in: entry.checkIn as number,
     check_out: entry.checkOut ?? null,
     hours_worked: isInterrupted ? null : (entry.hoursWorked ?? null),
@@ -23,7 +23,7 @@ export function toStoredTimeEntry(entry: DisplayTimeEntry): NewTimeEntry {
     source: (entry.source as TextOrNull) ?? 'app',
     status: 'active',
     synced: 1,
-    created_at: (entry._creationTime as number | undefined) ?? clock.now(),
+    created_at: (entry._creationTime as number | undefined) ?? phoneTime.now(),
   };
 }
 

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { enteredMilli, orderLines, type ReceiptEntries, transferLines } from './receiptLines';
 import type { SitePurchaseOrder, SiteTransfer } from './siteDeliveries';
 
@@ -60,7 +60,7 @@ const idsFor = (sessionToken: string, intentId: string): ReceiptIds => ({
 });
 
 export const newReceiptIntentId = (kind: 'site-transfer-receive' | 'site-order-receive', id: string) =>
-  `${kind}:${id}:${clock.now()}:${crypto.random().toString(36).slice(2)}`;
+  `${kind}:${id}:${phoneTime.now()}:${crypto.random().toString(36).slice(2)}`;
 
 export const transferReceipt = (
   sessionToken: string,

@@ -1,6 +1,6 @@
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { demand } from '@/utils/importValues';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { isInstant, optionalText, requiredText } from '../wire/wire';
 import { isWholeBetween, parseWorkerDocumentContent } from './content';
 import type {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { COLLEAGUE, ME, ME_AGAIN, NOW, openTestStore } from '@/database/mobileAgentV1/testing';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { damage, emptyVault, sealedFiles, withStoppedClock } from '../testing';
 import { type ConversationMediaPlaybackGrant, MobileAgentConversationMediaCache } from './conversationCache';
 

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import {
   type ConversationMediaCacheEntry,
@@ -8,8 +7,9 @@ import {
   type MobileAgentV1Store,
   mobileAgentV1Store,
 } from '@/database/mobileAgentV1';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { type FreeSpace, hasRoomFor, MAX_MEDIA_BYTES } from './limits';
 import { discard, openRow, sealedFields } from './sealedRows';
 import { INTEGRITY_FAILURES, MobileAgentMediaVault, SHA256_HEX } from './vault';
@@ -108,7 +108,7 @@ export class MobileAgentConversationMediaCache {
   ): Promise<ConversationMediaContent> {
     const { remote, availableDiskSpace = () => files.availableBytes() } = this.options;
     if (!remote) throw new Error('conversation media is unavailable offline');
-    const cachedAt = clock.now();
+    const cachedAt = phoneTime.now();
     const grant = await remote.getGrant({ messageId: identity.messageId, mediaKind });
     if (!isSound(grant, mediaKind, serverTimeOffsetService.correctedNow()))
       throw new Error('conversation media playback grant integrity failed');

@@ -1,13 +1,13 @@
-import { clock } from '#platform/clock';
 import type {
   IgnoredCommandState,
   MobileAgentCommand,
   MobileAgentScope,
   MobileAgentV1Store,
 } from '@/database/mobileAgentV1';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import {
   executeMobileAgentCommand,
   type MobileAgentCommandAdapters,
@@ -56,7 +56,7 @@ export class MobileAgentCommandExecutor {
     const { store, owner } = this;
     const summary = { ...NOTHING_EXECUTED };
     while (summary.claimed < MAX_COMMANDS_PER_RUN) {
-      const now = clock.now();
+      const now = phoneTime.now();
       const command = await store.claimNextCommand({ scope, owner, leaseMs: LEASE_MS, now });
       if (!command) break;
       summary.claimed += 1;
@@ -103,7 +103,7 @@ export class MobileAgentCommandExecutor {
     } catch (error) {
       const { code, retryable } =
         error instanceof MobileAgentCommandExecutionError ? error : { code: 'adapter_failure', retryable: true };
-      const now = clock.now();
+      const now = phoneTime.now();
       const nextRetryAt = now + commandRetryDelayMs(attemptCount);
       const failure = { errorCode: code, errorMessage: errorText(error), retryable };
       return countOf(await store.markCommandFailed({ commandId, owner, ...failure, now, nextRetryAt }));

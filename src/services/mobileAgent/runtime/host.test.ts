@@ -2,7 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import type { FieldAction, FieldActionReceipt, MobileAgentPullPage } from '@/database/mobileAgentV1';
 import { COLLEAGUE, command, NOW, openTestStore, page } from '@/database/mobileAgentV1/testing';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { SESSION, withStoppedClock } from '../testing';
 import { MobileAgentV1Host } from './host';
 import type { MobileAgentV1HostOptions } from './hostTypes';

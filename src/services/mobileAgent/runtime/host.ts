@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { resolveBooleanEnvFlag } from '@/config/featureFlags';
 import {
   MOBILE_AGENT_V1_ENABLED_BY_DEFAULT,
@@ -6,6 +5,7 @@ import {
   type MobileAgentWorker,
   mobileAgentV1Store,
 } from '@/database/mobileAgentV1';
+import { phoneTime } from '@/utils/time';
 import { computeMobileFieldActionPayloadHash, createMobileFieldOperationId } from '../fieldActionIdentity';
 import { isSameWorker } from '../owners';
 import { bindToTeam } from '../teamBinding';
@@ -96,7 +96,7 @@ export class MobileAgentV1Host {
   recordFieldAction({ expectedOwner, ...input }: FieldActionInput): Promise<MobileAgentRecordResult> {
     return this.withSession(async (scope) => {
       checkOwner(scope, expectedOwner, 'field_action_owner_changed');
-      const { occurredAt = clock.now(), operationId = createMobileFieldOperationId(occurredAt) } = input;
+      const { occurredAt = phoneTime.now(), operationId = createMobileFieldOperationId(occurredAt) } = input;
       const { action } = await this.store.enqueueFieldAction({
         ...input,
         scope,

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';
@@ -103,7 +103,7 @@ async function isGivenUp({ operation, record_id, last_error, created_at, retries
     const serverId = entry?.convex_id;
     if (serverId && serverId !== 'duplicate' && !serverId.startsWith('local_')) return true;
   }
-  return clock.now() - created_at > GIVE_UP_AGE_MS && retries >= GIVE_UP_RETRIES;
+  return phoneTime.now() - created_at > GIVE_UP_AGE_MS && retries >= GIVE_UP_RETRIES;
 }
 
 export async function getDeadLetterItems(): Promise<DeadLetterView[]> {

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { isStaleSyncItem, isSyncProtectedTable } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';
@@ -88,7 +88,7 @@ export async function compactSyncQueue(engine: OfflineSyncService): Promise<numb
 export async function cleanupStaleQueueItems(): Promise<void> {
   try {
     const offlineDb = offlineSyncPartner('offlineDb');
-    const now = clock.now();
+    const now = phoneTime.now();
     const stale = (await offlineDb.getSyncQueueDebug()).filter(({ table_name, status, created_at }) =>
       isStaleSyncItem(table_name, status, now - created_at),
     );

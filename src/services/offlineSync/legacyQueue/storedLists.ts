@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { attempt } from '@/utils/attempt';
 import { recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 const EXPIRED_TOKEN_QUEUE_KEY = '@expired_token_queue';
 const DEAD_LETTER_KEY = '@sync_queue_dead_letter_v1';
@@ -59,7 +59,7 @@ export function saveSyncQueueDeadLetterItems(change: Change<DeadLetterItem>): Pr
 }
 
 export function toDeadLetters(items: readonly SyncQueueItem[], reason: string): DeadLetterItem[] {
-  const movedAt = clock.now();
+  const movedAt = phoneTime.now();
   return items.map((item, index) => ({
     deadLetterId: `dlq_${item.id}_${movedAt}_${index}`,
     movedAt,

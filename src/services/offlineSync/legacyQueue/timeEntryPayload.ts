@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 const DAY_MS = 86_400_000;
 const DAY_HOURS = 24;
@@ -58,7 +58,11 @@ const CHECKS: readonly Check[] = [
     'hours_worked cannot exceed 24 hours',
   ],
   ['update', ({ hours_worked }) => !((hours_worked as number) < 0), 'hours_worked cannot be negative'],
-  ['both', ({ date }) => !isTime(date) || date <= clock.now() + DAY_MS, 'Date cannot be more than 1 day in the future'],
+  [
+    'both',
+    ({ date }) => !isTime(date) || date <= phoneTime.now() + DAY_MS,
+    'Date cannot be more than 1 day in the future',
+  ],
   ['both', ({ location }) => isTextOrNone(location), 'Invalid location type'],
   ['both', ({ notes }) => isTextOrNone(notes), 'Invalid notes type'],
 ];

@@ -3,8 +3,8 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { HOUR, ION, SITE, withSyncEngine } from '../testing';
 

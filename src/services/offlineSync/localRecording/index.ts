@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { CHECK_IN_OUT_COOLDOWN_MS } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import * as legacy from '../withoutLedger/localEntries';
 import * as ledger from './ledgerEntries';
@@ -51,7 +51,7 @@ export async function createLocalTimeEntry(
   notes?: string | null,
   source = 'app',
 ): Promise<string> {
-  const checkIn = clock.now();
+  const checkIn = phoneTime.now();
   const actor = `${source || 'app'}:${workerId.trim() || workerId}`;
   const lastCheckIns = engine.lastCheckInTimeByActor;
   requireRest(lastCheckIns.get(actor), checkIn, 'check-in');
@@ -85,7 +85,7 @@ export async function updateLocalTimeEntry(
   location?: string | null,
   notes?: string | null,
 ): Promise<void> {
-  const now = clock.now();
+  const now = phoneTime.now();
   const entry = entryId.trim() || entryId;
   const lastCheckOuts = engine.lastCheckOutTimeByEntry;
   requireRest(lastCheckOuts.get(entry), now, 'check-out');

@@ -1,10 +1,10 @@
 import type { LocalCommitResult, OfflineV2Store } from '@/database/offlineV2';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { interruptForgottenVisit } from '@/services/sessionAuthority/forgottenVisit';
 import type { PlainRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { CAPTURE_OFFSET_PAYLOAD_KEY } from '../captureSkew';
+import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from './visit';

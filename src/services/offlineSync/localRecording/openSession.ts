@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { requestNativeAuthoritySync } from '@/services/attendanceCore/authoritySubmit';
 import { convex } from '@/services/foundation/convex';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
@@ -31,7 +31,7 @@ export async function hasActiveSessionFromStoredPointer(workerId: string): Promi
   try {
     const { session, pointerKind } = await activeSessionPointer.read();
     const isOwn = session?.workerId === workerId && pointerKind !== 'offline_v2_mirror';
-    return isOwn && session.date === toRomaniaDateKey(clock.now());
+    return isOwn && session.date === toRomaniaDateKey(phoneTime.now());
   } catch {
     return false;
   }

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
+import { phoneTime } from '@/utils/time';
 
 const HOUR_MS = 3_600_000;
 
@@ -30,7 +30,7 @@ export interface CheckOut {
 }
 
 export function generateIdempotencyKey(workerId: string): string {
-  return `${workerId}_${clock.now()}_${crypto.random().toString(36).slice(2, 11)}`;
+  return `${workerId}_${phoneTime.now()}_${crypto.random().toString(36).slice(2, 11)}`;
 }
 
 export function checkOutKey(entryId: string, checkOut: number): string {

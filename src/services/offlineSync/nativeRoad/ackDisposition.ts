@@ -1,5 +1,5 @@
 import type { NativeOutboxAck } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 
 /** What the native core is to do with a row that could not be recorded. */
 export interface NativeAckDisposition {
@@ -128,5 +128,5 @@ function retryAfterReason(reason: string): NativeAckDisposition {
 }
 
 function retryIn(delayMs: number): NativeAckDisposition {
-  return { status: 'retrying', materializationState: 'pending', nextRetryAt: clock.now() + delayMs };
+  return { status: 'retrying', materializationState: 'pending', nextRetryAt: phoneTime.now() + delayMs };
 }

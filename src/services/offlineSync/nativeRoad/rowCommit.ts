@@ -1,5 +1,4 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import type { EntryLinkageResolution, OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import {
   completeNativeCheckoutTransition,
@@ -17,6 +16,7 @@ import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -195,7 +195,7 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   }
 
   const { operationId } = row;
-  const arrivedAt = checkInTs ?? clock.now();
+  const arrivedAt = checkInTs ?? phoneTime.now();
   const command = buildNativeCheckInCommand({ ...identity, payload, operationId, checkInTs: arrivedAt });
   let ids: { entryId: string; sessionId: string };
   try {
@@ -222,7 +222,7 @@ async function isForgottenElsewhere(
   { companyId, workerId, entryId, sessionId, checkInTs }: OpenCanonicalSession,
   arrivedAt: number | null,
 ): Promise<boolean> {
-  if (!(Number(arrivedAt) >= checkInTs && (await isForgotten(checkInTs, clock.now())))) return false;
+  if (!(Number(arrivedAt) >= checkInTs && (await isForgotten(checkInTs, phoneTime.now())))) return false;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 

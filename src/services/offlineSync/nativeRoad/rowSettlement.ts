@@ -1,5 +1,4 @@
 import type { NativeAttendanceOutboxRow, NativeOutboxClaim } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { redactSecretsInString } from '@/config/redaction';
 import { openOfflineV2Database } from '@/database/findLedger';
@@ -7,6 +6,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { type NativeAttendancePayload, normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -85,7 +85,7 @@ export async function materializeRow(pass: Pass, row: NativeAttendanceOutboxRow)
     ...row,
     claimOwner: typeof claim.claimOwner === 'string' ? claim.claimOwner : claimOwner,
     claimToken: typeof claim.claimToken === 'string' ? claim.claimToken : null,
-    claimedAt: finiteOrNull(claim.claimedAt) ?? clock.now(),
+    claimedAt: finiteOrNull(claim.claimedAt) ?? phoneTime.now(),
     claimExpiresAt: finiteOrNull(claim.claimExpiresAt),
   };
 

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
@@ -77,7 +77,7 @@ async function sendRun(
   const claimed: OutboxRowV2[] = [];
   /** Back to the outbox at once: nothing is known that speaks against another try. */
   const release = async (items: OutboxRowV2[], errorCode: string, errorMessage: string) => {
-    const nextRetryAt = clock.now();
+    const nextRetryAt = phoneTime.now();
     for (const item of items) {
       const { outboxId, operationId, entryId } = item;
       drain.unsent.add(item);
@@ -166,7 +166,7 @@ async function applyOutcome(
   const { kind, status, errorCode, errorMessage, payloadHash } = outcome;
   const receipt = { serverReceiptStatus: status, serverReceiptErrorCode: errorCode, payloadHash };
   if (kind === 'retry' && retryCount < MAX_RETRIES) {
-    const nextRetryAt = clock.now() + getOfflineV2RetryDelayMs(retryCount);
+    const nextRetryAt = phoneTime.now() + getOfflineV2RetryDelayMs(retryCount);
     await store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt, ...receipt });
     result.errors.push(`OfflineV2 retry ${outboxId}: ${errorMessage}`);
     unsent.add(item);

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { redactSecretsInString } from '@/config/redaction';
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { phoneTime } from '@/utils/time';
 import {
   extractStructuredSyncErrorCode,
   inferSyncTelemetryErrorCode,
@@ -97,7 +97,7 @@ function retryLater(failure: Failure, errorCode: string): FailureRoute {
     move: 'retry',
     errorCode,
     errorMessage: safe(failure.message),
-    nextRetryAt: clock.now() + getOfflineV2RetryDelayMs(failure.row.retryCount),
+    nextRetryAt: phoneTime.now() + getOfflineV2RetryDelayMs(failure.row.retryCount),
     isOrdinary: true,
     ...receiptFields(failure),
     report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
@@ -109,7 +109,7 @@ function waitForOwner(failure: Failure): FailureRoute {
     move: 'retry',
     errorCode: 'owner_not_signed_in',
     errorMessage: safe(failure.message),
-    nextRetryAt: clock.now() + OWNER_AWAY_DELAY_MS,
+    nextRetryAt: phoneTime.now() + OWNER_AWAY_DELAY_MS,
     // Else the tries of others would use up the owner's, and the owner's first failure would give the row up.
     countsAnew: true,
     ...receiptFields(failure),
@@ -203,7 +203,7 @@ const RULES: readonly Rule[] = [
         move: 'retry',
         errorCode: RECEIPT_INGEST_MISSING,
         errorMessage,
-        nextRetryAt: clock.now() + getOfflineV2RetryDelayMs(row.retryCount),
+        nextRetryAt: phoneTime.now() + getOfflineV2RetryDelayMs(row.retryCount),
         isIngestRefusal: true,
         ...receiptFields(failure),
         report: `OfflineV2 retry receipt-ingest-missing ${row.outboxId}: ${errorMessage}`,

@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { MutationTimeoutError } from '../errors';
 import { listKioskBacklog } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -89,7 +89,7 @@ async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced
   const { store, companyId, workerId, kioskOnly, result } = drain;
   const needsReLogin = useAuthStore.getState().needsReLogin === true;
   const includeBlockedAuth = readSessionToken() !== null && (isForced || !needsReLogin);
-  const listedAt = clock.now();
+  const listedAt = phoneTime.now();
   await repairRows(drain);
 
   drain.unsent = new Set(await listRowsToWaitFor(drain, listedAt));
@@ -107,14 +107,14 @@ async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced
       entryId,
       errorCode: reason,
       errorMessage: `Attendance replay held: ${reason}`,
-      nextRetryAt: clock.now() + DEPENDENCY_HOLD_MS,
+      nextRetryAt: phoneTime.now() + DEPENDENCY_HOLD_MS,
     });
     result.errors.push(`OfflineV2 dependency blocked ${outboxId}: ${reason}`);
   }
   result.checkoutObserved = ordered.some(({ eventType }) => eventType === 'checkout_update');
 
   if (isForced) {
-    const now = clock.now();
+    const now = phoneTime.now();
     return ordered.filter((item) => !shouldDeferRateLimitedOfflineV2Replay(item, now));
   }
   if (!needsReLogin) return ordered;
@@ -142,7 +142,7 @@ async function repairRows({ store, companyId, workerId, result }: Drain): Promis
 
 export function shouldDeferRateLimitedOfflineV2Replay(
   { state, nextRetryAt }: Pick<OutboxRowV2, 'state' | 'nextRetryAt'>,
-  now: number = clock.now(),
+  now: number = phoneTime.now(),
 ): boolean {
   return state === 'retrying' && Number.isFinite(nextRetryAt) && nextRetryAt! > now;
 }

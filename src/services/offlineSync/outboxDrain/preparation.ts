@@ -1,6 +1,6 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import type { PlainRecord } from '@/utils/plainData';
-import { applyCaptureSkewToPayload } from '../captureSkew';
+import { applyCaptureSkewToPayload } from '@/utils/time/captureSkew';
 import type { OfflineSyncService } from '../offlineSyncService';
 import {
   type AttendanceReceiptOperation,

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { phoneTime } from '@/utils/time';
 import type { Drain } from './drain';
 import { MAX_RETRIES, waitsForReceiptIngest } from './failureRoutes';
 
@@ -36,7 +36,7 @@ export async function listRowsToWaitFor(
   now: number,
 ): Promise<OutboxRowV2[]> {
   const waiting = await store.listWaitingOutboxForWorker(companyId, workerId, now, { kioskOnly });
-  const lost = waiting.filter((row) => isLostInTime(row, clock.now()));
+  const lost = waiting.filter((row) => isLostInTime(row, phoneTime.now()));
   for (const { outboxId, operationId, entryId } of lost) {
     const errorMessage = "The phone's clock was set back while the operation waited.";
     const retry = { errorCode: 'clock_set_back', errorMessage, nextRetryAt: now };

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { openOfflineV2Database } from '@/database/findLedger';
 import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
 import { convex } from '@/services/foundation/convex';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import type { SyncResult } from '../syncResult';
@@ -71,7 +71,7 @@ async function listUnsettledOldEntries(db: SqliteConnection, companyId: string, 
         AND (needs_review = 1 OR sync_state IN ('pending', 'retrying', 'blocked_auth'))
         AND ${IS_ENTRY_UNFINISHED}
       ORDER BY server_entry_id LIMIT ?`,
-    [companyId, workerId, clock.now() - RECENT_MS, MAX_REFERENCES + 1],
+    [companyId, workerId, phoneTime.now() - RECENT_MS, MAX_REFERENCES + 1],
   );
   if (rows.length > MAX_REFERENCES) throw new Error('official_attendance_reference_limit');
   return rows.map(({ id }) => id);

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import type { OfflineProject, Unsaved } from '@/database/asyncStorageDb';
 import { convex } from '@/services/foundation/convex';
 import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { offlineSyncPartner } from '../partners';
 import { withTimeout } from '../timing';
 import { changedRecords, noteStoredRecords } from './changedRecords';
@@ -76,6 +76,6 @@ export function toStoredProject(project: BootstrapProject): Unsaved<OfflineProje
     location_polygon: jsonOrNull(location?.polygon),
     location_wakeCircle: jsonOrNull(location?.wakeCircle),
     synced: 1,
-    updated_at: clock.now(),
+    updated_at: phoneTime.now(),
   };
 }

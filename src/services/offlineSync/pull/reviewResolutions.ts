@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { openOfflineV2Database } from '@/database/findLedger';
 import type { ReviewResolutionInput } from '@/database/offlineV2';
 import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
 import { convex } from '@/services/foundation/convex';
+import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
@@ -94,7 +94,7 @@ export async function pullAttendanceReviewResolutions(
     resolutions = sent.flatMap((one) => resolutionOf(scope, one, receipts) ?? []);
   }
   assertCurrent();
-  const now = clock.now();
+  const now = phoneTime.now();
   const resolved = await recovery.commitAttendanceReviewRecoveryPage(
     db,
     scope,

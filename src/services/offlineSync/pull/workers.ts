@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import type { OfflineWorker, Unsaved } from '@/database/asyncStorageDb';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
 import { withTimeout } from '../timing';
 import { changedRecords, noteStoredRecords } from './changedRecords';
@@ -63,7 +63,7 @@ function toStoredWorker(worker: ServerWorker, companyId: string | null): Unsaved
     hourly_rate: worker.hourlyRate,
     is_active: worker.isActive === true ? 1 : 0,
     synced: 1,
-    updated_at: clock.now(),
+    updated_at: phoneTime.now(),
   };
 }
 

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import type { NewTimeEntry, OfflineTimeEntry } from '@/database/asyncStorageDb';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { getRomaniaTodayStart } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { refuseWhileReadOnly } from '../legacyQueue';
 import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from '../localRecording/visit';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -25,7 +25,7 @@ function newEntry(visit: CheckIn): NewTimeEntry {
     source: visit.source,
     status: 'pending',
     synced: 0,
-    created_at: clock.now(),
+    created_at: phoneTime.now(),
     idempotency_key: visit.idempotencyKey,
     operation_id: generateOperationId('checkin'),
   };
@@ -79,7 +79,7 @@ async function findEntry(id: string): Promise<OfflineTimeEntry> {
   const offlineDb = offlineSyncPartner('offlineDb');
   const known = await offlineDb.getTimeEntryById(id);
   if (known) return known;
-  const now = clock.now();
+  const now = phoneTime.now();
   for (const time of [now, now - DAY_MS]) {
     const entries = await offlineDb.getTimeEntriesByDate(time);
     const found = entries.find((entry) => entry.id === id || entry.convex_id === id);

@@ -1,10 +1,10 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type SeamlessRuntimeProfile, seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { isAutomationHarnessEnabled } from './harness';
 import { type AutomationAction, buildAutomationStatusRoute, parseAutomationPath } from './links';
 import { type AutomationSite, buildSyntheticLocationForStrategy, phaseAt } from './positions';
@@ -160,7 +160,7 @@ export class AutomationSimulationService {
     if (!preset) throw new Error(`Unknown automation simulation preset: ${presetId}`);
 
     this.captureBaselineRuntimeProfile();
-    const now = clock.now();
+    const now = phoneTime.now();
     this.state.activeRun = { presetId, runId, activatedAt: now, lastUsedAt: now, callCount: 0, mode: 'harness' };
     return this.settle(preset);
   }
@@ -178,7 +178,7 @@ export class AutomationSimulationService {
     const { action, link } = parseAutomationPath(url);
     if (!isAutomationHarnessEnabled() || !action) return { handled: false };
     const given = (name: string) => trimmedOrNull([link.query[name]].flat()[0]);
-    const runId = given('runId') ?? `automation-${clock.now().toString(36)}`;
+    const runId = given('runId') ?? `automation-${phoneTime.now().toString(36)}`;
     const answer = { handled: true, action, runId, route: buildAutomationStatusRoute(runId) } as const;
     if (action === 'status') return answer;
     if (action === 'reset') {
@@ -194,7 +194,7 @@ export class AutomationSimulationService {
   async getSyntheticLocationOverride(sites: readonly AutomationSite[]): Promise<SyntheticLocationOverride | null> {
     const { activeRun, preset } = await this.getSnapshot();
     if (!activeRun || !preset) return null;
-    const now = clock.now();
+    const now = phoneTime.now();
     const profile: LocationProfile = {
       ...DEFAULT_PROFILE,
       ...preset.locationProfile,
@@ -253,7 +253,7 @@ export class AutomationSimulationService {
       harnessEnabled,
       activeRun: activeRun && { ...activeRun },
       preset,
-      syntheticNow: preset && clock.now() + (preset.timeProfile.syntheticNowOffsetMs ?? 0),
+      syntheticNow: preset && phoneTime.now() + (preset.timeProfile.syntheticNowOffsetMs ?? 0),
       locationOverrideActive: preset !== null,
       simulationCapabilities: [...(preset?.simulationCapabilities ?? [])],
       ...(preset ? shownOf(preset) : NOTHING_SHOWN),

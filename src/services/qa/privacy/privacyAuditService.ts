@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { convex } from '@/services/foundation/convex';
 import { onSessionOwnerChange, useAuthStore } from '@/store/authStore';
 import { recordsOf } from '@/utils/plainData';
 import { PRIVACY_AUDIT_CACHE_TTL_MS } from '@/utils/syncConstants';
+import { phoneTime } from '@/utils/time';
 import { generateReadableReport } from './auditReport';
 
 export interface PrivacyWorkSite {
@@ -73,7 +73,7 @@ export class PrivacyAuditService {
   async runPrivacyAudit(workerId: string): Promise<PrivacyAudit | null> {
     const token = sessionToken();
     if (!token) return null;
-    const isFresh = clock.now() - this.cacheTime < this.CACHE_TTL;
+    const isFresh = phoneTime.now() - this.cacheTime < this.CACHE_TTL;
     if (this.cachedAudit && this.cachedWorkerId === workerId && isFresh) return this.cachedAudit;
     try {
       const args = { workerId, sessionToken: token };
@@ -84,7 +84,7 @@ export class PrivacyAuditService {
       const ownSites = this.workSites.filter(({ id }) => !known.has(id));
       this.cachedAudit = { ...audit, workSites: [...audit.workSites, ...ownSites] };
       this.cachedWorkerId = workerId;
-      this.cacheTime = clock.now();
+      this.cacheTime = phoneTime.now();
       return this.cachedAudit;
     } catch {
       return null;

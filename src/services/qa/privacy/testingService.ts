@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { isSameOwner, useAuthStore } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { toRomanianDate, toRomanianDateTime } from './auditReport';
 import { type PrivacyAudit, privacyAuditService } from './privacyAuditService';
 
@@ -197,7 +197,7 @@ export class TestingService {
   testRetentionPolicy(): Promise<ScenarioResult> {
     return this.judgeAudit('retention-policy', ({ summary, privacySettings }, logs) => {
       const { dataRetentionDays: limit } = privacySettings;
-      const age = summary.oldestData ? Math.floor((clock.now() - summary.oldestData) / DAY_MS) : null;
+      const age = summary.oldestData ? Math.floor((phoneTime.now() - summary.oldestData) / DAY_MS) : null;
       logs.push(`Politica de retenție: ${limit} zile`);
       if (age !== null) logs.push(`Cele mai vechi date: ${age} zile`);
       if (age === null || age <= limit) {
@@ -273,7 +273,7 @@ export class TestingService {
   }
 
   async runFullSuite(): Promise<SuiteResult> {
-    const now = clock.now();
+    const now = phoneTime.now();
     return { name: 'Privacy Compliance Suite', scenarios: [], results: [], startedAt: now, completedAt: now };
   }
 
@@ -334,11 +334,11 @@ export class TestingService {
       errors: [message ?? 'Test failed'],
     }),
   ): Promise<ScenarioResult> {
-    const startedAt = clock.now();
+    const startedAt = phoneTime.now();
     const logs: string[] = [];
     const verdict = await test(logs).catch((error: unknown) => whenFailed(messageOf(error)));
     const { passed, details, warnings = [], errors = [] } = verdict;
-    return { scenarioId, passed, duration: clock.now() - startedAt, details, logs, warnings, errors };
+    return { scenarioId, passed, duration: phoneTime.now() - startedAt, details, logs, warnings, errors };
   }
 }
 

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import {
@@ -7,6 +6,7 @@ import {
   timeTrackingService,
 } from '@/services/timeTracking/timeTrackingService';
 import { trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { getAppEnv } from './gate';
 import type { QaScenarioRequest } from './request';
 import { persistResult, type QaScenarioResult, type ScenarioFindings } from './result';
@@ -86,7 +86,7 @@ export async function playScenario(
   play: (scene: Scene) => Promise<Verdict>,
   prepare: () => Promise<unknown> = bringUpToDate,
 ): Promise<QaScenarioResult> {
-  const handledAt = clock.now();
+  const handledAt = phoneTime.now();
   await prepare();
   const before = present();
   let last: MomentAfter | null = null;
@@ -140,5 +140,5 @@ function buildResult(
 export async function buildErrorResult(request: QaScenarioRequest, reason: string): Promise<QaScenarioResult> {
   const now = { ...present(), nativeProjectId: await getNativeProjectionProjectId() };
   const findings = { checkInResult: null, diagnosticSummary: null, migrationProbe: null, repairResult: null };
-  return buildResult(request, clock.now(), now, now, refuse(reason, { findings }));
+  return buildResult(request, phoneTime.now(), now, now, refuse(reason, { findings }));
 }

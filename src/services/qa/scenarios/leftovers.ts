@@ -1,6 +1,5 @@
 import { appState } from '#platform/appState';
 import type { WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { runQueuedRead } from '@/database/atomicTransaction';
 import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
@@ -17,6 +16,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { copyPlainRecord, isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { Verdict } from './frame';
 
 const LEFTOVERS_KEY = '@qa_scenario_leftovers_v1';
@@ -139,7 +139,7 @@ async function restoreNativeConfigureState({ configuration, sites }: NativeCoreS
   // Otherwise the tracking has given it a newer one since.
   if (String(configSnapshot.version).includes(QA_VERSION_MARK)) {
     // What is absent keeps its value in the core.
-    const restored = { ...WITHOUT_POSITION, ...configuration, updatedAt: clock.now() };
+    const restored = { ...WITHOUT_POSITION, ...configuration, updatedAt: phoneTime.now() };
     const { configured, reason } = await attendanceCoreModule.configure(restored, buildNativeSites(sites));
     if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
   }

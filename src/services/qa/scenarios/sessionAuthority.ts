@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
@@ -6,6 +5,7 @@ import { startupIntegrityScannerService } from '@/services/sessionAuthority/star
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { textOrNull, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { isSameSession, playScenario, refuse, type Scene, type Verdict } from './frame';
 import { INVENTED_ENTRY_PREFIX, leavingNothing } from './leftovers';
 import type { QaScenarioRequest } from './request';
@@ -30,7 +30,7 @@ async function conflict(request: QaScenarioRequest, scene: Scene): Promise<Verdi
   const entry = {
     _id: `${INVENTED_ENTRY_PREFIX}entry_${handledAt}`,
     workerId,
-    projectId: isOtherProject ? serverProjectId : `qa_server_conflict_${clock.now()}`,
+    projectId: isOtherProject ? serverProjectId : `qa_server_conflict_${phoneTime.now()}`,
     projectName: isOtherName ? serverProjectName : 'QA Server Conflict Site',
     checkIn: serverCheckInTs ?? aMinuteBefore(session.checkInTime),
   };
@@ -165,7 +165,7 @@ async function foreignProjection(request: QaScenarioRequest, scene: Scene): Prom
 async function repairConvergence(_request: QaScenarioRequest, scene: Scene): Promise<Verdict> {
   // A pass that is under way would answer in the place of the one asked for.
   await Promise.allSettled(startupIntegrityScannerService.activeConvergencePromises.values());
-  const askedAt = clock.now();
+  const askedAt = phoneTime.now();
   const pass = await startupIntegrityScannerService.runConvergencePass({
     trigger: 'qa_repair',
     force: true,
@@ -180,7 +180,7 @@ async function repairConvergence(_request: QaScenarioRequest, scene: Scene): Pro
     isPassed,
     reason: isPassed ? 'authority_convergence_repaired' : 'authority_convergence_stalled',
     localPreserved: isPassed,
-    handledAt: clock.now(),
+    handledAt: phoneTime.now(),
     findings: {
       checkInResult: null,
       diagnosticSummary: null,

@@ -1,5 +1,4 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import type { ComplianceAlert } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
@@ -8,6 +7,7 @@ import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
 import { copyPlainRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { isUnchanged, playScenario, type Scene, type Verdict } from './frame';
 import { leavingNothing, QA_VERSION_MARK, readNativeCoreState } from './leftovers';
 import { FIRST_CONFIGURATION_VERSION, QA_SITE_POSITION } from './overflow';
@@ -116,7 +116,7 @@ async function configureNativeSupportSurfaceState(settings: ScopeSettings, handl
       confirmedEmptySource: settings.confirmedEmptySource ?? null,
       projectsMissingGeometryCount: settings.projectsMissingGeometryCount ?? 0,
       ...countsOf(count),
-      updatedAt: clock.now(),
+      updatedAt: phoneTime.now(),
     },
     buildNativeSites(sites),
   );

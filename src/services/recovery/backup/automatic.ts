@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
+import { isWaitOver } from '@/utils/time';
 import { demand } from '../formats';
 import { listAutomaticBackupFiles, pruneAutomaticBackups, writeEncryptedBackupFile } from './backupFiles';
 import { buildPayload } from './capture';
@@ -39,8 +39,7 @@ export async function getAutomaticBackupPassphrase({ refuseRotationIfExistingBac
 export async function backUpIfDue(options: AutomaticBackupOptions): Promise<AutomaticBackupResult> {
   const { force = false, minIntervalMs = 86_400_000, keepLatest = 2 } = options;
   const lastRun = Number(await keyValue.getItem(LAST_RUN_KEY).catch(() => null));
-  // Also over when the phone's clock was set back.
-  const isRecent = lastRun > 0 && Math.abs(clock.now() - lastRun) < Math.max(0, minIntervalMs);
+  const isRecent = lastRun > 0 && !isWaitOver({ since: lastRun, lengthMs: minIntervalMs });
   if (isRecent && !force) return { created: false, filePath: null, createdAt: null, prunedFiles: [] };
 
   const payload = await buildPayload({ strictOfflineV2: true });

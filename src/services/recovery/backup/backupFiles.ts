@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { files } from '#platform/files';
+import { phoneTime } from '@/utils/time';
 import { demand } from '../formats';
 import { encryptPayload, randomHex } from './cipher';
 import type { LocalBackupPayload } from './payload';
@@ -47,7 +47,7 @@ export async function writeEncryptedBackupFile(
  */
 export async function listAutomaticBackupFiles(): Promise<string[]> {
   const folder = await ensureBackupDir();
-  const now = clock.now();
+  const now = phoneTime.now();
   const isDatedAhead = (name: string) => Number(Number(AUTOMATIC_NAME.exec(name)?.[1]) > now);
   return (await files.list(folder))
     .filter((name) => AUTOMATIC_NAME.test(name))

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { runQueuedRead } from '@/database/atomicTransaction';
@@ -7,6 +6,7 @@ import { selectAsRecord } from '@/database/offlineV2/columns';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { findPointedVisits } from './import/pointers';
 import { buildRecoveryManifest } from './manifest';
 import { CAPTURED_KEYS, type LocalBackupPayload, type OfflineV2Snapshot, POINTER_KEYS } from './payload';
@@ -61,7 +61,7 @@ export async function buildPayload({ strictOfflineV2 = false } = {}): Promise<Lo
     degradedReasons.push('offline_v2_snapshot_unavailable');
     return null;
   });
-  const createdAt = clock.now();
+  const createdAt = phoneTime.now();
   return {
     version: 2,
     createdAt,

@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import { type Rebase, readJob } from './job';
 import { startAttendanceRecoveryRebase } from './start';
 import { runAttendanceRecoveryRebaseStep } from './step';
@@ -10,8 +10,8 @@ const MOST_STEPS = 10;
 export async function runAutomaticAttendanceRecoveryRebase(
   rebase: Rebase & { databaseEpoch: string; randomId(): string; deadline?: number },
 ): Promise<boolean> {
-  const { native, isCurrent, deadline = clock.monotonic() + REBASE_TIME_MS } = rebase;
-  const mayGoOn = () => isCurrent() && clock.monotonic() < deadline;
+  const { native, isCurrent, deadline = phoneTime.monotonic() + REBASE_TIME_MS } = rebase;
+  const mayGoOn = () => isCurrent() && phoneTime.monotonic() < deadline;
   if (!native.beginVerified || !mayGoOn()) return false;
 
   let phase: string | undefined = (await readJob(rebase))?.phase;

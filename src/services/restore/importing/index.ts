@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { convex } from '@/services/foundation/convex';
 import { attendanceRecoveryService, boundedRecoveryCall } from '@/services/recovery';
 import { demand, importScopeJson, type RestoreReceipt, type RestoreTransfer } from '@/services/recovery/formats';
+import { phoneTime } from '@/utils/time';
 import { restoreStagingClient } from '../staging';
 import type { RestoreActivationReceipt, RestoreJobProgress, RestoreProgress } from '../types';
 import { openRestoreImport, type RestoreImport, type RestoreImportDependencies } from './importContext';
@@ -79,7 +79,7 @@ export const attendanceRestoreImportService = createAttendanceRestoreImportServi
   database: () => boundedRecoveryCall(restoreStagingClient.getDb()),
   digest: (text) => crypto.sha256(text),
   availableBytes: () => files.availableBytes(),
-  now: () => clock.now(),
+  now: () => phoneTime.now(),
   action: (name, request) =>
     boundedRecoveryCall(convex.action(`attendanceRecoveryRestoreStorage:${name}`, { request })),
   lookup: lookUpExactReceipts,

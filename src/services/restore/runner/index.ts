@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import {
   acquireRestoreCaptureHold,
@@ -7,12 +6,13 @@ import {
   releaseRestoreCaptureHold,
 } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { attendanceRecoveryService } from '@/services/recovery';
 import { demand, type RestoreDraft, type RestoreReceipt } from '@/services/recovery/formats';
 import { readRecoveryOwner } from '@/services/recovery/owner';
 import { restoreIntentKey } from '@/services/recovery/restoreClient';
+import { timers } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { readActivatedRestore, restoreActivationTarget } from '../activation';
 import { attendanceRestoreService } from '../client';
 import { createRecoveryRestoreIntentStore } from '../client/intentStore';
@@ -129,5 +129,5 @@ export const attendanceRestoreForeground = createAttendanceRestoreForeground({
     await anchorServerTime();
     return serverTimeOffsetService.currentOffsetMs();
   },
-  yield: () => new Promise((drawn) => clock.setTimeout(() => drawn(), 0)),
+  yield: () => new Promise((drawn) => timers.setTimeout(() => drawn(), 0)),
 });

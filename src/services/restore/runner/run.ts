@@ -1,5 +1,4 @@
 import type { RestoreHoldScope } from '#platform/attendanceCore';
-import { MIN_CORRECTION_MS } from '@/services/offlineSync/captureSkew';
 import {
   demand,
   isRestoreTransfer,
@@ -8,6 +7,7 @@ import {
   restoreTransferBoundaryJson,
 } from '@/services/recovery/formats';
 import { errorText } from '@/utils/errorText';
+import { MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import type { RestoreActivationReceipt } from '../types';
 import { endHolds } from './endHolds';
 import {

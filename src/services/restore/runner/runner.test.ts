@@ -1,10 +1,10 @@
 import { phone } from '@simulator/testing/phone';
 import { readRestoreCaptureHold } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { COMPANY, HOUR, ION, recordVisit, SITE } from '@/services/offlineSync/testing';
 import type { RestoreReceipt } from '@/services/recovery/formats';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { attendanceRestoreService } from '../client';
 import { openLiveLedger } from '../liveLedger';
 import { RESTORE_ATTENDANCE_RESERVE } from '../staging/limits';

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { type RestoreScope, type RestoreTransfer, restorePreparedCandidateHash } from '@/services/recovery/formats';
+import { phoneTime } from '@/utils/time';
 import { activateRestoreCandidate, restoreActivationTarget } from '../activation';
 import { readFinalCandidateSeal, reconcileCandidateReceipts, validateFinalCandidate } from '../candidate';
 import { importRestoreLedger } from '../ledgerImport';
@@ -63,7 +63,7 @@ export function createStageOperations(
       }),
     reconcileNext: (scope, lookup, now) =>
       reconcileRestoreReceipts(db, scope, lookup, contextOf(scope, now, gates.requireIndexed)),
-    validateNext: (scope) => validateRestoreLinks(db, scope, contextOf(scope, clock.now, gates.requireReceipts)),
+    validateNext: (scope) => validateRestoreLinks(db, scope, contextOf(scope, phoneTime.now, gates.requireReceipts)),
     importLedgerNext: (scope, now) => importRestoreLedger(db, scope, contextOf(scope, now, gates.requireLedgerLinks)),
     identifyNativeNext: (scope, lookup, now) =>
       discoverRestoreNativeIdentities(db, scope, lookup, contextOf(scope, now, gates.requireLedger)),

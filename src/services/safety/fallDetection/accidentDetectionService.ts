@@ -1,4 +1,3 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import { motion, type SensorSubscription, type Vector } from '#platform/motion';
 import {
@@ -6,6 +5,7 @@ import {
   getAttendanceSensingEligibility,
   subscribeAttendanceSensingPrivacy,
 } from '@/services/attendanceCore/sensingPrivacy';
+import { type TimerHandle, timers } from '@/utils/time';
 import { Alarm, type AlertListener, type Reporter, type ReportIncident, type SafetyAlert } from './alarm';
 import { type AccidentDetectionConfig, DetectionSettings } from './config';
 import { FallPattern, type ImpactData } from './fallPattern';
@@ -64,7 +64,7 @@ export class AccidentDetectionService {
   stopMonitoring(): void {
     this.lifecycleGeneration += 1;
     this.stopSensor();
-    clock.clearTimeout(this.privacyTimer);
+    timers.clearTimeout(this.privacyTimer);
     this.leavePrivacy?.();
     this.leavePrivacy = null;
     this.isPausedForPrivacy = false;
@@ -154,14 +154,14 @@ export class AccidentDetectionService {
   }
 
   private refreshSensingPrivacy(mayResume: boolean): void {
-    clock.clearTimeout(this.privacyTimer);
+    timers.clearTimeout(this.privacyTimer);
     if (!this.monitored) return;
     const allowedMs = this.allowedMs();
     if (allowedMs === 0) {
       this.pauseHardwareForPrivacy();
       return;
     }
-    this.privacyTimer = clock.setTimeout(() => this.refreshSensingPrivacy(false), allowedMs);
+    this.privacyTimer = timers.setTimeout(() => this.refreshSensingPrivacy(false), allowedMs);
     if (!mayResume || !this.isPausedForPrivacy || this.startPromise) return;
 
     const { workerId, projectId, reportToBackend } = this.monitored;

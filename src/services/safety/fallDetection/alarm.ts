@@ -1,8 +1,8 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { haptics } from '#platform/haptics';
 import type { SafetyIncidentFacts } from '@/database/offlineV2';
 import { Listeners } from '@/utils/listeners';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import type { ImpactData } from './fallPattern';
 import { postAcknowledgement, postAlert, postEscalation } from './notices';
 
@@ -61,7 +61,7 @@ export class Alarm {
     responseTimeoutMs: number,
   ): Promise<void> {
     if (this.current?.status === 'active') return;
-    const timestamp = clock.now();
+    const timestamp = phoneTime.now();
     const alert: SafetyAlert = {
       ...cause,
       id: `alert_${timestamp}_${crypto.randomUuid()}`,
@@ -116,11 +116,11 @@ export class Alarm {
   }
 
   private after(delayMs: number, run: () => void): void {
-    this.timers.push(clock.setTimeout(run, delayMs));
+    this.timers.push(timers.setTimeout(run, delayMs));
   }
 
   private cancelTimers(): void {
-    for (const timer of this.timers) clock.clearTimeout(timer);
+    for (const timer of this.timers) timers.clearTimeout(timer);
     this.timers = [];
   }
 }

@@ -1,6 +1,6 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { haptics } from '#platform/haptics';
 import type { Vector } from '#platform/motion';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import type { AccidentDetectionConfig } from './config';
 
 export interface ImpactData {
@@ -53,7 +53,7 @@ export class FallPattern {
   take({ x, y, z }: Vector, activity: string, config: AccidentDetectionConfig): ImpactData | null {
     const magnitude = Math.sqrt(x * x + y * y + z * z);
     if (!Number.isFinite(magnitude)) return null;
-    const now = clock.now();
+    const now = phoneTime.now();
     append(this.readings, { x, y, z, magnitude }, BUFFER_SIZE);
 
     const { impact } = this;
@@ -78,12 +78,12 @@ export class FallPattern {
   }
 
   private beginImpact(at: number): void {
-    this.impact = { at, magnitudesAfter: [], expiry: clock.setTimeout(() => this.clearImpact(), IMPACT_LIFE_MS) };
+    this.impact = { at, magnitudesAfter: [], expiry: timers.setTimeout(() => this.clearImpact(), IMPACT_LIFE_MS) };
     haptics.notification('warning');
   }
 
   private clearImpact(): null {
-    clock.clearTimeout(this.impact?.expiry);
+    timers.clearTimeout(this.impact?.expiry);
     this.impact = null;
     return null;
   }

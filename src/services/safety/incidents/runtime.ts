@@ -1,11 +1,11 @@
-import { clock, type TimerHandle } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { redactSecretsInString } from '@/config/redaction';
 import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { SafetyIncidentOutboxRepository, SafetyIncidentOutboxRow } from '@/database/offlineV2';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { DetectedSafetyIncident, ReportIncident } from '../fallDetection/alarm';
 import { backOffMs, classifySafetyIncidentSendError, failureText } from './sendErrors';
@@ -55,7 +55,7 @@ async function identitiesOf({ companyId, workerId }: Context, localAlertId: stri
 /** Keeps the detector running for the worker who is checked in, and brings what it finds to the backend once. */
 export class SafetyIncidentRuntime {
   /** New in every process, so that a dead one's claim is never taken for ours. */
-  private readonly claimOwner = `safety-runtime-${clock.now()}-${crypto.randomUuid().replaceAll('-', '')}`;
+  private readonly claimOwner = `safety-runtime-${phoneTime.now()}-${crypto.randomUuid().replaceAll('-', '')}`;
   /** Orders the steps of `reconcile`. */
   private generation = 0;
   /** Ends the detector's callbacks. The generation must not: it moves every few seconds, and a fall does not wait. */
@@ -170,7 +170,7 @@ export class SafetyIncidentRuntime {
       const message = redactSecretsInString(failureText(error)).slice(0, LONGEST_MESSAGE);
       if (kind === 'blocked_auth') await outbox.markBlockedAuth(...held, message);
       else if (kind === 'review') await outbox.markNeedsReview(...held, code, message);
-      else await outbox.markRetrying(...held, code, message, clock.now() + backOffMs(row.retryCount));
+      else await outbox.markRetrying(...held, code, message, phoneTime.now() + backOffMs(row.retryCount));
       return kind === 'review';
     }
   }
@@ -184,12 +184,12 @@ export class SafetyIncidentRuntime {
     // Reports that wait for a session have no wake timer: only a pass that could free them settles anything.
     if (this.releasedAuthKey !== key || this.settled?.key !== key) return false;
     // The timer stands still while the phone sleeps, and knows nothing of a clock that was put forward.
-    if (this.wake && this.wake.at <= clock.now()) return false;
+    if (this.wake && this.wake.at <= phoneTime.now()) return false;
     return this.settled.writes === countDatabaseWrites();
   }
 
   private cancelWakeTimer(): void {
-    clock.clearTimeout(this.wake?.timer);
+    timers.clearTimeout(this.wake?.timer);
     this.wake = null;
   }
 
@@ -199,7 +199,7 @@ export class SafetyIncidentRuntime {
     const at = await this.dependencies
       .getOutbox()
       .then((outbox) => outbox.getNextWakeAt(context.companyId, context.workerId))
-      .catch(() => clock.now() + WAKE_WHEN_UNREADABLE_MS);
+      .catch(() => phoneTime.now() + WAKE_WHEN_UNREADABLE_MS);
     if (!this.isCurrent(context)) return;
     this.settled = settled;
     this.cancelWakeTimer();
@@ -208,6 +208,6 @@ export class SafetyIncidentRuntime {
       this.wake = null;
       this.startDrain(context);
     };
-    this.wake = { at, timer: clock.setTimeout(wakeUp, Math.max(SOONEST_WAKE_MS, at - clock.now())) };
+    this.wake = { at, timer: timers.setTimeout(wakeUp, Math.max(SOONEST_WAKE_MS, at - phoneTime.now())) };
   }
 }

@@ -1,12 +1,12 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
+import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { clearNativeProjectionInternal } from './nativeCommands';
 import {
   buildActiveSessionFromCheckoutEvidence,
@@ -98,7 +98,7 @@ async function completeCheckout(
   const { completed } = await completeNativeCheckoutTransition(
     {
       ...evidence,
-      checkOutTs: evidence.checkOutTs ?? clock.now(),
+      checkOutTs: evidence.checkOutTs ?? phoneTime.now(),
       nativeOutboxId: outboxId,
       sourceLabel: source === 'projection' ? 'native_projection_recovery' : 'native_outbox_recovery',
     },

@@ -5,7 +5,6 @@ import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import {
   CAME,
   createEngine,
@@ -16,6 +15,7 @@ import {
 } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { readCorrectedPayload } from '@/services/offlineSync/outboxDrain/preparation';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { type SessionAuthorityOptions, type SessionAuthorityResolution, sessionAuthorityResolver } from '.';
 import { nativeProjectionNeedsIdentityBackfill, shouldPreserveNativeProjection } from './mirrors';
 import { shouldBlockServerBootstrap } from './serverBootstrap';

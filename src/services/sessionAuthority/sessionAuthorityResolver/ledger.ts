@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
@@ -6,6 +5,7 @@ import type { OpenCanonicalSession } from '@/database/offlineV2';
 import { PLACEHOLDER_WORKER_ID } from '@/services/attendanceCore/activeSessionPointer';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 export interface OwnerScope {
   companyId: string | null;
@@ -59,7 +59,7 @@ export async function getRecentLocalActivity(workerId: string | null): Promise<R
         server_entry_id AS serverEntryId, check_in_ts AS checkInTs, check_out_ts AS checkOutTs, updated_at AS updatedAt
       FROM time_entries_v2 WHERE company_id = ? AND worker_id = ? AND updated_at >= ?
       ORDER BY updated_at DESC LIMIT 1`,
-    [companyId, workerId, clock.now() - RECENT_ACTIVITY_MS],
+    [companyId, workerId, phoneTime.now() - RECENT_ACTIVITY_MS],
   );
   const { projectId, projectName } = entry ?? {};
   const checkInTs = finiteOrNull(entry?.checkInTs);

@@ -1,16 +1,16 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { EntryLinkageResolution, OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
 import { type ActiveSession, RUNTIME_CONTEXT_FIELDS } from '@/services/attendanceCore/activeSessionPointer';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { withBoundedTimeout } from '@/services/offlineSync/timing';
 import { trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { getAuthScopeForWorker, type OwnerScope } from './ledger';
 import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
 import { contextOf } from './sessions';
@@ -193,7 +193,7 @@ function buildOfflineV2RecoveryPayload(
     sessionGeneration,
     session_generation: sessionGeneration,
     recovery_origin: origin,
-    recovery_adopted_at: clock.now(),
+    recovery_adopted_at: phoneTime.now(),
   };
 }
 

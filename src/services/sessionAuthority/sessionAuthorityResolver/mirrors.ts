@@ -1,5 +1,4 @@
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
 import {
   type ActiveSession,
@@ -9,6 +8,7 @@ import {
 } from '@/services/attendanceCore/activeSessionPointer';
 import { isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import { getAuthScopeForWorker } from './ledger';
 import {
   adoptSessionIntoOfflineV2,
@@ -27,7 +27,7 @@ const LINKS = ['localEntryId', 'offlineV2SessionId', 'offlineV2EntryId'] as cons
 const ADOPT_AGAIN_AFTER_MS = 120_000;
 const MAX_REMEMBERED_ADOPTIONS = 64;
 
-const adoptionStartedAt = new Map<string, number>();
+const adoptions = new Map<string, Wait>();
 
 /** The signed-in worker's session while the ledger does not answer: a busy database ends nobody's shift. */
 export function keepWhileUnread(session: ActiveSession, { unread }: MirrorValidationResult): ActiveSession | null {
@@ -79,11 +79,9 @@ async function mirrorToNativeCore(target: ActiveSession): Promise<void> {
   if (await mayHaveEndedInCore(target)) return;
   const { workerId, projectId, localEntryId, offlineV2EntryId, checkInTime } = target;
   const key = [workerId, projectId, localEntryId, offlineV2EntryId, checkInTime].join('|');
-  const now = clock.now();
-  // Also over when the phone's clock was set back.
-  if (Math.abs(now - (adoptionStartedAt.get(key) ?? Number.NEGATIVE_INFINITY)) < ADOPT_AGAIN_AFTER_MS) return;
-  if (adoptionStartedAt.size > MAX_REMEMBERED_ADOPTIONS) adoptionStartedAt.clear();
-  adoptionStartedAt.set(key, now);
+  if (!isWaitOver(adoptions.get(key))) return;
+  if (adoptions.size > MAX_REMEMBERED_ADOPTIONS) adoptions.clear();
+  adoptions.set(key, startWait(ADOPT_AGAIN_AFTER_MS));
   await submitNativeAdoption(target, 'canonical_adopt', projection);
 }
 

@@ -1,15 +1,11 @@
-import { clock } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import {
-  applyClockOffset,
-  MIN_CORRECTION_MS,
-  serverTimeOffsetService,
-} from '@/services/foundation/serverTimeOffsetService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
+import { applyClockOffset, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { longestShiftMs } from '../forgottenVisit';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
 import { CHECKIN_TOLERANCE_MS, shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
@@ -28,7 +24,7 @@ export async function shouldBlockServerBootstrap(
   if (openEntries.length === 0) return false;
   const others = openEntries.filter(isOther);
   const hardWindowMs = await longestShiftMs();
-  if (shouldHardProtectLocalOpenEntries(others, serverSession, clock.now(), { hardWindowMs })) return true;
+  if (shouldHardProtectLocalOpenEntries(others, serverSession, phoneTime.now(), { hardWindowMs })) return true;
 
   const recent = await getRecentLocalActivity(workerId);
   if (!recent || recent.checkOutTs !== null || !isOther(recent)) return false;
@@ -54,7 +50,7 @@ export async function bootstrapCanonicalFromServer(
   await anchorServerTime();
   const offsetMs = serverTimeOffsetService.currentOffsetMs();
   // The clock is behind, by nobody knows how much: the core would add the wait for this check-in to the visit.
-  if (offsetMs === null && checkInTime > clock.now() + MIN_CORRECTION_MS) return null;
+  if (offsetMs === null && checkInTime > phoneTime.now() + MIN_CORRECTION_MS) return null;
   const phoneCheckInTs = applyClockOffset(checkInTime, -Math.round(offsetMs ?? 0)).corrected;
   if (getAuthScopeForWorker(workerId).companyId !== companyId) return null;
   try {

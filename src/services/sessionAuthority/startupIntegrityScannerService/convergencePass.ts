@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
 import {
@@ -12,6 +11,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { logRuntimeEvent } from '@/services/offlineSync/reporting';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { type SessionAuthorityResolution, sessionAuthorityResolver } from '../sessionAuthorityResolver';
 import { FINDINGS, issueOf, type StartupIntegrityIssue } from './findings';
@@ -67,7 +67,7 @@ const WATCHED_RUNTIMES = ['native_active_session', 'native_exit_verify'];
  * without the server. It closes and deletes no visit: what it cannot settle, it reports.
  */
 export class ConvergencePass {
-  private readonly startedAt = clock.now();
+  private readonly startedAt = phoneTime.now();
   private readonly workerId: string;
   private readonly issues: StartupIntegrityIssue[] = [];
   private stage: ConvergenceStage = 'restore_active';
@@ -392,7 +392,7 @@ export class ConvergencePass {
     const isStalled = stallClass !== null || issues.some(({ severity }) => severity === 'critical');
     const result: StartupIntegrityScanResult = {
       scannedAt: this.startedAt,
-      durationMs: clock.now() - this.startedAt,
+      durationMs: phoneTime.now() - this.startedAt,
       activeSessionDetected: (await readActiveSession()) !== null,
       issues,
       repaired,
@@ -403,7 +403,7 @@ export class ConvergencePass {
       const outcome = isStalled ? 'stalled' : repaired ? 'repaired' : 'converged';
       const errorCode = isStalled ? (issues[0]?.code ?? stallClass) : null;
       const isEnded = await endRun(this.run, { outcome, errorCode }).catch(() => false);
-      if (!isEnded) this.request.onRunLeft({ ...this.run, heartbeatAt: clock.now() });
+      if (!isEnded) this.request.onRunLeft({ ...this.run, heartbeatAt: phoneTime.now() });
     }
     await storeScanResult(result);
     await this.log(isStalled ? 'convergence_stalled' : 'session_restore_completed', {

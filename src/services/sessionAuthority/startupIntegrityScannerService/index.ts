@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { errorText } from '@/utils/errorText';
+import { phoneTime, timers } from '@/utils/time';
 import { ConvergencePass, type ConvergencePassOptions, type ConvergencePassRequest } from './convergencePass';
 import { FINDINGS, issueOf } from './findings';
 import { readActiveSession } from './localRecords';
@@ -34,7 +34,7 @@ export class StartupIntegrityScannerService {
     { minIntervalMs = HEARTBEAT_INTERVAL_MS }: { minIntervalMs?: number } = {},
   ): Promise<StartupIntegrityScanResult | null> {
     const interval = Math.max(MIN_HEARTBEAT_INTERVAL_MS, Math.trunc(minIntervalMs));
-    const now = clock.now();
+    const now = phoneTime.now();
     // Apart in either direction: the phone's clock may have been set back.
     const isRecent = (instant: number) => Math.abs(now - instant) < interval;
     if (this.lastBackgroundScanAt && isRecent(this.lastBackgroundScanAt)) return null;
@@ -73,7 +73,7 @@ export class StartupIntegrityScannerService {
 
   private async converge(request: ConvergencePassRequest): Promise<StartupIntegrityScanResult> {
     const { force, repairMode } = request.options;
-    const startedAt = clock.now();
+    const startedAt = phoneTime.now();
     if (this.hasScannedThisBoot && !force && repairMode !== 'qa') {
       const last = await this.getLastScanResult();
       if (last) return last;
@@ -92,8 +92,8 @@ export class StartupIntegrityScannerService {
     this.awaitedRuns.add(run.runId);
     const silentAt = run.heartbeatAt + STALE_AFTER_MS + 1;
     // The phone's clock may have been set back since.
-    const delay = Math.min(Math.max(silentAt - clock.now(), 0), STALE_AFTER_MS + 1);
-    clock.setTimeout(async () => {
+    const delay = Math.min(Math.max(silentAt - phoneTime.now(), 0), STALE_AFTER_MS + 1);
+    timers.setTimeout(async () => {
       this.awaitedRuns.delete(run.runId);
       await endSilentRun(run).catch(() => undefined);
       await this.runInBackground('convergence_run_silent');
@@ -114,7 +114,7 @@ export class StartupIntegrityScannerService {
 /** Without a company nobody can tell whose records these are: nothing is touched. */
 async function reportMissingCompany(seed: ConvergenceRunSeed): Promise<StartupIntegrityScanResult> {
   const { activeSession, effectiveWorkerId: workerId, effectiveWorkerIdSource: workerIdSource } = seed;
-  const result = untouchedResult(clock.now(), activeSession !== null);
+  const result = untouchedResult(phoneTime.now(), activeSession !== null);
   result.issues.push(issueOf(FINDINGS.tenantScopeUnavailable, { workerId, workerIdSource }));
   await storeScanResult(result).catch(() => undefined);
   return result;

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { contextOf } from '../sessionAuthorityResolver/sessions';
 import type { IntegrityOpenEntryRow } from './localRecords';
 
@@ -42,7 +42,7 @@ function legacyToSession(
   { id, worker_id, project_id, check_in }: OfflineTimeEntry,
   projectName: string,
 ): ActiveSession {
-  const checkInTime = Number.isFinite(check_in) ? check_in : clock.now();
+  const checkInTime = Number.isFinite(check_in) ? check_in : phoneTime.now();
   return {
     workerId: worker_id,
     projectId: project_id,

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type {
@@ -6,6 +5,7 @@ import type {
   AuthorityConvergenceRunRequest,
   AuthorityConvergenceRunRow,
 } from '@/database/offlineV2';
+import { phoneTime } from '@/utils/time';
 
 /** After this silence the process of a run counts as dead. */
 export const STALE_AFTER_MS = 45_000;
@@ -29,7 +29,7 @@ export async function acquireRun(
 }
 
 export async function renewRun({ runId, leaseOwner }: AuthorityConvergenceRunRow): Promise<void> {
-  const heartbeatAt = clock.now();
+  const heartbeatAt = phoneTime.now();
   await findOfflineV2Store()?.heartbeatAuthorityConvergenceRun({ runId, leaseOwner, heartbeatAt });
 }
 
@@ -39,7 +39,7 @@ export async function endRun(
   how: { outcome: 'converged' | 'repaired' | 'stalled'; errorCode: string | null },
 ): Promise<boolean> {
   const status = how.outcome === 'stalled' ? 'abandoned' : 'completed';
-  const end = { ...how, runId, leaseOwner, status, finishedAt: clock.now() };
+  const end = { ...how, runId, leaseOwner, status, finishedAt: phoneTime.now() };
   return (await findOfflineV2Store()?.finishAuthorityConvergenceRun(end)) === true;
 }
 

@@ -1,5 +1,4 @@
 import { appState } from '#platform/appState';
-import { clock, type TimerHandle } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import {
   isMobileNativeAttendanceAuthorityActive,
@@ -9,6 +8,7 @@ import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { longestKnownShiftMs, longestShiftMs } from '../forgottenVisit';
 import {
   estimateEarlierDay,
@@ -122,7 +122,7 @@ export class StateRecoveryService {
     session: ActiveWorkSession,
     disposition: StartupDisposition = 'resolved_active',
   ): Promise<SessionRecoveryResult> {
-    const now = clock.now();
+    const now = phoneTime.now();
     if (now - session.checkInTime > MAX_SESSION_AGE_MS) {
       const checkOut = Math.min(session.lastKnownTime, session.checkInTime + MAX_SESSION_AGE_MS);
       session.status = 'recovered';
@@ -222,7 +222,7 @@ export class StateRecoveryService {
     givenCheckInTime?: number | null,
     runtimeContext?: object | null,
   ): Promise<void> {
-    const checkInTime = Math.trunc(finiteOrNull(givenCheckInTime) ?? clock.now());
+    const checkInTime = Math.trunc(finiteOrNull(givenCheckInTime) ?? phoneTime.now());
     const texts = givenTexts({ ...runtimeContext, projectName, localEntryId, offlineV2SessionId, offlineV2EntryId });
     const current = this.currentSession;
     if (current?.status === 'active') {
@@ -252,7 +252,7 @@ export class StateRecoveryService {
 
   async updateSession(latitude: number, longitude: number, cumulativeSteps: number): Promise<void> {
     if (!this.currentSession) return;
-    this.currentSession.lastKnownTime = clock.now();
+    this.currentSession.lastKnownTime = phoneTime.now();
     this.currentSession.cumulativeSteps = cumulativeSteps;
     this.moveTo(latitude, longitude);
     await this.persistSession();
@@ -268,7 +268,7 @@ export class StateRecoveryService {
     const session = this.currentSession;
     if (!session) return;
     session.status = 'completed';
-    session.lastKnownTime = clock.now();
+    session.lastKnownTime = phoneTime.now();
     this.dropCurrentSession();
     await removeSnapshot().catch(() => undefined);
   }
@@ -335,14 +335,14 @@ export class StateRecoveryService {
 
   startPeriodicPersistence(): void {
     if (this.saveTimer) return;
-    this.saveTimer = clock.setInterval(() => void this.persistSession(), SAVE_EVERY_MS);
+    this.saveTimer = timers.setInterval(() => void this.persistSession(), SAVE_EVERY_MS);
     this.unsubscribe ??= appState.subscribe((state) => {
       if (state === 'active') void this.persistSession();
     });
   }
 
   stopPeriodicPersistence(): void {
-    clock.clearInterval(this.saveTimer);
+    timers.clearInterval(this.saveTimer);
     this.saveTimer = null;
     this.unsubscribe?.();
     this.unsubscribe = null;

@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import type { SessionAuthorityResolution } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { TimeTrackingService } from './index';
 import type { AuthoritySnapshot } from './types';
 
@@ -96,7 +96,7 @@ export function setAuthoritySnapshot(
     nativeMaterializationState: snapshot.nativeMaterializationState,
     recoverableNativeCheckout: snapshot.recoverableNativeCheckout,
     recoverableCheckoutSource: snapshot.recoverableCheckoutSource ?? null,
-    updatedAt: clock.now(),
+    updatedAt: phoneTime.now(),
   };
 }
 

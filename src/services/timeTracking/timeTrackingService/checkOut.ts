@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import {
   isMobileNativeAttendanceAuthorityActive,
   submitNativeAuthorityCheckOut,
@@ -7,6 +6,7 @@ import { generateOperationId } from '@/services/foundation/reliability/operation
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import { phoneTime } from '@/utils/time';
 import { hoursBetween, resolveNativeCheckOutResult } from '../nativeAttendanceResults';
 import { holdSession } from './heldSession';
 import type { TimeTrackingService } from './index';
@@ -25,7 +25,7 @@ export async function checkOut(
   const session = service.activeSession && { ...service.activeSession };
   if (!session) return { success: false, error: 'Nu ești pontat' };
   // The core ends the visit when it is told to, whenever that was decided.
-  const decidedAt = clock.now();
+  const decidedAt = phoneTime.now();
   const operationId = generateOperationId('checkout');
   const settle = async (): Promise<CheckOutResult> => {
     const answer = await submitToCore(session, operationId, notes, options);

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { messageOf } from '@/services/offlineSync/reporting';
@@ -6,6 +5,7 @@ import { attempt } from '@/utils/attempt';
 import { formatSeconds, secondsSince } from '@/utils/elapsedTime';
 import { dropUndefined, finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import type { TimeTrackingService } from './index';
 import { resolveAuthenticatedWorkerId } from './owner';
 import type { GeoPoint, TimeEntry } from './types';
@@ -29,7 +29,7 @@ async function listDays(
 ): Promise<TimeEntry[]> {
   try {
     const worker = trimmedOrNull(workerId) ?? resolveAuthenticatedWorkerId();
-    const today = toRomaniaDateKey(clock.now());
+    const today = toRomaniaDateKey(phoneTime.now());
     const days = await Promise.all(
       daysAgo.map((days) => offlineDb.getTimeEntriesByDate(getRomaniaDayStart(addDaysToKey(today, -days)))),
     );
@@ -50,8 +50,8 @@ export function mapLocalToTimeEntry(row: Partial<OfflineTimeEntry>): TimeEntry {
     convexId: row.convex_id || undefined,
     workerId: row.worker_id ?? '',
     projectId: row.project_id ?? '',
-    date: toRomaniaDateKey(row.date || clock.now()),
-    checkIn: new Date(row.check_in || clock.now()).toISOString(),
+    date: toRomaniaDateKey(row.date || phoneTime.now()),
+    checkIn: new Date(row.check_in || phoneTime.now()).toISOString(),
     checkOut: row.check_out ? new Date(row.check_out).toISOString() : undefined,
     hoursWorked: row.hours_worked ?? 0,
     status: status === 'approved' || status === 'rejected' ? status : 'pending',
@@ -80,7 +80,7 @@ function toNumber(text: string | undefined): number {
 
 /** 0 without an open visit, and while the phone's clock is behind the check-in. */
 export function getElapsedSeconds({ activeSession }: TimeTrackingService): number {
-  return activeSession ? secondsSince(activeSession.checkInTime, clock.now()) : 0;
+  return activeSession ? secondsSince(activeSession.checkInTime, phoneTime.now()) : 0;
 }
 
 /** "hours:minutes:seconds", each with two digits at least. */

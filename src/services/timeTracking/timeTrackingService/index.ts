@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { createChain } from '@/utils/async';
+import { phoneTime } from '@/utils/time';
 import * as authority from './authority';
 import { checkIn } from './checkIn';
 import { checkOut } from './checkOut';
@@ -37,7 +37,7 @@ type Operation<Args extends unknown[], Answer> = (service: TimeTrackingService, 
 export class TimeTrackingService {
   /** Replaced whole at each change: who read it keeps what it was. */
   activeSession: ActiveSession | null = null;
-  authoritySnapshot: AuthoritySnapshot = { ...authority.LOCAL_AUTHORITY, source: 'none', updatedAt: clock.now() };
+  authoritySnapshot: AuthoritySnapshot = { ...authority.LOCAL_AUTHORITY, source: 'none', updatedAt: phoneTime.now() };
   readonly listeners = new Set<SessionListener>();
   sensorFusionUnsubscribe: (() => void) | null = null;
   /** The session for which sensing runs. */

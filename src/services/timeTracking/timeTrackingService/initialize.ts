@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
@@ -6,6 +5,7 @@ import { contextOf } from '@/services/sessionAuthority/sessionAuthorityResolver/
 import { type ActiveWorkSession, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
@@ -33,7 +33,7 @@ async function takeUpSession(service: TimeTrackingService): Promise<void> {
   const snapshot = session?.status === 'active' ? session : null;
   if (!snapshot) await service.loadActiveSession();
   const found = snapshot ?? service.activeSession;
-  if (found && (await isForgotten(found.checkInTime, clock.now()))) {
+  if (found && (await isForgotten(found.checkInTime, phoneTime.now()))) {
     await letGoOfForgotten(service);
     return;
   }
@@ -52,7 +52,7 @@ async function forgetEndedVisit(): Promise<void> {
 /** A pointer of another day, to a visit that nothing else knows of. */
 async function forgetEarlierDay(): Promise<void> {
   const { session } = await activeSessionPointer.read();
-  if (!session || session.date === toRomaniaDateKey(clock.now())) return;
+  if (!session || session.date === toRomaniaDateKey(phoneTime.now())) return;
   if (hasWorkerIdentityMismatch(session.workerId, resolveAuthenticatedWorkerId())) return;
   await activeSessionPointer.remove();
   await stateRecoveryService.discardRecovery();

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { location as locationPort } from '#platform/location';
 import { permissions } from '#platform/permissions';
@@ -9,6 +8,7 @@ import {
   getAttendanceSensingEligibility,
 } from '@/services/attendanceCore/sensingPrivacy';
 import { finiteOrNull, isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
 import type { GeoPoint } from './types';
@@ -58,7 +58,7 @@ export async function getCurrentLocation(
     const fix = await withTimeLimit(locationPort.current({ accuracy: 'balanced' }), FIX_LIMIT_MS, 'GPS timeout');
     const { latitude, longitude } = fix;
     if (!maySense(request) || !isValidLocationCoordinate(latitude, longitude)) return null;
-    const capturedAt = finiteOrNull(fix.timestamp) ?? clock.now();
+    const capturedAt = finiteOrNull(fix.timestamp) ?? phoneTime.now();
     const { workerId, projectId } = request;
     if (!getAttendanceCaptureEligibility({ workerId, projectId, at: capturedAt }).allowed) return null;
 

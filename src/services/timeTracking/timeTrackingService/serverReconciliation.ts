@@ -1,8 +1,8 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { SessionAuthorityResolution } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { holdCanonicalSession, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { resolveAuthenticatedWorkerId } from './owner';
@@ -97,13 +97,13 @@ async function reconcileWithPointer(
  */
 async function isEndConfirmed(service: TimeTrackingService, held: ActiveSession): Promise<boolean> {
   const { isSyncing, pendingCount } = syncEngine().getStatus();
-  const age = clock.now() - held.checkInTime;
+  const age = phoneTime.now() - held.checkInTime;
   if (isSyncing || pendingCount > 0 || age < YOUNG_SESSION_MS) return false;
   if (await service.hasPendingSyncForActiveSession()) {
     forgetServerNulls(service);
     return false;
   }
-  const now = clock.now();
+  const now = phoneTime.now();
   const isInRun = now - service.lastServerNullWhileLocalAt <= SERVER_NULL_CONFIRMATION_WINDOW_MS;
   if (age > OLD_SESSION_MS) {
     service.serverNullWhileLocalCount += 1;

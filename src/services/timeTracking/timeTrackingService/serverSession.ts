@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { holdSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import type { ActiveSession, ServerCheckIn } from './types';
@@ -17,7 +17,7 @@ export async function setActiveSessionFromServer(
   { serverEntryId, checkInTs, operationId }: ServerCheckIn,
 ): Promise<void> {
   const entryId = trimmedOrNull(serverEntryId);
-  const checkInTime = finiteOrNull(checkInTs) ?? clock.now();
+  const checkInTime = finiteOrNull(checkInTs) ?? phoneTime.now();
   const checkInLocation = await service.getCurrentLocation({ workerId, projectId });
   const session = dropUndefined<ActiveSession>({
     workerId,

@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { appState } from '#platform/appState';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isAttendanceCoreProjectionCleared } from '@/services/attendanceCore/module';
@@ -18,6 +17,7 @@ import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offl
 import { buildSyncStatusRenderSignature } from '@/services/offlineSync/syncStatusSignature';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { onDayChange } from '@/utils/dayChange';
+import { phoneTime } from '@/utils/time';
 import { resolveNativeCheckInResult, resolveNativeCheckOutResult } from '../nativeAttendanceResults';
 import { timeTrackingService } from '../timeTrackingService';
 import type {
@@ -166,7 +166,7 @@ export class TimeTrackingView implements ActingView {
       },
       this,
     );
-    return resolveNativeCheckOutResult(answer, session, clock.now());
+    return resolveNativeCheckOutResult(answer, session, phoneTime.now());
   };
 
   readonly refreshEntries = async (): Promise<void> => {
@@ -200,7 +200,7 @@ export class TimeTrackingView implements ActingView {
   reconcileWithServer(entry: ServerOpenEntry | null): void {
     const key = entry ? `${entry._id}_${entry.checkOut ?? 'none'}` : 'null';
     const last = this.lastServerReconcile;
-    const now = clock.now();
+    const now = phoneTime.now();
     if (last && (last.key === key || Math.abs(now - last.at) < SERVER_RECONCILE_INTERVAL_MS)) return;
     this.lastServerReconcile = { key, at: now };
     timeTrackingService.reconcileWithServer(entry).catch(warn('Server reconciliation failed'));

@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { type CompleteSessionOwner, isCompleteOwner, isSameOwner, type SessionOwner } from '@/store/auth/owner';
 import { createChain } from '@/utils/async';
+import { phoneTime } from '@/utils/time';
 import { deliverWithdrawalViaConvex, type WithdrawalOutcome, waitForSentWithdrawals } from './delivery';
 import { type ConsentWithdrawalEntry, MAX_WITHDRAWALS, StoredQueue } from './storedQueue';
 
@@ -37,7 +37,7 @@ export class ConsentWithdrawalService {
       const queue = found.isDamaged ? await found.repair() : found;
       const others = queue.entries.filter((entry) => !isOf(entry, sessionToken, owner));
       if (others.length >= MAX_WITHDRAWALS) throw new Error('withdrawal_queue_full');
-      const entry = { id: crypto.randomUuid(), sessionToken, timestamp: clock.now(), ...(owner && { owner }) };
+      const entry = { id: crypto.randomUuid(), sessionToken, timestamp: phoneTime.now(), ...(owner && { owner }) };
       await queue.write([...others, entry]);
     });
   }

@@ -1,5 +1,5 @@
 import { appState } from '#platform/appState';
-import { clock } from '#platform/clock';
+import { timers } from '@/utils/time';
 
 /**
  * Resolves when the worker has left the application and come back, or when it turns out that nobody left. To be started
@@ -9,15 +9,15 @@ export function waitForAppReturn({ leaveWithinMs = 2000, maxMs = 180_000 } = {})
   return new Promise((resolve) => {
     let hasLeft = appState.current() === 'background';
     const finish = () => {
-      clock.clearTimeout(departureLimit);
-      clock.clearTimeout(returnLimit);
+      timers.clearTimeout(departureLimit);
+      timers.clearTimeout(returnLimit);
       unsubscribe();
       resolve();
     };
-    const departureLimit = clock.setTimeout(() => {
+    const departureLimit = timers.setTimeout(() => {
       if (!hasLeft) finish();
     }, leaveWithinMs);
-    const returnLimit = clock.setTimeout(finish, maxMs);
+    const returnLimit = timers.setTimeout(finish, maxMs);
     const unsubscribe = appState.subscribe((state) => {
       if (state !== 'active') hasLeft = true;
       else if (hasLeft) finish();

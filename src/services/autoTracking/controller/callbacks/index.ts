@@ -1,9 +1,9 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { resolveWorkSiteProjectId, resolveWorkSiteProjectName } from '@/services/attendanceCore/workSites';
 import { type PontajGeofenceEvent, pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { phoneTime } from '@/utils/time';
 import type { SeamlessTrackingCallbacks } from '../../seamlessTimeTracking';
 import type { CallbackScope } from './call';
 import { onAutoCheckIn } from './onAutoCheckIn';
@@ -20,7 +20,7 @@ function geofenceEvent(site: WorkSite, isEntering: boolean): PontajGeofenceEvent
     latitude: site.latitude,
     longitude: site.longitude,
     isEntering,
-    timestamp: clock.now(),
+    timestamp: phoneTime.now(),
   };
 }
 

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { location } from '#platform/location';
 import { resolveWorkSiteRadius } from '@/services/attendanceCore/projectWorkSites';
 import {
@@ -10,6 +9,7 @@ import { findActivitySensing } from '@/services/timeTracking/timeTrackingService
 import { SIDECAR_STOP_LIMIT_MS } from '@/services/timeTracking/timeTrackingService/sidecars';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
 import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
 import { type Call, ignoringFailure } from './call';
 
@@ -48,7 +48,7 @@ export async function startActivityPipeline(call: Call, kind: 'auto' | 'manual')
     if (!(await hasTrackingConsentAccepted())) return;
     const session = timeTrackingService.getActiveSession();
     // Collection knows a visit by the ledger's id, where the ledger has it.
-    const entryId = session?.offlineV2EntryId ?? session?.localEntryId ?? `${kind}-${clock.now()}`;
+    const entryId = session?.offlineV2EntryId ?? session?.localEntryId ?? `${kind}-${phoneTime.now()}`;
     const circle = { lat: site.latitude, lng: site.longitude, radius: resolveWorkSiteRadius(site)! };
     const companyId = owner.companyId ?? undefined;
     await sensing.activityCollectionService.startCollection(workerId, projectId, entryId, circle, companyId);

@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import { toShare } from './numbers';
 import { createSeededRng, randomIntInclusive } from './seededRng';
 
@@ -286,7 +286,7 @@ export function runChaosScenario(scenario: ChaosScenario): ChaosScenarioResult {
 
 export function runNightlyChaosMatrix(
   baseSeed: number = BASE_SEED,
-  generatedAt: number = clock.now(),
+  generatedAt: number = phoneTime.now(),
 ): NightlyChaosMatrixReport {
   const results = buildNightlyChaosMatrix(baseSeed).map(runChaosScenario);
   const passedScenarios = results.filter(({ passed }) => passed).length;
@@ -301,7 +301,7 @@ export function runNightlyChaosMatrix(
 }
 
 export function run72hSoakSimulation(options: SoakSimulationOptions = {}): SoakSimulationResult {
-  const { seed = BASE_SEED, startTimestamp = clock.now(), deviceClass = 'mixed_fleet' } = options;
+  const { seed = BASE_SEED, startTimestamp = phoneTime.now(), deviceClass = 'mixed_fleet' } = options;
   const durationHours = Math.max(1, options.durationHours ?? 72);
   const workerCount = Math.max(1, options.workerCount ?? 120);
   const result = runInternalSimulation({
@@ -334,7 +334,7 @@ export function run72hSoakSimulation(options: SoakSimulationOptions = {}): SoakS
 
 export function buildChaosCertificationReport(
   baseSeed: number = BASE_SEED,
-  startTimestamp: number = clock.now(),
+  startTimestamp: number = phoneTime.now(),
 ): ChaosCertificationReport {
   const nightlyMatrix = runNightlyChaosMatrix(baseSeed, startTimestamp);
   const soak72h = run72hSoakSimulation({ seed: baseSeed + 997, startTimestamp });

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { isFiniteNumber, isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { type CadenceOptions, listIn, numberIn, recordIn, resolveThresholds, textIn } from './bundleReading';
 import type { FailureSeverity } from './failureTaxonomy';
 import { buildFieldExecutionEvidenceFromDiagnosticBundle } from './fieldEvidence';
@@ -114,7 +114,7 @@ export function buildSwarmDiagnosticAuditReport(
   const scenarioId = options.scenarioId || 'SENS-002';
   const devicePrefix = options.devicePrefix || 'android-field';
   const thresholds = resolveThresholds(options);
-  const generatedAt = clock.now();
+  const generatedAt = phoneTime.now();
   const evidence = bundles.map((bundle, index) =>
     buildFieldExecutionEvidenceFromDiagnosticBundle({
       bundle,
@@ -240,7 +240,7 @@ export function buildWorkerDiagnosticAuditReport(
   const sum = (read: (run: WorkerDiagnosticRun) => number) => runs.reduce((total, run) => total + read(run), 0);
   const isTrackingKnown = runs.length === 0 || runs.some(({ bgTrackingEnabled }) => bgTrackingEnabled !== null);
   return {
-    generatedAt: clock.now(),
+    generatedAt: phoneTime.now(),
     scenarioId: diagnosticAudit.scenarioId,
     scenarioCategory: diagnosticAudit.scenarioCategory,
     workerFilter,

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { isFiniteNumber } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 
 export interface FieldDataset<Run> {
   runs: Run[];
@@ -55,7 +55,7 @@ export function compareFieldRuns<Run extends { profile?: string | null }, Input>
   };
 
   const shared = {
-    generatedAt: clock.now(),
+    generatedAt: phoneTime.now(),
     runSetId: dataset.runSetId ? String(dataset.runSetId) : null,
     baselineProfile,
     candidateProfile,

@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import {
   type CadenceOptions,
   type CadenceThresholds,
@@ -146,7 +146,7 @@ export function buildFieldExecutionEvidenceFromDiagnosticBundle(options: FieldEv
   const samplePreview = recordIn(bundle, 'samplePreview');
 
   const mode = toPontajMode(recordIn(bundle, 'pontajConfig').mode);
-  const runId = options.runId || textIn(meta, 'testRunId') || `field_${clock.now()}`;
+  const runId = options.runId || textIn(meta, 'testRunId') || `field_${phoneTime.now()}`;
   const duplicateKeys = findDuplicateQueueKeys(queueItems, (text) => text.trim()).sort();
   const cadence = analyzeCadence(listIn(samplePreview, 'recentWorkerSamples'));
   const violations = uniqueViolations(
@@ -189,7 +189,7 @@ export function buildFieldExecutionEvidenceFromDiagnosticBundle(options: FieldEv
 
   // A bundle that says nothing of itself is no bundle, and no phone can be cleared by it.
   const untroubled = isRecord(bundle.meta) ? 'passed' : 'blocked';
-  const startedAt = numberIn(meta, 'timestamp', clock.now());
+  const startedAt = numberIn(meta, 'timestamp', phoneTime.now());
   return {
     scenarioId: scenarioId as string,
     runId,
@@ -199,7 +199,7 @@ export function buildFieldExecutionEvidenceFromDiagnosticBundle(options: FieldEv
     violations,
     artifacts,
     startedAt,
-    finishedAt: clock.now(),
+    finishedAt: phoneTime.now(),
     metadata: {
       source: 'diagnostic_bundle',
       testRunId: meta.testRunId || null,

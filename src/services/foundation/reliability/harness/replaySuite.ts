@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import {
   type AttendanceEvent as AttendanceMachineEvent,
   type AttendanceState,
@@ -218,7 +218,7 @@ function replayRtAdm005(): ReplayIssueResult {
 }
 
 /** Five faults that workers once had, each played against the rule that must prevent it. */
-export function runZeverorReplaySuite(now: number = clock.now()): ReplayIssueResult[] {
+export function runZeverorReplaySuite(now: number = phoneTime.now()): ReplayIssueResult[] {
   return [
     replayRtAdm001(now),
     replayRtAdm002(),
@@ -228,7 +228,7 @@ export function runZeverorReplaySuite(now: number = clock.now()): ReplayIssueRes
   ];
 }
 
-export function buildZeverorReplayReport(generatedAt: number = clock.now()): ZeverorReplayReport {
+export function buildZeverorReplayReport(generatedAt: number = phoneTime.now()): ZeverorReplayReport {
   const results = runZeverorReplaySuite(generatedAt);
   const total = results.length;
   const passed = results.filter((result) => result.passed).length;

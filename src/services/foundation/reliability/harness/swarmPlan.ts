@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import { EXTENDED_SWARM_SCENARIOS, SWARM_CATEGORIES, type SwarmCategory, type SwarmScenario } from './swarmScenarios';
 
 interface SwarmAxes {
@@ -166,7 +166,7 @@ export function buildSwarmBatchPlan(
   );
   const tasks = sorted.flatMap((scenario) => tasksOf(scenario, matrix));
   return {
-    generatedAt: clock.now(),
+    generatedAt: phoneTime.now(),
     totalTasks: tasks.length,
     scenarios: sorted,
     matrix,
@@ -195,7 +195,7 @@ export function sliceSwarmBatchPlan(plan: SwarmBatchPlan, spec: SwarmShardSpec):
   const present = new Set(tasks.map(({ scenarioId }) => scenarioId));
   return {
     ...plan,
-    generatedAt: clock.now(),
+    generatedAt: phoneTime.now(),
     totalTasks: tasks.length,
     scenarios: plan.scenarios.filter(({ id }) => present.has(id)),
     tasksByCategory: countByCategory(tasks),

@@ -1,4 +1,4 @@
-import { clock } from '#platform/clock';
+import { phoneTime } from '@/utils/time';
 import { DEFAULT_FAILURE_TAXONOMY, type FailureSeverity, type FailureTaxonomy, SEVERITIES } from './failureTaxonomy';
 import { type ExecutionEvidence, hasReproArtifact, severityOf, violationsOf } from './swarmEvidence';
 import { EXTENDED_SWARM_SCENARIOS, SWARM_CATEGORIES, type SwarmCategory, type SwarmScenario } from './swarmScenarios';
@@ -103,7 +103,7 @@ export function buildSwarmTriageReport(
   const failed = evidence.filter(({ result }) => result === 'failed');
   const nameOf = ({ scenarioId, runId, invariantCode }: TriageFailure) => `${scenarioId}:${runId}:${invariantCode}`;
   return {
-    generatedAt: clock.now(),
+    generatedAt: phoneTime.now(),
     totalRuns: evidence.length,
     failedRuns: failed.length,
     totalViolations: failures.length,

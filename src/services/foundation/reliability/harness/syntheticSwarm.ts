@@ -1,5 +1,5 @@
-import { clock } from '#platform/clock';
 import type { PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { buildNightlyChaosMatrix, type ChaosScenarioResult, runChaosScenario } from './chaosRuns';
 import { classifyInvariantSeverity } from './failureTaxonomy';
 import { roundTo } from './numbers';
@@ -241,7 +241,7 @@ function resultOf({ violations, isTried }: TaskSimulation): ExecutionEvidence['r
 
 /** Runs each task of the plan through a small model of its category. */
 export function runSyntheticSwarmBatch(plan: SwarmBatchPlan, options: SwarmBatchOptions = {}): SwarmBatchRun {
-  const generatedAt = clock.now();
+  const generatedAt = phoneTime.now();
   const seed = options.seed ?? DEFAULT_SEED;
   const batchRunId = `swarm_${seed}_${generatedAt}`;
   const tasks = plan.tasks.slice(0, options.maxTasks === undefined ? undefined : Math.max(1, options.maxTasks));

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import type { NewTimeEntry } from '@/database/asyncStorageDb';
 import type { ComplianceAlert } from '@/database/offlineV2';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import type { PolicyViolations } from '../../complianceAlerts';
 import { CheckOutRetryError } from '../../errors';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../../partners';
@@ -162,7 +162,7 @@ async function passOnAlerts(push: ItemPush, { complianceAlerts, complianceMode }
 
 async function keepSafetyAlerts(workerId: string, alerts: ComplianceAlert[]): Promise<void> {
   await keyValue.setItem(`@ssm_checkin_alerts_${workerId}`, JSON.stringify(alerts));
-  await keyValue.setItem(`@ssm_checkin_alerts_ttl_${workerId}`, String(clock.now() + ALERTS_LIFETIME_MS));
+  await keyValue.setItem(`@ssm_checkin_alerts_ttl_${workerId}`, String(phoneTime.now() + ALERTS_LIFETIME_MS));
 }
 
 function persistViolations(

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { attempt } from '@/utils/attempt';
 import { dropUndefined, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { isForgotten } from '../../forgottenVisit';
 import { givenTexts, isLatitude, isLongitude, localEntryIdOf } from '../snapshot';
 import { peekSnapshotText } from '../snapshotStorage';
@@ -22,7 +22,7 @@ export async function loadLocalFallbackSession(workerId: string | null | undefin
 
   const projectId = trimmedOrNull(stored.projectId);
   const checkInTime = Number(stored.checkInTime);
-  const now = clock.now();
+  const now = phoneTime.now();
   if (!projectId || !(checkInTime <= now) || (await isForgotten(checkInTime, now))) return null;
   const { projectName = '', localEntryId, offlineV2SessionId, offlineV2EntryId } = givenTexts(stored);
   return dropUndefined({

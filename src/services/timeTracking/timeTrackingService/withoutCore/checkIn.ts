@@ -1,14 +1,14 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { activityPlacementService } from '../../activityPlacementService';
 import { getManualSelfCheckPolicy, selfCheckRefusal } from '../checkIn';
 import { holdSession } from '../heldSession';
@@ -95,7 +95,7 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
   }
 
   const fix = await service.getCurrentLocation({ workerId, projectId });
-  const checkInTime = Math.round(finiteOrNull(options.decisionTimestampMs) ?? clock.now());
+  const checkInTime = Math.round(finiteOrNull(options.decisionTimestampMs) ?? phoneTime.now());
   const { companyId, sessionGeneration } = resolveCriticalTelemetryContext();
   if (!companyId) return refuse({ error: MISSING_COMPANY });
   const evidence = toEvidence(options);

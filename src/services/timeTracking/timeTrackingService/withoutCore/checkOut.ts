@@ -1,17 +1,17 @@
-import { clock } from '#platform/clock';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { serverTimeOffsetService } from '@/services/foundation/serverTimeOffsetService';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { beganAhead, interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { answerWithin } from '@/utils/timeLimit';
 import { hoursBetween } from '../../nativeAttendanceResults';
 import { holdSession } from '../heldSession';
@@ -104,7 +104,7 @@ async function endVisit(
     : service.getLocationFallback(place, true));
   const checkOutTime =
     (await findRecordedCheckOut(session))?.checkOutTime ??
-    Math.round(finiteOrNull(options.decisionTimestampMs) ?? clock.now());
+    Math.round(finiteOrNull(options.decisionTimestampMs) ?? phoneTime.now());
   if (checkOutTime < checkInTime) {
     console.warn(
       '[TimeTracking] Negative duration detected (clock drift): checkInTime=%d, now=%d',

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { convex } from '@/services/foundation/convex';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
@@ -12,6 +11,7 @@ import { isUsableConvexTimeEntryId } from '@/services/offlineSync/serverTimeEntr
 import { readSessionToken, resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { dropUndefined, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getRomaniaDayStart } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { sleep, withTimeLimit } from '@/utils/timeLimit';
 import type { TimeTrackingService } from '../index';
 import { syncEngine } from '../partners';
@@ -230,7 +230,7 @@ async function captureServerVisibleTransitionEvidence(
     triggerSource: 'server_confirm',
     eventTs: checkOutTime,
     localTruthTs: checkOutTime,
-    serverTruthTs: clock.now(),
+    serverTruthTs: phoneTime.now(),
     outcome: 'success',
     syncTruthState: 'server_visible',
     evidenceRef: `transition:${operationId}:checkout`,

@@ -1,9 +1,9 @@
-import { clock } from '#platform/clock';
 import type { CheckInConflictInfo } from '@/services/offlineSync/syncErrors';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { seamlessTracking } from '../../../seamlessTimeTracking';
 import { type Call, findProject } from '../call';
 
@@ -63,7 +63,7 @@ function chooseMirror(
   if (!projectId || !projectName || !call.workerId) return null;
   const { workerId, operationId } = call;
   const checkInTs = Math.round(
-    finiteOrNull(isSameProject ? request.decisionTimestampMs : active.checkInTs) ?? clock.now(),
+    finiteOrNull(isSameProject ? request.decisionTimestampMs : active.checkInTs) ?? phoneTime.now(),
   );
   const visit = { serverEntryId: active.entryId, checkInTs, operationId };
   return {

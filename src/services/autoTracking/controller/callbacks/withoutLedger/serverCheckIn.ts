@@ -1,7 +1,7 @@
-import { clock } from '#platform/clock';
 import { convex } from '@/services/foundation/convex';
 import { type CheckInOptions, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { dropUndefined, finiteOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { seamlessTracking } from '../../../seamlessTimeTracking';
 import { type Call, ignoringFailure, noteFallback, type SeamlessCallbackContext } from '../call';
 import { type ServerCheckInAnswer, takeComplianceAlerts } from '../policy';
@@ -31,7 +31,7 @@ export async function adoptServerCheckIn(
   await ignoringFailure(async () => {
     await timeTrackingService.setActiveSessionFromServer(projectId, projectName, workerId!, {
       serverEntryId: typeof answer.entryId === 'string' ? answer.entryId : undefined,
-      checkInTs: Math.round(finiteOrNull(decisionTimestampMs) ?? clock.now()),
+      checkInTs: Math.round(finiteOrNull(decisionTimestampMs) ?? phoneTime.now()),
       operationId,
     });
     await seamlessTracking.clearSuppressedCheckInConflict();

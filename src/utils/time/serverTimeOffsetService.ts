@@ -1,9 +1,9 @@
 import { clock } from '#platform/clock';
 import { type HttpClient, http } from '#platform/http';
-import { attendanceCoreModule } from '@/services/attendanceCore';
-import { applyClockOffset, type ClockOffsetResult } from '@/services/offlineSync/captureSkew';
+import { applyClockOffset, type ClockOffsetResult } from './captureSkew';
+import { readUptime } from './uptime';
 
-export * from '@/services/offlineSync/captureSkew';
+export * from './captureSkew';
 
 const DATE_REQUEST_TIMEOUT_MS = 4000;
 
@@ -27,7 +27,7 @@ export class ServerTimeOffsetService {
   constructor(sources: Partial<ServerTimeSources> = {}) {
     this.sources = {
       now: () => clock.now(),
-      elapsedRealtimeMs: () => attendanceCoreModule.getElapsedRealtimeMs(),
+      elapsedRealtimeMs: readUptime,
       ...sources,
     };
   }

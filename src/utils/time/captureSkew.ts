@@ -1,4 +1,4 @@
-import { isFiniteNumber, isRecord } from '@/utils/plainData';
+import { isFiniteNumber, isRecord } from '../plainData';
 
 /** Below this the phone's clock counts as right. */
 export const MIN_CORRECTION_MS = 60_000;

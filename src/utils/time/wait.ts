@@ -1,0 +1,30 @@
+import { clock } from '#platform/clock';
+import { readUptime } from './uptime';
+
+/** A wait as it is kept. A stored stamp with a length is one, too. */
+export interface Wait {
+  /** By the phone's clock. */
+  since: number;
+  lengthMs: number;
+  /** How long the phone had been on; null or absent where that is not known. */
+  uptime?: number | null;
+}
+
+export const startWait = (lengthMs: number): Wait => ({ since: clock.now(), lengthMs, uptime: readUptime() });
+
+/**
+ * A beginning that lies ahead was stamped before the clock was set back. By a little, it still counts: clocks are put
+ * right by minutes all the time. By more than the length, the wait is over.
+ */
+function passedOf({ since, uptime }: Wait, now: number): number {
+  const running = typeof uptime === 'number' ? readUptime() : null;
+  // The phone has been switched off meanwhile where it has run for less than before.
+  if (running === null || running < uptime!) return Math.abs(now - since);
+  return Math.max(now - since, running - uptime!);
+}
+
+/** How long it still lasts. Where the phone tells its uptime, setting the clock makes no wait longer. */
+export const leftOfWait = (wait: Wait, now = clock.now()) => Math.max(0, wait.lengthMs - passedOf(wait, now));
+
+/** Also true for a wait that never began. */
+export const isWaitOver = (wait: Wait | null | undefined, now = clock.now()) => !wait || leftOfWait(wait, now) === 0;
