@@ -1,7 +1,4 @@
-import {
-  isMobileNativeAttendanceAuthorityActive,
-  submitNativeAuthorityCheckIn,
-} from '@/services/attendanceCore/authoritySubmit';
+import { submitNativeAuthorityCheckIn } from '@/services/attendanceCore/authoritySubmit';
 import {
   type ManualSelfCheckPolicy,
   resolveManualSelfCheckPolicy,
@@ -16,22 +13,17 @@ import { outcomeOf, reasonOf } from './nativeCommand';
 import type { CheckInOptions, CheckInResult, ServerOpenEntry } from './types';
 
 /**
- * Begins a visit. Where the native core decides attendance, it only hands the wish over: the visit is held once the
- * core's record has reached the ledger and the session is loaded again.
- *
- * `serverEntry` is the open entry that the server reports, null when it reports none, and undefined when unknown.
+ * Hands the wish to begin a visit to the native core. The visit is held once the core's record has reached the ledger and
+ * the session is loaded again.
  */
 export async function checkIn(
   service: TimeTrackingService,
   projectId: string,
   projectName: string,
   workerId: string,
-  serverEntry?: ServerOpenEntry | null,
+  _serverEntry?: ServerOpenEntry | null,
   options: CheckInOptions = {},
 ): Promise<CheckInResult> {
-  if (!isMobileNativeAttendanceAuthorityActive()) {
-    return service.legacyCheckIn(projectId, projectName, workerId, serverEntry, options);
-  }
   const policy = getManualSelfCheckPolicy();
   const refusal = selfCheckRefusal(policy);
   if (refusal) return { success: false, error: refusal };

@@ -1,7 +1,4 @@
-import {
-  isMobileNativeAttendanceAuthorityActive,
-  submitNativeAuthorityCheckOut,
-} from '@/services/attendanceCore/authoritySubmit';
+import { submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
@@ -20,7 +17,6 @@ export async function checkOut(
   options: CheckOutOptions = {},
 ): Promise<CheckOutResult> {
   if (!options.automatic) await service.stopExplicitDuty();
-  if (!isMobileNativeAttendanceAuthorityActive()) return service.legacyCheckOut(notes, options);
 
   const session = service.activeSession && { ...service.activeSession };
   if (!session) return { success: false, error: 'Nu ești pontat' };

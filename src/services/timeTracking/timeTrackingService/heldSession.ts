@@ -1,4 +1,3 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import {
@@ -8,9 +7,8 @@ import {
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import type { TimeTrackingService } from './index';
-import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
+import { resolveAuthenticatedWorkerId } from './owner';
 import type { ActiveSession, SessionListener } from './types';
-import { finishRecordedCheckOut } from './withoutLedger/queuedCheckOut';
 
 /** A reload only looks: it neither moves native attendance nor takes the server's word. */
 export const RELOAD: SessionAuthorityOptions = {
@@ -43,20 +41,19 @@ export async function resolveSession(
 /** Never rejects. Listeners are not told. */
 export async function loadActiveSession(service: TimeTrackingService): Promise<void> {
   try {
-    if (isOfflineV2Enabled()) await loadFromLedger(service);
-    else await loadFromPointer(service);
+    const workerId = resolveAuthenticatedWorkerId() ?? service.activeSession?.workerId;
+    const resolution = await resolveSession(service, { ...RELOAD, workerId });
+    service.recordAuthorityResolution(resolution);
+    await holdCanonicalSession(service, resolution);
   } catch {
-    // Nothing is known of the visit, and so its sensing goes on.
-    service.activeSession = null;
-    service.recordLocalAuthoritySource('none');
+    holdUnknown(service);
   }
 }
 
-async function loadFromLedger(service: TimeTrackingService): Promise<void> {
-  const workerId = resolveAuthenticatedWorkerId() ?? service.activeSession?.workerId;
-  const resolution = await resolveSession(service, { ...RELOAD, workerId });
-  service.recordAuthorityResolution(resolution);
-  await holdCanonicalSession(service, resolution);
+/** Nothing is known of the visit, and so its sensing goes on. */
+export function holdUnknown(service: TimeTrackingService): void {
+  service.activeSession = null;
+  service.recordLocalAuthoritySource('none');
 }
 
 /** Takes what the resolver found, and leaves pointer, crash record and native core with the same. */
@@ -77,14 +74,6 @@ export async function holdCanonicalSession(
         : {},
     )
     .catch((error) => reportFailure(error, 'held_session_mirrors_not_written'));
-}
-
-async function loadFromPointer(service: TimeTrackingService): Promise<void> {
-  const { session } = await activeSessionPointer.read();
-  const isOwn = !hasWorkerIdentityMismatch(session?.workerId, resolveAuthenticatedWorkerId());
-  const isEnded = session !== null && (await finishRecordedCheckOut(session)) !== null;
-  holdSession(service, isOwn && !isEnded ? session : null);
-  service.recordLocalAuthoritySource(service.activeSession ? 'legacy' : 'none');
 }
 
 export async function refreshActiveSessionFromStorage(service: TimeTrackingService): Promise<ActiveSession | null> {

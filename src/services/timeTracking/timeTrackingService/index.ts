@@ -1,3 +1,5 @@
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { createChain } from '@/utils/async';
 import { phoneTime } from '@/utils/time';
@@ -20,8 +22,9 @@ import { setActiveSessionFromServer } from './serverSession';
 import { transitionToProject } from './transition';
 import type { ActiveSession, AuthoritySnapshot, SessionListener } from './types';
 import { legacyCheckIn } from './withoutCore/checkIn';
-import { legacyCheckOut } from './withoutCore/checkOut';
+import * as withoutCore from './withoutCore/checkOut';
 import * as failSafeQueue from './withoutLedger/failSafeQueue';
+import * as withoutLedger from './withoutLedger/heldSession';
 
 export { registerTimeTrackingPartners, replaceTimeTrackingPartners, type TimeTrackingPartners } from './partners';
 export type * from './types';
@@ -33,6 +36,9 @@ type Operation<Args extends unknown[], Answer> = (service: TimeTrackingService, 
  *
  * Each line names an operation; the module it comes from holds its group, and reaches the others only through the
  * service that it is given. Creating the service reads, writes and starts nothing.
+ *
+ * What an Android phone does stands first. Phones without the attendance ledger, or without a native core, take the
+ * second road, if one is named: that choice is made here and nowhere below.
  */
 export class TimeTrackingService {
   /** Replaced whole at each change: who read it keeps what it was. */
@@ -63,9 +69,21 @@ export class TimeTrackingService {
     return (...args) => operation(this, ...args);
   }
 
+  private either<Args extends unknown[], Answer>(
+    isMain: () => boolean,
+    main: Operation<Args, Answer>,
+    otherwise: Operation<Args, Answer>,
+  ): (...args: Args) => Answer {
+    return (...args) => (isMain() ? main : otherwise)(this, ...args);
+  }
+
   // The held session
-  readonly initialize = this.bind(initialize);
-  readonly loadActiveSession = this.bind(heldSession.loadActiveSession);
+  readonly initialize = this.either(isOfflineV2Enabled, initialize, withoutLedger.initialize);
+  readonly loadActiveSession = this.either(
+    isOfflineV2Enabled,
+    heldSession.loadActiveSession,
+    withoutLedger.loadActiveSession,
+  );
   readonly refreshActiveSessionFromStorage = this.bind(heldSession.refreshActiveSessionFromStorage);
   readonly saveActiveSession = this.bind(heldSession.saveActiveSession);
   readonly subscribe = this.bind(heldSession.subscribe);
@@ -81,18 +99,28 @@ export class TimeTrackingService {
   readonly recordAuthorityResolution = this.bind(authority.recordAuthorityResolution);
   readonly recordLocalAuthoritySource = this.bind(authority.recordLocalAuthoritySource);
   readonly emitAuthorityResolutionTelemetry = this.bind(authority.emitAuthorityResolutionTelemetry);
-  readonly syncCanonicalSessionMirrors = this.bind(syncCanonicalSessionMirrors);
+  readonly syncCanonicalSessionMirrors = this.either(
+    isOfflineV2Enabled,
+    syncCanonicalSessionMirrors,
+    withoutLedger.syncCanonicalSessionMirrors,
+  );
 
   // Check-in, check-out and what changes the site
-  readonly checkIn = this.bind(checkIn);
   readonly legacyCheckIn = this.bind(legacyCheckIn);
-  readonly checkOut = this.bind(checkOut);
-  readonly legacyCheckOut = this.bind(legacyCheckOut);
+  readonly legacyCheckOut = this.bind(withoutCore.legacyCheckOut);
+  readonly checkIn = this.either(isMobileNativeAttendanceAuthorityActive, checkIn, (_, ...wish) =>
+    this.legacyCheckIn(...wish),
+  );
+  readonly checkOut = this.either(isMobileNativeAttendanceAuthorityActive, checkOut, withoutCore.checkOut);
   readonly transitionToProject = this.bind(transitionToProject);
   readonly setActiveSessionFromServer = this.bind(setActiveSessionFromServer);
 
   // What the server and the native core know of it
-  readonly reconcileWithServer = this.bind(reconcileWithServer);
+  readonly reconcileWithServer = this.either(
+    isOfflineV2Enabled,
+    reconcileWithServer,
+    withoutLedger.reconcileWithServer,
+  );
   readonly reconcileAfterNativeAuthorityCheckout = this.bind(nativeCheckout.reconcileAfterNativeAuthorityCheckout);
   readonly reconcileAfterNativeAuthorityCheckoutDetailed = this.bind(
     nativeCheckout.reconcileAfterNativeAuthorityCheckoutDetailed,

@@ -1,4 +1,3 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { contextOf } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
@@ -11,21 +10,21 @@ import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
 import { letGoOfForgotten } from './reset';
 import type { ActiveSession } from './types';
-import { watchKeptCheckOuts } from './withoutLedger/checkOutReview';
-import { finishRecordedCheckOut } from './withoutLedger/queuedCheckOut';
 
 /** Takes up the visit that an earlier process left open. Listeners are told however it ends. */
 export async function initialize(service: TimeTrackingService): Promise<void> {
   try {
-    if (!isOfflineV2Enabled()) watchKeptCheckOuts();
-    await takeUpSession(service);
+    await takeUpSession(service, (snapshot, isPreserved) => takeUpSnapshot(service, snapshot, isPreserved));
   } finally {
     service.notifyListeners();
   }
 }
 
-async function takeUpSession(service: TimeTrackingService): Promise<void> {
-  if (!isOfflineV2Enabled()) await forgetEndedVisit().catch(() => undefined);
+/** `takeUpSnapshot` is given what the crash record has of a visit that is still open. */
+export async function takeUpSession(
+  service: TimeTrackingService,
+  takeUpSnapshot: (snapshot: ActiveWorkSession, isPreserved: boolean) => Promise<void>,
+): Promise<void> {
   const { recovered, session, startupDisposition = 'resolved_none' } = await stateRecoveryService.initialize();
   if (startupDisposition === 'resolved_none' && !recovered && !session) {
     await forgetEarlierDay().catch(() => undefined);
@@ -37,16 +36,8 @@ async function takeUpSession(service: TimeTrackingService): Promise<void> {
     await letGoOfForgotten(service);
     return;
   }
-  if (snapshot) await takeUpSnapshot(service, snapshot, startupDisposition === 'unresolved_preserve');
+  if (snapshot) await takeUpSnapshot(snapshot, startupDisposition === 'unresolved_preserve');
   void service.ensureTrackingRuntimeForSession(service.activeSession);
-}
-
-/** The process died between a check-out and the removal of its pointer. */
-async function forgetEndedVisit(): Promise<void> {
-  const { session } = await activeSessionPointer.read();
-  if (!session || !(await finishRecordedCheckOut(session))) return;
-  await stateRecoveryService.discardRecovery();
-  await activeSessionPointer.remove();
 }
 
 /** A pointer of another day, to a visit that nothing else knows of. */
@@ -63,12 +54,6 @@ async function takeUpSnapshot(
   snapshot: ActiveWorkSession,
   isPreserved: boolean,
 ): Promise<void> {
-  if (!isOfflineV2Enabled()) {
-    service.recordLocalAuthoritySource('legacy');
-    holdSession(service, fromSnapshot(snapshot));
-    await service.syncCanonicalSessionMirrors(service.activeSession);
-    return;
-  }
   const resolution = await resolveSession(service, { ...RELOAD, workerId: snapshot.workerId });
   service.recordAuthorityResolution(resolution);
   if (resolution.canonicalSession || !isPreserved) {
@@ -80,7 +65,7 @@ async function takeUpSnapshot(
   await service.saveActiveSession();
 }
 
-function fromSnapshot(snapshot: ActiveWorkSession): ActiveSession {
+export function fromSnapshot(snapshot: ActiveWorkSession): ActiveSession {
   const { workerId, projectId, projectName, checkInTime, date, lastLatitude, lastLongitude } = snapshot;
   return dropUndefined<ActiveSession>({
     workerId,

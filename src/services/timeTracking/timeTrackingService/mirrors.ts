@@ -1,5 +1,4 @@
 import type { NativeProviderState } from '#platform/attendanceCore';
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { sessionAuthorityResolver, sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { holdSession } from './heldSession';
@@ -19,14 +18,18 @@ export interface MirrorOptions {
 export async function syncCanonicalSessionMirrors(
   service: TimeTrackingService,
   session: ActiveSession | null,
-  { clearNativeProjectionReason, clearNativeProjectionSession = null }: MirrorOptions = {},
+  options: MirrorOptions = {},
 ): Promise<NativeProviderState | null> {
-  let mirrored = session;
-  if (isOfflineV2Enabled()) mirrored = await mirrorThroughLedger(service, session);
-  else await service.saveActiveSession();
+  return repeatInMirrors(await mirrorThroughLedger(service, session), options);
+}
 
-  if (mirrored) {
-    await mirrorToCrashRecord(mirrored).catch(() => undefined);
+/** In the crash record and the native core: what holds the visit itself has it already. */
+export async function repeatInMirrors(
+  session: ActiveSession | null,
+  { clearNativeProjectionReason, clearNativeProjectionSession = null }: MirrorOptions,
+): Promise<NativeProviderState | null> {
+  if (session) {
+    await mirrorToCrashRecord(session).catch(() => undefined);
     return null;
   }
   await stateRecoveryService.discardRecovery().catch(() => undefined);

@@ -55,7 +55,10 @@ const REFUSALS: readonly ((wish: Wish) => Refusal | string | null)[] = [
       : null,
 ];
 
-/** Records a check-in where no native core decides attendance. */
+/**
+ * Records a check-in where no native core decides attendance. `serverEntry` is the open entry that the server reports,
+ * null when it reports none, and undefined when unknown.
+ */
 export async function legacyCheckIn(
   service: TimeTrackingService,
   projectId: string,

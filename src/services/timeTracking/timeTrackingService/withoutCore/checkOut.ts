@@ -46,6 +46,16 @@ const REFUSALS: readonly ((session: ActiveSession) => string | null)[] = [
   ({ workerId }) => (hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), workerId) ? FOREIGN_SESSION : null),
 ];
 
+/** By the worker's own hand it also ends his duty, whatever becomes of the visit. */
+export async function checkOut(
+  service: TimeTrackingService,
+  notes?: string | null,
+  options: CheckOutOptions = {},
+): Promise<CheckOutResult> {
+  if (!options.automatic) await service.stopExplicitDuty();
+  return service.legacyCheckOut(notes, options);
+}
+
 /** Records a check-out where no native core decides attendance. Until it is recorded the visit goes on. */
 export async function legacyCheckOut(
   service: TimeTrackingService,
