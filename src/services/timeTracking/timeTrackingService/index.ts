@@ -23,8 +23,10 @@ import { transitionToProject } from './transition';
 import type { ActiveSession, AuthoritySnapshot, SessionListener } from './types';
 import { legacyCheckIn } from './withoutCore/checkIn';
 import * as withoutCore from './withoutCore/checkOut';
+import { commitCheckIn, commitCheckOut } from './withoutCore/ledger';
 import * as failSafeQueue from './withoutLedger/failSafeQueue';
 import * as withoutLedger from './withoutLedger/heldSession';
+import { queueCheckIn, queueCheckOut } from './withoutLedger/recording';
 
 export { registerTimeTrackingPartners, replaceTimeTrackingPartners, type TimeTrackingPartners } from './partners';
 export type * from './types';
@@ -130,7 +132,9 @@ export class TimeTrackingService {
   readonly recoverSession = this.bind(reset.recoverSession);
   readonly discardRecovery = this.bind(reset.discardRecovery);
 
-  // Without the attendance ledger: the older queue
+  // What the application records itself without a native core; without the attendance ledger it is the older queue's
+  readonly recordCheckIn = this.either(isOfflineV2Enabled, commitCheckIn, queueCheckIn);
+  readonly recordCheckOut = this.either(isOfflineV2Enabled, commitCheckOut, queueCheckOut);
   readonly queueCheckInWithFailSafe = this.bind(failSafeQueue.queueCheckInWithFailSafe);
   readonly queueCheckOutWithFailSafe = this.bind(failSafeQueue.queueCheckOutWithFailSafe);
 

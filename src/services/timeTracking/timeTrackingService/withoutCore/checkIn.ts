@@ -1,14 +1,10 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { offlineDb } from '@/database/asyncStorageDb';
-import { findOfflineV2Store } from '@/database/findLedger';
-import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { activityPlacementService } from '../../activityPlacementService';
 import { getManualSelfCheckPolicy, selfCheckRefusal } from '../checkIn';
 import { holdSession } from '../heldSession';
@@ -19,9 +15,17 @@ import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from '../owne
 import { syncEngine } from '../partners';
 import { canSenseForSession, startTrackingRuntime } from '../sensing';
 import { startSidecar } from '../sidecars';
-import type { ActiveSession, CheckInOptions, CheckInResult, ServerOpenEntry, TimeEntry } from '../types';
-import type { CheckInEvidence, QueuedCheckIn, QueuedResult } from '../withoutLedger/failSafeQueue';
-import { createIdempotencyKey, FOREIGN_SESSION, isStorageFull, MISSING_COMPANY, versionRefusal } from './recording';
+import type { ActiveSession, CheckInOptions, CheckInResult, ServerOpenEntry } from '../types';
+import {
+  type CheckInEvidence,
+  createIdempotencyKey,
+  FOREIGN_SESSION,
+  MISSING_COMPANY,
+  type NewCheckIn,
+  type Refusal,
+  toEntry,
+  versionRefusal,
+} from './recording';
 
 interface Wish {
   projectId: string;
@@ -30,8 +34,6 @@ interface Wish {
   serverEntry?: ServerOpenEntry | null;
   options: CheckInOptions;
 }
-
-type Refusal = Omit<CheckInResult, 'success'> & { error: string };
 
 const refuse = (refusal: Refusal): CheckInResult => ({ success: false, ...refusal });
 
@@ -113,7 +115,7 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
     localEntryId: `local-${checkInTime}`,
     declaredPlacement: await activityPlacementService.getDeclaredPlacement(),
   });
-  const checkIn: QueuedCheckIn = {
+  const checkIn: NewCheckIn = {
     localEntryId: `local-${checkInTime}`,
     companyId,
     workerId,
@@ -126,18 +128,15 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
   };
 
   // Before the pointer: that alone would show a visit of which the server never hears.
-  const hasLedger = isOfflineV2Enabled();
-  const recorded = await (hasLedger
-    ? commit(session, checkIn)
-    : service.queueCheckInWithFailSafe(checkIn).catch(notQueued));
-  if (hasLedger && 'error' in recorded) return refuse(recorded);
+  const recorded = await service.recordCheckIn(session, checkIn);
+  if ('error' in recorded && !recorded.entry) return refuse(recorded);
   service.transitions += 1;
   holdSession(service, session);
   await service
     .saveActiveSession()
     .catch((error) => reportFailure(error, 'post_commit_checkin_active_session_save_failed'));
   startSidecar('post_commit_checkin_mirror_sync_timeout', () => sessionAuthorityResolver.syncLocalMirrors(session));
-  service.recordLocalAuthoritySource(hasLedger ? 'offline_v2' : 'legacy');
+  service.recordLocalAuthoritySource(session.offlineV2EntryId ? 'offline_v2' : 'legacy');
 
   if (!options.automatic) await service.clearExplicitDutyStop(companyId, workerId);
   startSidecar('post_save_checkin_recovery_start_timeout', () => startCrashRecord(session));
@@ -146,90 +145,9 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
   });
   service.notifyListeners();
 
-  const entry: TimeEntry = {
-    id: checkIn.localEntryId,
-    workerId,
-    projectId,
-    projectName,
-    date: session.date,
-    checkIn: new Date(checkInTime).toISOString(),
-    hoursWorked: 0,
-    status: 'pending',
-    ...(session.checkInLocation && { location: session.checkInLocation }),
-    isDirty: true,
-  };
   return 'error' in recorded
-    ? refuse({ entry, ...recorded })
-    : { success: true, entry, replicationStatus: 'queued_for_sync', ...recorded };
-}
-
-/** Writes the ids that the ledger gives the visit into the session. */
-async function commit(
-  session: ActiveSession,
-  { companyId, workerId, projectId, checkInTs, dateKey, location, idempotencyKey, evidence }: QueuedCheckIn,
-): Promise<QueuedResult | Refusal> {
-  const store = findOfflineV2Store();
-  if (!store) {
-    return {
-      error: 'OfflineV2 este activ dar indisponibil local. Reporniți aplicația pentru a reinițializa baza locală.',
-      replicationStatus: 'local_saved_not_replicated',
-    };
-  }
-  const operationId = generateOperationId('checkin');
-  const sessionGeneration = session.sessionGeneration ?? null;
-  const clockOffset = serverTimeOffsetService.currentOffsetMs();
-  try {
-    const { sessionId, entryId } = await store.commitCheckIn({
-      companyId,
-      workerId,
-      projectId,
-      projectName: session.projectName,
-      checkInTs,
-      dateKey,
-      operationId,
-      idempotencyKey,
-      sessionGeneration,
-      fallbackStep: 'A',
-      payload: {
-        companyId,
-        company_id: companyId,
-        worker_id: workerId,
-        project_id: projectId,
-        check_in: checkInTs,
-        ...(clockOffset !== null && { device_clock_offset_ms: clockOffset }),
-        date: dateKey,
-        location,
-        sessionGeneration,
-        session_generation: sessionGeneration,
-        ...evidence,
-      },
-    });
-    session.offlineV2SessionId = sessionId;
-    session.offlineV2EntryId = entryId;
-    return { fallbackStep: 'A', needsReview: false, operationId };
-  } catch (error) {
-    reportFailure(error, 'offline_v2_checkin_commit_failed');
-    return isStorageFull(error)
-      ? {
-          error: 'Pontajul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
-          errorCode: 'not_saved_storage_full',
-        }
-      : {
-          error: 'Pontajul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
-          errorCode: 'local_storage_write_failed',
-        };
-  }
-}
-
-function notQueued(error: unknown): Refusal {
-  reportFailure(error, 'checkin_queue_failure', { fallbackStep: 'D' });
-  return {
-    error: 'Pontaj local salvat, dar nu a putut fi pus în coada de sincronizare.',
-    replicationStatus: 'local_saved_not_replicated',
-    fallbackStep: 'D',
-    needsReview: false,
-    fallbackReason: 'all_checkin_fallback_steps_failed',
-  };
+    ? refuse(recorded)
+    : { success: true, entry: toEntry(session), replicationStatus: 'queued_for_sync', ...recorded };
 }
 
 function hasPendingSync(): boolean {

@@ -15,6 +15,7 @@ import { phoneTime } from '@/utils/time';
 import { sleep, withTimeLimit } from '@/utils/timeLimit';
 import type { TimeTrackingService } from '../index';
 import { syncEngine } from '../partners';
+import type { NewCheckIn, Recorded } from '../withoutCore/recording';
 import { keepForReview } from './checkOutReview';
 import { persistLocalCheckOutSnapshot, type QueuedCheckOut, toCheckOutData } from './queuedCheckOut';
 
@@ -22,46 +23,13 @@ const ONE_ATTEMPT = { maxAttempts: 1, baseDelayMs: 250, maxDelayMs: 250, jitterM
 const SECOND_CHECKIN_ATTEMPT_AFTER_MS = 600;
 const DIRECT_CHECKOUT_LIMIT_MS = 10_000;
 
-export interface QueuedResult {
-  fallbackStep: FallbackStepId;
-  needsReview: boolean;
-  fallbackReason?: string;
-  operationId: string;
-}
-
-type StepResult = Omit<QueuedResult, 'operationId'>;
-
-/** How a check-in came about, under the names of the stored entry. */
-export interface CheckInEvidence {
-  source: string;
-  policy_flag: string | null;
-  policy_behavior: string | null;
-  supervisor_review_required: boolean;
-  manual_override: boolean;
-  manual_photo_uri: string | null;
-  gps_accuracy_at_checkin: number | null;
-  missing_gps: boolean;
-  location_unavailable_reason: string | null;
-}
-
-export interface QueuedCheckIn {
-  localEntryId: string;
-  companyId: string;
-  workerId: string;
-  projectId: string;
-  checkInTs: number;
-  /** Romania day, "YYYY-MM-DD". */
-  dateKey: string;
-  location: string | null;
-  idempotencyKey: string;
-  evidence: CheckInEvidence;
-}
+type StepResult = Omit<Recorded, 'operationId'>;
 
 /** Hands a check-in to the older queue, and tries again in ever simpler ways. Rejects when none of them is taken. */
 export async function queueCheckInWithFailSafe(
   service: TimeTrackingService,
-  { localEntryId, companyId, workerId, projectId, checkInTs, dateKey, location, ...request }: QueuedCheckIn,
-): Promise<QueuedResult> {
+  { localEntryId, companyId, workerId, projectId, checkInTs, dateKey, location, ...request }: NewCheckIn,
+): Promise<Recorded> {
   const { idempotencyKey, evidence } = request;
   const queue = async (fallbackStep: FallbackStepId, details: PlainRecord = {}): Promise<StepResult> => {
     await syncEngine().queueChange('create', 'time_entries', localEntryId, {
@@ -143,7 +111,7 @@ export async function queueCheckInWithFailSafe(
 export async function queueCheckOutWithFailSafe(
   service: TimeTrackingService,
   request: QueuedCheckOut,
-): Promise<QueuedResult> {
+): Promise<Recorded> {
   const { checkOutEntryId, workerId, projectId, checkOutTime } = request;
   const operationId = generateOperationId('checkout');
   const queue = async (fallbackStep: FallbackStepId, status: string, details: PlainRecord): Promise<StepResult> => {

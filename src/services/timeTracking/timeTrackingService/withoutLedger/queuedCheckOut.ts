@@ -1,4 +1,3 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
 import { isUsableConvexTimeEntryId } from '@/services/offlineSync/serverTimeEntries';
 import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
@@ -54,22 +53,18 @@ interface RecordedCheckOut {
   operationId: string;
 }
 
-/** A visit ends once, also when the process died or storage failed before the worker was told so. */
-export async function findRecordedCheckOut(session: ActiveSession): Promise<RecordedCheckOut | null> {
-  if (isOfflineV2Enabled()) return null;
+/**
+ * A visit ends once, also when the process died or storage failed before the worker was told so: does what was left
+ * undone. Null for a visit that goes on.
+ */
+export async function finishRecordedCheckOut(session: ActiveSession): Promise<RecordedCheckOut | null> {
   await offlineDb.initialize();
   const { check_out: checkOutTime, checkout_operation_id: operationId } = (await findLocalEntry(session)) ?? {};
-  return checkOutTime && operationId ? { checkOutTime, operationId } : null;
-}
-
-/** Does what a check-out that was cut short may have left undone. Null for a visit that goes on. */
-export async function finishRecordedCheckOut(session: ActiveSession): Promise<RecordedCheckOut | null> {
-  const recorded = await findRecordedCheckOut(session);
-  if (!recorded) return null;
+  if (!checkOutTime || !operationId) return null;
   // Now, so that it stands in the queue before the next check-in.
   await syncEngine().rebuildMissingLegacyTimeEntryQueueItems();
   if (sessionsMatch(stateRecoveryService.getCurrentSession(), session)) await stateRecoveryService.endSession();
-  return recorded;
+  return { checkOutTime, operationId };
 }
 
 /**
