@@ -15,6 +15,8 @@ const PATIENCE_IN_STARTS = 5;
 const KEPT_LINKS = 200;
 /** A process that was started for background work alone is ended when it has had none for so long. */
 const IDLE_LIMIT_MS = 30_000;
+/** The JavaScript that a push has started is ended so long after the push's last task, whatever else it is doing. */
+const AFTER_PUSH_MS = 2_000;
 
 /** When the application runs, is in front, and is started: by the worker, by a link, or by the phone for its work. */
 export function createApplication(
@@ -31,6 +33,8 @@ export function createApplication(
   let isCovered = false;
   let launchLink: string | null = null;
   let idle: object | null = null;
+  let runningPushes = 0;
+  let isStartedByPush = false;
   const work = new Set<Promise<unknown>>();
   const slowWork = new WeakSet<Promise<unknown>>();
 
@@ -49,6 +53,7 @@ export function createApplication(
   const startForWork =
     startWithoutScreen &&
     singleFlight(async () => {
+      isStartedByPush = false;
       const began = performance.now();
       await startWithoutScreen();
       lastStartTook = performance.now() - began;
@@ -56,12 +61,16 @@ export function createApplication(
   const endWhenIdle = () => {
     time.clearTimeout(idle);
     idle = time.setTimeout(() => {
-      if (work.size === 0 && !host.hasScreen) void host.end();
+      if (work.size === 0 && host.isRunning && !host.hasScreen) void host.end();
     }, IDLE_LIMIT_MS);
   };
 
   const runTask = async (name: string, data: Record<string, unknown>): Promise<unknown> => {
-    if (!host.isRunning) await startForWork?.();
+    if (!host.isRunning) {
+      const start = startForWork?.();
+      isStartedByPush ||= runningPushes > 0;
+      await start;
+    }
     let limit: object | null = null;
     const stopped = new Promise((_, fail) => {
       limit = time.setTimeout(() => fail(new Error(`"${name}" took too long`)), LONGEST_WORK_MS);
@@ -82,6 +91,10 @@ export function createApplication(
       work.delete(run);
       if (!host.hasScreen) endWhenIdle();
     }
+  };
+
+  const endAfterPush = () => {
+    if (isStartedByPush && runningPushes === 0 && !host.hasScreen) void host.endJavaScript();
   };
 
   return {
@@ -142,7 +155,12 @@ export function createApplication(
       launchLink = null;
     },
     /** Hands a push message to the tasks that asked for it. */
-    deliverPush: (data: Record<string, unknown>) => Promise.allSettled(pushTasks.value.map((name) => wake(name, data))),
+    async deliverPush(data: Record<string, unknown>) {
+      runningPushes += 1;
+      await Promise.allSettled(pushTasks.value.map((name) => wake(name, data)));
+      runningPushes -= 1;
+      time.setTimeout(endAfterPush, AFTER_PUSH_MS);
+    },
 
     control: {
       state: () => state,

@@ -16,14 +16,18 @@ export interface ApplicationProcess {
   send(message: MessageFromPhone): void;
   /** Ends the process; resolves when it holds nothing of the phone any more. */
   end(): Promise<void> | void;
+  /** Nothing of the application runs from now on, but the process still holds what it held. Absent where it cannot. */
+  endJavaScript?(): void;
 }
 
 /** What the phone gives to one process. */
 export interface ApplicationSurroundings {
   services: PhoneServices;
   state: PhoneState;
-  /** Takes back what the process held, however it ended. */
-  release(): Promise<void>;
+  /** Takes back what the application's JavaScript held, however it ended. */
+  release(): void;
+  /** Ends with the process. */
+  closeStorage(): Promise<void>;
 }
 
 export interface ApplicationSession {
@@ -42,6 +46,8 @@ interface Running {
 /** Knows the one application process that runs, and speaks with it. */
 export class ApplicationHost {
   private running: Running | null = null;
+  /** Processes that live on without their JavaScript; Android starts the next one in them. */
+  private idle: Running[] = [];
   private lastQuestion = 0;
   private released: Promise<void> = Promise.resolve();
 
@@ -53,9 +59,9 @@ export class ApplicationHost {
     return this.running?.process.hasScreen ?? false;
   }
 
-  /** Ends the earlier process; whoever must not meet its remains awaits `end` before. */
+  /** Ends the earlier application; whoever must not meet its remains awaits `endRunning` before. */
   attach(process: ApplicationProcess, surroundings: ApplicationSurroundings): ApplicationSession {
-    void this.end();
+    void this.endRunning();
     const running: Running = { process, surroundings, questions: new Map() };
     this.running = running;
     return {
@@ -72,19 +78,41 @@ export class ApplicationHost {
         }
       },
       closed: () => {
-        if (this.running === running) this.forget(running);
+        if (this.running !== running) return;
+        this.forget(running);
+        this.closeStorage(running);
       },
     };
   }
 
   /** Kills the running application, as the phone does when it needs the memory. */
   async end(): Promise<void> {
+    const { idle } = this;
+    this.idle = [];
+    for (const one of idle) {
+      this.closeStorage(one);
+      await one.process.end();
+    }
+    await this.endRunning();
+  }
+
+  async endRunning(): Promise<void> {
     const running = this.running;
     if (running) {
       this.forget(running);
+      this.closeStorage(running);
       await running.process.end();
     }
     await this.released;
+  }
+
+  /** What the application had open stays open: no library is trusted to close it. */
+  async endJavaScript(): Promise<void> {
+    const running = this.running;
+    if (!running?.process.endJavaScript) return this.endRunning();
+    this.forget(running);
+    this.idle.push(running);
+    running.process.endJavaScript();
   }
 
   push(state: Partial<PhoneState>): void {
@@ -111,7 +139,11 @@ export class ApplicationHost {
   private forget(running: Running): void {
     this.running = null;
     for (const question of running.questions.values()) question.fail(new Error('The application has ended'));
-    this.released = Promise.all([this.released, running.surroundings.release()]).then(() => undefined);
+    running.surroundings.release();
+  }
+
+  private closeStorage({ surroundings }: Running): void {
+    this.released = Promise.all([this.released, surroundings.closeStorage()]).then(() => undefined);
   }
 
   private async serve(running: Running, message: Extract<MessageToPhone, { call: number }>): Promise<void> {

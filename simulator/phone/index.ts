@@ -126,7 +126,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
     updates: {
       check: async () => ({ isAvailable: false }),
       fetch: async () => ({ isNew: false }),
-      reload: () => host.end(),
+      reload: () => host.endJavaScript(),
     },
   };
 
@@ -139,6 +139,9 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
 
     /** Starts what runs on a phone that is switched on, application or not. */
     switchOn: () => void core.running(),
+
+    /** Makes room for the next one, which may start in the same process. */
+    endRunningApplication: () => host.endRunning(),
 
     async switchOff() {
       await host.end();
@@ -171,7 +174,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
       const session = host.attach(process, {
         services: { ...services, ...storage.services, attendanceCore: served?.service ?? {} },
         state,
-        async release() {
+        release() {
           if (process.hasScreen) {
             application.forgetLaunch();
             notifications.forgetLaunch();
@@ -182,8 +185,8 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
           documentPdf.applicationEnded();
           core.applicationEnded();
           served?.release();
-          await storage.end();
         },
+        closeStorage: storage.end,
       });
       // Not before the application has been welcomed: the core may have news for it at once.
       if (process.hasScreen) queueMicrotask(core.cameToFront);

@@ -59,7 +59,7 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
   phone.switchOn();
   const sockets = new WebSocketServer({ noServer: true });
   const oneAfterTheOther = createChain();
-  let headless: { end(): Promise<void>; attached(): void } | null = null;
+  let headless: { end(): Promise<void>; endJavaScript(): void; attached(): void } | null = null;
 
   const startWithoutScreen = async () => {
     const { folder, headlessApplication: application } = options;
@@ -70,26 +70,28 @@ export async function createPhoneServer(options: PhoneServerOptions): Promise<Ph
       started.kill('SIGKILL');
       await exited;
     };
+    const endJavaScript = () => void started.kill('SIGSTOP');
     await new Promise<void>((attached, fail) => {
-      headless = { end, attached };
+      headless = { end, endJavaScript, attached };
       void exited.then(() => fail(new Error('The application ended before it had started')));
     });
   };
   const welcome = (socket: WebSocket, hasScreen: boolean) =>
     oneAfterTheOther(async () => {
-      const end = () => (hasScreen || !headless ? ended(socket) : headless.end());
+      const { end, endJavaScript } = (!hasScreen && headless) || { end: () => ended(socket) };
       if (!hasScreen && phone.control.application.hasScreen()) {
         // The worker opened the application while this process started. Android has only one, which gets the work.
         headless?.attached();
         return end();
       }
-      await phone.control.application.kill();
+      await phone.endRunningApplication();
       if (socket.readyState !== socket.OPEN) return;
       const session = phone.attach({
         hasScreen,
         isElsewhere: true,
         send: (message) => socket.send(encode(message)),
         end,
+        endJavaScript,
       });
       socket.on('message', (text) => session.receive(decode<MessageToPhone>(String(text))));
       socket.on('close', () => session.closed());

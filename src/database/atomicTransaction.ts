@@ -1,13 +1,13 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { createChain } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import { owesRollback, rollBack } from './rollback';
+import { createTransactionTurns } from './transactionTurns';
 
 /**
  * One queue for every local database of the process. Bodies are asynchronous and share connections, so a write outside
  * the queue could land inside another caller's transaction and vanish with its rollback.
  */
-const inTurn = createChain();
+const inTurn = createTransactionTurns();
 let writes = 0;
 
 /**

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { links } from '#platform/links';
 import { updates } from '#platform/updates';
 import { alertService } from '@/services/feedback/alertService';
+import { restartApplication } from '@/services/foundation/restartApplication';
 import { checkMandatoryVersion } from '@/services/workerSession/appVersionGate';
 import { attempt } from '@/utils/attempt';
 
@@ -33,7 +34,7 @@ async function offerRestart(): Promise<void> {
     message: 'Aplicația va fi repornită pentru a aplica actualizarea.',
     buttons: ['Repornește Acum'],
   });
-  if (canUpdate()) await updates.reload();
+  if (canUpdate()) await restartApplication();
 }
 
 /** Looks once for a newer version: one that must be installed, or one that comes over the air. */

@@ -1,6 +1,6 @@
 import { Component, type ComponentType, type ErrorInfo, type ReactNode } from 'react';
-import { updates } from '#platform/updates';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { restartApplication } from '@/services/foundation/restartApplication';
 import { attempt } from '@/utils/attempt';
 import { phoneTime } from '@/utils/time';
 import { ErrorScreen } from './ErrorScreen';
@@ -81,7 +81,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
 
   private readonly reload = async (): Promise<void> => {
     try {
-      await updates.reload();
+      await restartApplication();
     } catch {
       this.setState(noFailure);
     }

@@ -1,15 +1,15 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { createChain } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import { Listeners } from '@/utils/listeners';
 import { owesRollback, rollBack } from '../rollback';
+import { createTransactionTurns } from '../transactionTurns';
 
 /**
  * The mobile agent's writes take turns here, apart from the ledger's: attendance must not wait behind a pulled page.
  * Work that waits for other work of this queue waits for ever.
  */
 export class MobileAgentV1TransactionQueue {
-  private readonly inTurn = createChain();
+  private readonly inTurn = createTransactionTurns();
   private readonly listeners = new Listeners<[label: string]>();
 
   readonly subscribe = this.listeners.add;

@@ -1,11 +1,11 @@
 import { router } from 'expo-router';
 import { useRef, useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet } from 'react-native';
-import { updates } from '#platform/updates';
 import { Button } from '@/components/Button';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import { restartApplication } from '@/services/foundation/restartApplication';
 import { GN_ACCENTS } from '@/theme/ink';
 
 /** A worker's first thought is to install the application anew, which would lose what he has not sent. */
@@ -18,7 +18,7 @@ export function AttendanceLoadFailure() {
     isRestarting.current = true;
     setRestart('running');
     setRestart(
-      await updates.reload().then(
+      await restartApplication().then(
         () => 'idle' as const,
         () => 'failed' as const,
       ),

@@ -38,11 +38,23 @@ interface Obstacle {
   message: string | null;
 }
 
+const running = new Set<Promise<void>>();
+
 /**
  * Brings what the native core has decided to the server while no screen is open, and tells the core whether anything
  * critical is left. Rejects when the run broke off, so that the phone sees it, too.
  */
 export async function runAttendanceCoreSyncHeadlessTask(input?: { workId?: unknown } | null): Promise<void> {
+  const run = deliverInBackground(input);
+  running.add(run);
+  await run.finally(() => running.delete(run));
+}
+
+export async function backgroundSyncEnded(): Promise<void> {
+  while (running.size > 0) await Promise.allSettled(running);
+}
+
+async function deliverInBackground(input?: { workId?: unknown } | null): Promise<void> {
   const workId = typeof input?.workId === 'string' ? input.workId : '';
   try {
     const engine = await startSyncEngine();

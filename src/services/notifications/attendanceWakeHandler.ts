@@ -1,13 +1,18 @@
 import { backgroundTasks } from '#platform/backgroundTasks';
+import { betweenTransactions } from '@/database/transactionTurns';
+import { backgroundSyncEnded } from '@/services/attendanceCore/backgroundSyncTask';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { answerWithin } from '@/utils/timeLimit';
 
 /** The phone starts it by this name when a push message arrives while the application is not in front. */
 export const ATTENDANCE_WAKE_TASK = 'ATTENDANCE_WAKE_BACKGROUND_TASK';
 
 const OFFICE_COMMAND = 'mobile_command_available';
+/** Android lets no background work run for longer. */
+const LONGEST_WORK_MS = 600_000;
 
 type MobileAgentWake = (wake: { reason: typeof OFFICE_COMMAND }) => Promise<unknown>;
 
@@ -51,10 +56,18 @@ function readMessageData(payload: unknown): PlainRecord | null {
   return isRecord(asText) ? asText : found;
 }
 
+/** Where a push has started the JavaScript, the phone ends it soon after this task, whatever else is running in it. */
+async function othersEnded(): Promise<void> {
+  await backgroundSyncEnded();
+  await betweenTransactions(async () => undefined);
+}
+
 /** To be called while the application loads: the phone looks for the task at once when a message has started it. */
 export function registerAttendanceWakeTask(onWake: () => void = () => undefined): Promise<void> {
-  return backgroundTasks.registerForPush(ATTENDANCE_WAKE_TASK, (payload) => {
+  return backgroundTasks.registerForPush(ATTENDANCE_WAKE_TASK, async (payload) => {
     onWake();
-    return handleRegisteredBackgroundPushMessage(readMessageData(payload));
+    const isHandled = await handleRegisteredBackgroundPushMessage(readMessageData(payload));
+    await answerWithin(othersEnded(), LONGEST_WORK_MS);
+    return isHandled;
   });
 }

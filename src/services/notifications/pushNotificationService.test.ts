@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { backgroundTasks } from '#platform/backgroundTasks';
+import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/backgroundSyncTask';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { ATTENDANCE_WAKE_TASK, registerMobileAgentWake } from './attendanceWakeHandler';
@@ -12,7 +13,7 @@ const steps: unknown[] = [];
 
 beforeEach(() => {
   steps.length = 0;
-  jest.spyOn(console, 'log').mockImplementation();
+  for (const method of ['log', 'error'] as const) jest.spyOn(console, method).mockImplementation();
   jest.spyOn(attendanceCoreModule, 'forceRecoveryScan').mockImplementation(async () => {
     steps.push('recovery scan');
     throw new Error('core busy');
@@ -57,6 +58,20 @@ test.each([
   expect(name).toBe(ATTENDANCE_WAKE_TASK);
   await run(payload);
   expect(steps).toEqual(expected);
+});
+
+test('in the background, the task outlasts a run that the core has started beside it', async () => {
+  const registered = jest.spyOn(backgroundTasks, 'registerForPush');
+  await service.initialize(async () => undefined);
+  const [, handlePush] = registered.mock.calls[0]!;
+  let breakOff!: (error: Error) => void;
+  jest.spyOn(offlineSyncService, 'initialize').mockReturnValue(new Promise((_, fail) => (breakOff = fail)));
+  const coreRun = runAttendanceCoreSyncHeadlessTask().catch(() => steps.push('end of the run'));
+  const push = Promise.resolve(handlePush({ type: 'heartbeat_check' })).then(() => steps.push('end of the push'));
+  await settle();
+  breakOff(new Error('no room'));
+  await Promise.all([coreRun, push]);
+  expect(steps).toEqual(['end of the run', 'end of the push']);
 });
 
 test('the phone hands a push message over while the application is closed to the worker', async () => {
