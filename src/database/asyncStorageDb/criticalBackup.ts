@@ -4,6 +4,7 @@ import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { OfflineDatabase } from './index';
 import { copiesById } from './mergeRows';
+import { isUnfinished } from './syncQueue';
 import { rowsOf, type TableName, type TableRow } from './tables';
 import type { CriticalDataBackup } from './types';
 
@@ -48,7 +49,7 @@ export async function exportCriticalDataBackup(db: OfflineDatabase): Promise<voi
     version: 1,
     timestamp: phoneTime.now(),
     timeEntries: db.timeEntriesCache.filter((entry) => entry.synced === 0),
-    syncQueue: db.syncQueueCache.filter(({ status }) => status === 'pending' || status === 'failed'),
+    syncQueue: db.syncQueueCache.filter(isUnfinished),
   };
   if (backup.timeEntries.length === 0 && backup.syncQueue.length === 0) return;
   try {

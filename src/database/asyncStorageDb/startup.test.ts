@@ -52,8 +52,9 @@ test('a start whose storage hangs is usable, says so, and costs nothing once sto
   await before.queueSyncOperation('create', 'time_entries', 'saved', {});
   await before.queueSyncOperation('create', 'time_entries', 'sent', {});
   await before.queueSyncOperation('create', 'time_entries', 'withdrawn', {});
-  await before.exportCriticalDataBackup();
   const [, sent, withdrawn] = before.syncQueueCache;
+  await before.markSyncItemProcessing(sent.id);
+  await before.exportCriticalDataBackup();
   await before.removeSyncQueueItem(withdrawn.id);
   await before.insertTimeEntry(entry('saved', { check_out: 7 }));
   await before.insertTimeEntry(entry('after the backup'));

@@ -1,6 +1,8 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { phoneTime } from '@/utils/time';
+import { sqlList } from '../sql';
 import { retireRawEvidenceBatch } from './rawEvidenceRetention';
+import { CLAIM_STATES, OUTBOX_STATES } from './schema/states';
 
 const DAY_MS = 86_400_000;
 
@@ -30,7 +32,7 @@ export interface OfflineV2RetentionResult {
 
 /** Their journal may still have to explain what happened. */
 const UNFINISHED_OPERATIONS = `SELECT operation_id FROM outbox_v2
-    WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter')
+    WHERE state IN (${sqlList(OUTBOX_STATES.unsettled)})
   UNION SELECT operation_id FROM dead_letter_v2
   UNION SELECT operation_id FROM time_entries_v2 WHERE needs_review = 1 OR sync_state IS NOT 'synced'`;
 
@@ -93,7 +95,7 @@ export async function runOfflineV2Retention(
   );
   const nativeCheckoutClaimRowsTrimmed = await changeIfPossible(
     `DELETE FROM native_checkout_claims_v2 AS claim
-      WHERE claim_state IN ('done', 'closed_success', 'conflict', 'abandoned') AND updated_at < ?
+      WHERE claim_state IN (${sqlList(CLAIM_STATES.finished)}) AND updated_at < ?
         AND NOT EXISTS (SELECT 1 FROM time_entries_v2 AS entry WHERE entry.entry_id = claim.entry_id)`,
     [daysAgo(OUTBOX_DONE_RETENTION_DAYS)],
   );

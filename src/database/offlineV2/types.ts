@@ -1,5 +1,6 @@
-export type OutboxState =
-  'pending' | 'processing' | 'retrying' | 'blocked_auth' | 'dead_letter' | 'done' | 'resolved_by_review';
+import type { OutboxState } from './schema/states';
+
+export type { OutboxState };
 
 export type AttendanceEventType = 'checkin_create' | 'checkout_update' | 'session_interrupted';
 

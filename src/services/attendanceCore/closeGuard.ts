@@ -1,5 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import type { OfflineV2Store } from '@/database/offlineV2';
+import { CLAIM_STATES, OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import type { NativeCheckoutClaimRow, OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -31,8 +32,6 @@ export interface NativeCloseGuardResolution {
 }
 
 const TIME_TO_LIVE_MS = 600_000;
-const ACTIVE_CLAIM_STATES = ['claimed', 'retry_waiting_linkage'];
-const LIVE_ROW_STATES = ['pending', 'retrying', 'processing', 'blocked_auth'];
 
 interface Guard {
   siteId: string;
@@ -92,9 +91,9 @@ export async function reconcileNativeCloseGuard(request: NativeCloseGuardRequest
     hasProjection: native.hasProjection,
     isExpired: ageMs > TIME_TO_LIVE_MS,
     claimState: claim?.claimState ?? null,
-    isClaimActive: ACTIVE_CLAIM_STATES.includes(claim?.claimState ?? ''),
+    isClaimActive: CLAIM_STATES.open.includes(claim?.claimState ?? ''),
     rowState: row?.state ?? null,
-    isRowLive: LIVE_ROW_STATES.includes(row?.state ?? ''),
+    isRowLive: row !== null && OUTBOX_STATES.active.includes(row.state),
   };
   const rule = RULES.find(({ holds }) => holds(evidence))!;
   const suffix = typeof rule.reason === 'string' ? rule.reason : rule.reason(evidence);

@@ -1,7 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import type { CriticalUnsyncedSummary } from '@/store/authStore';
-import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
 import { readExpiredTokenQueue } from './legacyQueue/storedLists';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -110,7 +110,7 @@ async function countLegacyCritical(): Promise<number> {
   await offlineDb.initialize();
   // Memory then lacks what storage did not give.
   if (offlineDb.getReadOnlyMode()) throw new Error('legacy_queue_read_only');
-  return (await offlineDb.getSyncQueueDebug()).filter((item) => isWaiting(item) && isCriticalRow(item)).length;
+  return (await offlineDb.getSyncQueueDebug()).filter((item) => isUnfinished(item) && isCriticalRow(item)).length;
 }
 
 async function countLedger(

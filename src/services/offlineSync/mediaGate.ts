@@ -1,7 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
-import { isWaiting } from './legacyQueue/ownership';
 import { isCriticalRow } from './legacyQueue/rows';
 import { leavesWith } from './nativeRoad/rowSettlement';
 import { isOnline, readNetworkState } from './network';
@@ -105,5 +105,5 @@ async function waitsForRetry(engine: OfflineSyncService, { companyId, workerId }
 async function hasLegacyWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
   const queue = await offlineSyncPartner('offlineDb').getSyncQueueDebug();
   const { replayableItems } = engine.partitionSyncQueueItemsByWorker(queue, workerId, companyId);
-  return replayableItems.some((item) => isCriticalRow(item) && isWaiting(item));
+  return replayableItems.some((item) => isCriticalRow(item) && isUnfinished(item));
 }

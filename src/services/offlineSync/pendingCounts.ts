@@ -1,3 +1,4 @@
+import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
 import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { OutboxCounts, OutboxHealth } from '@/database/offlineV2';
 import { finiteOrNull } from '@/utils/plainData';
@@ -9,7 +10,6 @@ import {
 import { phoneTime } from '@/utils/time';
 import { resolveOfflineCapacityWarning } from './capacityWarning';
 import { listKioskBacklog } from './kioskCustody';
-import { isWaiting } from './legacyQueue/ownership';
 import { getOldestSyncQueueCreatedAt, isCriticalRow } from './legacyQueue/rows';
 import { leavesWith } from './nativeRoad/rowSettlement';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -115,7 +115,7 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
 async function countLegacy(engine: OfflineSyncService, workerId: string | null) {
   const queue = await offlineSyncPartner('offlineDb').getSyncQueueDebug();
   const { replayableItems, foreignCount } = engine.partitionSyncQueueItemsByWorker(queue, workerId);
-  const waiting = replayableItems.filter(isWaiting);
+  const waiting = replayableItems.filter(isUnfinished);
   const retries = waiting.map((item) => Math.max(0, finiteOrNull(item.retries) ?? 0));
   return {
     pending: waiting.filter(({ status }) => status === 'pending').length,

@@ -1,10 +1,12 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { errorText } from '@/utils/errorText';
+import { sqlList } from '../../sql';
 import type { LegacyTenantScopeBinding } from '../legacyOwner';
 import { getMigrationPlan, type OfflineV2Migration } from '../migrations';
 import { KEEP_LEGACY_CLOSE_REQUESTS } from '../migrations/companyScope';
 import { OFFLINE_V2_SCHEMA_VERSION } from '../schema';
 import { SCHEMA_META_TABLE } from '../schema/ledger';
+import { OUTBOX_STATES } from '../schema/states';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 
 /** From here on every attendance row names its company. */
@@ -98,9 +100,7 @@ function isDestructive(step: OfflineV2Migration): boolean {
 async function refuseLosingUnsentWork(db: SqliteConnection, step: OfflineV2Migration): Promise<void> {
   if (!isDestructive(step)) return;
   const unsent = await db
-    .first<{ rows: number }>(
-      `SELECT count(*) AS rows FROM outbox_v2 WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing')`,
-    )
+    .first<{ rows: number }>(`SELECT count(*) AS rows FROM outbox_v2 WHERE state IN (${sqlList(OUTBOX_STATES.active)})`)
     .then((row) => row?.rows ?? 0)
     .catch(() => 0);
   if (unsent > 0) {

@@ -1,5 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runOpeningTransaction } from '../../openingTransaction';
+import { sqlList } from '../../sql';
+import { OUTBOX_STATES } from '../schema/states';
 
 const OF_SYNTHETIC_WORKER = "worker_id = 'native_attendance_core'";
 
@@ -14,7 +16,7 @@ export async function removeFinishedSyntheticRows(db: SqliteConnection): Promise
     await db.exec(`DELETE FROM time_entries_v2
       WHERE ${OF_SYNTHETIC_WORKER} AND sync_state = 'synced' AND coalesce(needs_review, 0) = 0
         AND entry_id NOT IN (SELECT entry_id FROM outbox_v2
-          WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter'))`);
+          WHERE state IN (${sqlList(OUTBOX_STATES.unsettled)}))`);
     await db.exec(`DELETE FROM sessions
       WHERE ${OF_SYNTHETIC_WORKER} AND status = 'closed_local'
         AND session_id NOT IN (SELECT session_id FROM time_entries_v2)

@@ -1,11 +1,13 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { phoneTime } from '@/utils/time';
+import { sqlList } from '../../sql';
+import { OUTBOX_STATES, REPORT_STATES } from '../schema/states';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 import { interruptOpenEntry } from '../store/commits';
 import { OPEN_ENTRY } from '../store/openSessions';
 
-const UNFINISHED_ATTENDANCE = "('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter')";
-const UNFINISHED_REPORTS = "('pending', 'processing', 'retrying', 'blocked_auth', 'needs_review')";
+const UNFINISHED_ATTENDANCE = `(${sqlList(OUTBOX_STATES.unsettled)})`;
+const UNFINISHED_REPORTS = `(${sqlList(REPORT_STATES.unfinished)})`;
 
 /** In any firm: whose settings hold is not known yet when the ledger is opened. */
 const LONGEST_SHIFT_ANYWHERE_MS = 86_400_000;

@@ -2,9 +2,10 @@ import { crypto } from '#platform/crypto';
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { phoneTime } from '@/utils/time';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
-import { WRITTEN_AHEAD } from '../../sql';
+import { sqlList, WRITTEN_AHEAD } from '../../sql';
 import { canonicalPayloadJson } from '../canonicalJson';
 import { offlineV2SqliteClient } from '../client';
+import { REPORT_STATES } from '../schema/states';
 import { checkedInput, deliveryId, isReceiptFor, reportOf, type SafetyReportInput } from './report';
 import { type SafetyIncidentOutboxRow as Row, selectRows, TABLE, updateRows } from './rows';
 
@@ -90,7 +91,7 @@ export class SafetyIncidentOutboxRepository {
             WHEN 'pending' THEN created_at
             WHEN 'retrying' THEN COALESCE(next_retry_at, updated_at)
             ELSE COALESCE(lease_expires_at, updated_at) END) AS at
-          FROM ${TABLE} WHERE ${OWN} AND state IN ('pending', 'retrying', 'processing')`,
+          FROM ${TABLE} WHERE ${OWN} AND state IN (${sqlList(REPORT_STATES.timed)})`,
         [companyId, workerId],
       ),
     );
@@ -112,7 +113,7 @@ export class SafetyIncidentOutboxRepository {
       await updateRows(this.db, leaseEnded(now), isAbandoned, asOfNow);
       const [row] = await selectRows(
         this.db,
-        `${OWN} AND state IN ('pending', 'retrying')
+        `${OWN} AND state IN (${sqlList(REPORT_STATES.ready)})
           AND (next_retry_at IS NULL OR next_retry_at <= ? OR ${WRITTEN_AHEAD})
           ORDER BY state = 'retrying', created_at LIMIT 1`,
         asOfNow,

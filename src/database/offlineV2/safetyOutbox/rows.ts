@@ -1,5 +1,6 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { fieldOf } from '../columns';
+import type { ReportState } from '../schema/states';
 
 export const TABLE = 'safety_incident_outbox_v1';
 
@@ -15,7 +16,7 @@ export interface SafetyIncidentOutboxRow {
   occurredAt: number;
   payloadJson: string;
   payloadHash: string;
-  state: 'pending' | 'processing' | 'retrying' | 'blocked_auth' | 'accepted' | 'needs_review';
+  state: ReportState;
   retryCount: number;
   nextRetryAt: number | null;
   processingStartedAt: number | null;

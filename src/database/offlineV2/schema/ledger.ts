@@ -1,4 +1,6 @@
+import { sqlList } from '../../sql';
 import { createIndex, createUniqueIndex } from './statements';
+import { REPORT_STATES } from './states';
 
 const REQUIRED_COMPANY = 'company_id TEXT NOT NULL CHECK (length(trim(company_id)) > 0)';
 
@@ -15,7 +17,7 @@ export const SAFETY_INCIDENT_OUTBOX_TABLE = `CREATE TABLE IF NOT EXISTS safety_i
   payload_json TEXT NOT NULL,
   payload_hash TEXT NOT NULL,
   state TEXT NOT NULL
-    CHECK (state IN ('pending', 'processing', 'retrying', 'blocked_auth', 'accepted', 'needs_review')),
+    CHECK (state IN (${sqlList(REPORT_STATES.all)})),
   retry_count INTEGER NOT NULL DEFAULT 0,
   next_retry_at INTEGER,
   processing_started_at INTEGER,

@@ -1,4 +1,6 @@
+import { sqlList } from '../../sql';
 import { createIndex } from './statements';
+import { CLAIM_STATES, OUTBOX_STATES } from './states';
 
 export interface RecoveryExportSource {
   readonly table: string;
@@ -106,11 +108,11 @@ export const RECOVERY_EXPORT_SOURCES: readonly RecoveryExportSource[] = [
 /** Sending goes through many passing states that mean nothing to a recovery; they are all recorded as one. */
 const NORMALISED_VALUES: Record<string, (row: string) => string> = {
   'outbox_v2.state': (row) =>
-    `CASE WHEN ${row}.state IN ('done', 'dead_letter', 'resolved_by_review') THEN ${row}.state ELSE 'pending' END`,
+    `CASE WHEN ${row}.state IN (${sqlList(OUTBOX_STATES.ended)}) THEN ${row}.state ELSE 'pending' END`,
   'outbox_v2.last_error_code': (row) =>
-    `CASE WHEN ${row}.state IN ('dead_letter', 'resolved_by_review') THEN ${row}.last_error_code ELSE NULL END`,
+    `CASE WHEN ${row}.state IN (${sqlList(OUTBOX_STATES.reviewed)}) THEN ${row}.last_error_code ELSE NULL END`,
   'native_checkout_claims_v2.claim_state': (row) =>
-    `CASE WHEN ${row}.claim_state IN ('done', 'closed_success') THEN ${row}.claim_state ELSE 'unresolved' END`,
+    `CASE WHEN ${row}.claim_state IN (${sqlList(CLAIM_STATES.closed)}) THEN ${row}.claim_state ELSE 'unresolved' END`,
 };
 
 /** The record of a row as an SQL expression over OLD, NEW or a table alias; equal rows give identical text. */

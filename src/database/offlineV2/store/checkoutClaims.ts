@@ -1,6 +1,8 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
+import { sqlList } from '../../sql';
 import { OperationJournalRepository } from '../journal';
+import { CLAIM_STATES } from '../schema/states';
 import type { NativeCheckoutClaimRow } from '../types';
 import type { StoreContext } from './context';
 import { insertRow, type StoredRow, toNativeCheckoutClaimRow } from './rows';
@@ -42,8 +44,7 @@ export interface NativeCheckoutClaimUpdate {
   updatedAt?: number;
 }
 
-const TERMINAL_STATES = ['done', 'closed_success', 'conflict', 'abandoned'];
-const NOT_TERMINAL = `claim_state NOT IN (${TERMINAL_STATES.map((state) => `'${state}'`).join(', ')})`;
+const NOT_TERMINAL = `claim_state NOT IN (${sqlList(CLAIM_STATES.finished)})`;
 
 export async function getNativeCheckoutClaim(
   context: StoreContext,
@@ -86,7 +87,7 @@ export async function acquireNativeCheckoutClaim(
     if (!found) return createClaim(database, wanted, now);
 
     const held = { claim: found, previousClaim: found, acquired: false, stolen: false, terminal: false };
-    if (TERMINAL_STATES.includes(found.claimState)) return { ...held, terminal: true };
+    if (CLAIM_STATES.finished.includes(found.claimState)) return { ...held, terminal: true };
     // Apart in either direction: the phone's clock may have been set back.
     const isSilent = staleAfterMs > 0 && Math.abs(now - found.updatedAt) > staleAfterMs;
     const stolen = found.claimOwner !== wanted.claimOwner && isSilent;

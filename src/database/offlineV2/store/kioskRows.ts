@@ -1,4 +1,6 @@
 import { runQueuedRead } from '../../atomicTransaction';
+import { sqlList } from '../../sql';
+import { OUTBOX_STATES } from '../schema/states';
 import type { StoreContext } from './context';
 
 /** How a kiosk marks what it records: by a reason through the native core, by a source on the application's own road. */
@@ -35,7 +37,7 @@ export async function listKioskBacklog(
   // The plus keeps SQLite from the company's index, along which it would read every finished row.
   return database.all<KioskBacklog>(
     `SELECT worker_id AS workerId, COUNT(*) AS count FROM outbox_v2
-      WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing') AND +company_id = ? AND worker_id <> ?
+      WHERE state IN (${sqlList(OUTBOX_STATES.active)}) AND +company_id = ? AND worker_id <> ?
         AND ${IS_KIOSK_ROW}
       GROUP BY +worker_id ORDER BY MIN(created_at)`,
     [companyId, exceptWorkerId],

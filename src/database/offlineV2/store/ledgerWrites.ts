@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import type { AttendanceEventType, AttendanceRuntimeContext, LocalCommitResult, OutboxState } from '../types';
+import { OUTBOX_STATES } from '../schema/states';
+import type { AttendanceEventType, AttendanceRuntimeContext, LocalCommitResult } from '../types';
 import { insertRow } from './rows';
 import { runtimeContextColumns } from './runtimeContext';
 
@@ -96,11 +97,10 @@ async function newestUndeliveredAt(
   database: SqliteConnection,
   { companyId, workerId }: AttendanceOperation,
 ): Promise<number | null> {
-  const states: OutboxState[] = ['pending', 'retrying', 'blocked_auth', 'processing'];
   const ofOneState = 'SELECT MAX(created_at) AS at FROM outbox_v2 WHERE company_id = ? AND worker_id = ? AND state = ?';
   const newest = await database.first<{ at: number | null }>(
-    `SELECT MAX(at) AS at FROM (${states.map(() => ofOneState).join(' UNION ALL ')})`,
-    states.flatMap((state) => [companyId, workerId, state]),
+    `SELECT MAX(at) AS at FROM (${OUTBOX_STATES.active.map(() => ofOneState).join(' UNION ALL ')})`,
+    OUTBOX_STATES.active.flatMap((state) => [companyId, workerId, state]),
   );
   return newest?.at ?? null;
 }

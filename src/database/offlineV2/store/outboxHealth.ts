@@ -1,6 +1,8 @@
 import type { SqlValue } from '#platform/sqlite';
+import { sqlList } from '../../sql';
 import { SUPPORT_ONLY_DEAD_LETTER_WORDS } from '../reviewRules';
 import { IS_ENTRY_IN_REVIEW, IS_ENTRY_UNFINISHED } from '../schema/largeLedger';
+import { OUTBOX_STATES } from '../schema/states';
 import type { OutboxRowV2 } from '../types';
 import type { StoreContext } from './context';
 import { type StoredRow, toOutboxRow } from './rows';
@@ -53,8 +55,6 @@ export interface NeedsReviewRecord {
 const OWNER = 'company_id = ? AND worker_id = ?';
 const OTHERS = '(company_id <> ? OR worker_id <> ?)';
 const EVERYBODY = '1 = 1';
-const ACTIVE_STATES = `'pending', 'retrying', 'blocked_auth', 'processing'`;
-const UNFINISHED_STATES = `${ACTIVE_STATES}, 'dead_letter'`;
 
 /** The dead letters of one worker, the longest parked first. */
 export async function listDeadLetterOutbox(
@@ -197,7 +197,7 @@ async function countOutbox(context: StoreContext, whose: string, owner: string[]
   if (owner) {
     const database = await context.getDb();
     const rows = await database.all<{ state: string; count: number }>(
-      `SELECT state, COUNT(*) AS count FROM outbox_v2 WHERE ${whose} AND state IN (${UNFINISHED_STATES}) GROUP BY state`,
+      `SELECT state, COUNT(*) AS count FROM outbox_v2 WHERE ${whose} AND state IN (${sqlList(OUTBOX_STATES.unsettled)}) GROUP BY state`,
       owner,
     );
     for (const { state, count } of rows) counts[state] = count;
@@ -236,7 +236,7 @@ async function measureOutbox(context: StoreContext, whose: string, owner: string
     `SELECT COUNT(*) AS activeCount, MIN(created_at) AS oldestActiveCreatedAt,
         COUNT(*) FILTER (WHERE state = 'retrying') AS retryingCount, COALESCE(AVG(retry_count), 0) AS avgRetryCount,
         COALESCE(MAX(retry_count), 0) AS maxRetryCount, COUNT(*) FILTER (WHERE retry_count >= 10) AS highRetryCount
-      FROM outbox_v2 WHERE ${whose} AND state IN (${ACTIVE_STATES})`,
+      FROM outbox_v2 WHERE ${whose} AND state IN (${sqlList(OUTBOX_STATES.active)})`,
     owner,
   );
   return health ?? none;

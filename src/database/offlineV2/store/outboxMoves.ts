@@ -1,9 +1,11 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
+import { sqlList } from '../../sql';
 import { OperationJournalRepository } from '../journal';
 import { isSupportOnlyDeadLetter } from '../reviewRules';
-import type { OperationJournalRow } from '../types';
+import { OUTBOX_STATES } from '../schema/states';
+import type { OperationJournalRow, OutboxState } from '../types';
 import type { StoreContext } from './context';
 import { type EntrySyncColumns, type EntryWithOperations, entryAfterDone } from './entrySyncRules';
 import { parsePayloadObject } from './payloads';
@@ -77,7 +79,7 @@ export async function markOutboxProcessing(
   return runAtomicTransaction(database, 'offline_v2_mark_outbox_processing', async () => {
     const { changes } = await database.run(
       `UPDATE outbox_v2 SET state = 'processing', updated_at = ?
-        WHERE ${KEYS} AND state IN ('pending', 'retrying', 'blocked_auth')`,
+        WHERE ${KEYS} AND state IN (${sqlList(OUTBOX_STATES.claimable)})`,
       [now, outboxId, operationId, entryId],
     );
     if (changes === 0) return { claimed: false, changes: 0 };
@@ -97,7 +99,7 @@ export async function markOutboxRetry(context: StoreContext, input: OutboxRetryI
     const { changes } = await database.run(
       `UPDATE outbox_v2 SET state = 'retrying', retry_count = ${retryCount}, next_retry_at = ?,
           last_error_code = ?, last_error_message = ?, ${RECEIPT_OF_FAILURE}, updated_at = ?
-        WHERE ${KEYS} AND state IN ('pending', 'retrying', 'blocked_auth', 'processing')`,
+        WHERE ${KEYS} AND state IN (${sqlList(OUTBOX_STATES.active)})`,
       [
         nextRetryAt,
         errorCode,
@@ -125,7 +127,7 @@ export async function markOutboxBlockedAuth(context: StoreContext, input: Outbox
     const { changes } = await database.run(
       `UPDATE outbox_v2 SET state = 'blocked_auth', retry_count = retry_count + 1, next_retry_at = NULL,
           last_error_code = 'session_expired', last_error_message = ?, updated_at = ?
-        WHERE ${KEYS} AND state NOT IN ('done', 'resolved_by_review')`,
+        WHERE ${KEYS} AND state NOT IN (${sqlList(OUTBOX_STATES.settled)})`,
       [input.errorMessage ?? null, now, outboxId, operationId, entryId],
     );
     if (changes === 0) return;
@@ -144,7 +146,7 @@ export async function moveOutboxToDeadLetter(context: StoreContext, input: DeadL
   await runAtomicTransaction(database, 'offline_v2_move_dead_letter', async () => {
     const row = await database.first<{ operationId: string; entryId: string; payloadJson: string }>(
       `SELECT operation_id AS operationId, entry_id AS entryId, payload_json AS payloadJson
-        FROM outbox_v2 WHERE outbox_id = ? AND state NOT IN ('done', 'resolved_by_review')`,
+        FROM outbox_v2 WHERE outbox_id = ? AND state NOT IN (${sqlList(OUTBOX_STATES.settled)})`,
       [outboxId],
     );
     if (!row) return;
@@ -206,7 +208,7 @@ export async function markOutboxDoneTx(
         server_receipt_status = COALESCE(?, server_receipt_status), server_receipt_id = COALESCE(?, server_receipt_id),
         server_receipt_at = COALESCE(?, server_receipt_at), server_receipt_error_code = ?,
         payload_hash = COALESCE(?, payload_hash), updated_at = ?
-      WHERE ${KEYS} AND state IN ('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter')`,
+      WHERE ${KEYS} AND state IN (${sqlList(OUTBOX_STATES.unsettled)})`,
     [
       serverReceiptStatus,
       serverReceiptId,
@@ -436,11 +438,11 @@ export async function readEntryWithOperations(
     values,
   );
   if (!entry) return null;
-  const states: string[] = JSON.parse(entry.states);
+  const states: OutboxState[] = JSON.parse(entry.states);
   return {
     ...entry,
     dead: states.includes('dead_letter'),
-    open: states.some((state) => state !== 'done' && state !== 'resolved_by_review'),
+    open: states.some((state) => !OUTBOX_STATES.settled.includes(state)),
     reviewed: states.includes('resolved_by_review'),
   };
 }

@@ -1,4 +1,5 @@
 import { runQueuedRead } from '../../atomicTransaction';
+import { OUTBOX_STATES } from '../schema/states';
 import type { OutboxRowV2, OutboxState } from '../types';
 import type { StoreContext } from './context';
 import { IS_KIOSK_ROW } from './kioskRows';
@@ -19,8 +20,8 @@ function ofWorker(options: WorkerOutboxOptions | undefined): string {
   return `company_id = ? AND worker_id = ?${options?.kioskOnly ? ` AND ${IS_KIOSK_ROW}` : ''}`;
 }
 
-function readyStates(options: ReadyOutboxOptions | undefined): OutboxState[] {
-  return options?.includeBlockedAuth === true ? ['pending', 'retrying', 'blocked_auth'] : ['pending', 'retrying'];
+function readyStates(options: ReadyOutboxOptions | undefined): readonly OutboxState[] {
+  return options?.includeBlockedAuth === true ? OUTBOX_STATES.claimable : OUTBOX_STATES.ready;
 }
 
 const IS_DUE = '(next_retry_at IS NULL OR next_retry_at <= ?)';

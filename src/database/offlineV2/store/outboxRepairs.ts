@@ -1,8 +1,10 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
+import { sqlList } from '../../sql';
 import { OperationJournalRepository } from '../journal';
 import { HAS_WORKSITE_SUFFIX, WORKSITE_SUFFIX } from '../schema/largeLedger';
+import { OUTBOX_STATES } from '../schema/states';
 import type { OutboxState } from '../types';
 import type { StoreContext } from './context';
 import {
@@ -48,7 +50,7 @@ export async function backfillOutboxScopeFromPayload(
     `SELECT outbox_id AS outboxId, entry_id AS entryId, session_id AS sessionId, company_id AS companyId,
         session_generation AS sessionGeneration, payload_json AS payloadJson
       FROM outbox_v2
-      WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing')
+      WHERE state IN (${sqlList(OUTBOX_STATES.active)})
         AND (TRIM(COALESCE(company_id, '')) = '' OR COALESCE(session_generation, 0) <= 0)
       ORDER BY created_at LIMIT ?`,
     [limit],
@@ -134,7 +136,7 @@ export async function repairWorksiteRuntimeProjectIdentity(
         project_id AS projectId, payload_json AS payloadJson, state, last_error_code AS lastErrorCode,
         last_error_message AS lastErrorMessage
       FROM outbox_v2
-      WHERE state IN ('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter') AND ${HAS_WORKSITE_SUFFIX}
+      WHERE state IN (${sqlList(OUTBOX_STATES.unsettled)}) AND ${HAS_WORKSITE_SUFFIX}
       ORDER BY created_at LIMIT ?`,
     [wholeWithin(limit, 1, 500, 0)],
   );

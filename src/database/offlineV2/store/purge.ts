@@ -1,7 +1,9 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction } from '../../atomicTransaction';
+import { sqlList } from '../../sql';
 import { readableRawSql } from '../rawEvidenceRetention';
+import { CLAIM_STATES, ENTRY_SYNC_STATES, OUTBOX_STATES } from '../schema/states';
 import type { StoreContext } from './context';
 
 export interface PurgeWorkersResult {
@@ -30,9 +32,9 @@ const CLEARED_TABLES = [
 const ACCEPTED = `state = 'done' AND server_receipt_status IS NOT NULL AND payload_hash IS NOT NULL`;
 
 /** An interrupted visit has no check-out either: people still have to settle its hours. */
-const UNSENT = `SELECT 1 FROM outbox_v2 WHERE state NOT IN ('done', 'resolved_by_review')
+const UNSENT = `SELECT 1 FROM outbox_v2 WHERE state NOT IN (${sqlList(OUTBOX_STATES.settled)})
   UNION ALL SELECT 1 FROM time_entries_v2
-    WHERE check_out_ts IS NULL OR sync_state NOT IN ('synced', 'resolved_by_review')
+    WHERE check_out_ts IS NULL OR sync_state NOT IN (${sqlList(ENTRY_SYNC_STATES.settled)})
   LIMIT 1`;
 
 const UNSENT_SAMPLE = `raw_retention_version = 1 AND raw_retired_reason IS NULL
@@ -109,7 +111,7 @@ export async function purgeWorkers(
     );
     result.nativeCheckoutClaimRowsDeleted = await purge(
       'native_checkout_claims_v2',
-      `claim_state IN ('done', 'closed_success')`,
+      `claim_state IN (${sqlList(CLAIM_STATES.closed)})`,
     );
     result.authorityRunRowsDeleted = await purge(
       'authority_convergence_runs_v1',

@@ -1,6 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
+import { sqlList } from '../../sql';
 import { isExactAttendanceReviewResolution, type ReviewResolutionV1 } from '../reviewRules';
+import { OUTBOX_STATES } from '../schema/states';
 import type { StoreContext } from './context';
 import { entryAfterReview } from './entrySyncRules';
 import { journalOutboxMove, readEntryWithOperations, writeEntrySyncColumns } from './outboxMoves';
@@ -79,7 +81,7 @@ export async function markOutboxResolvedByReviewTx(
         server_receipt_id = COALESCE(server_receipt_id, ?), server_receipt_status = 'needs_review',
         next_retry_at = NULL, updated_at = ?
       WHERE outbox_id = ? AND updated_at = ?
-        AND state IN ('pending', 'processing', 'retrying', 'blocked_auth', 'dead_letter')`,
+        AND state IN (${sqlList(OUTBOX_STATES.unsettled)})`,
     [resolutionJson, serverReceiptId, now, outboxId, input.expectedUpdatedAt],
   );
   if (changes === 0) return false;

@@ -5,7 +5,8 @@ import type {
   OfflineV2Store,
   ResolvedAttendanceEntry,
 } from '@/database/offlineV2';
-import type { OutboxRowV2, OutboxState } from '@/database/offlineV2/types';
+import { CLAIM_STATES, OUTBOX_STATES } from '@/database/offlineV2/schema/states';
+import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
@@ -110,8 +111,7 @@ const HOUR_MS = 3_600_000;
 /** A shift that a technical limit cut has no known end: it is recorded as an interruption. */
 const TECHNICAL_STOPS: unknown[] = ['max_shift_timeout', 'watchdog_max_shift'];
 
-/** States in which the operation's outbox row still stands for the check-out. */
-const LIVE_OPERATION_STATES: OutboxState[] = ['pending', 'retrying', 'processing', 'blocked_auth', 'done'];
+const standsForCheckOut = ({ state }: OutboxRowV2) => state === 'done' || OUTBOX_STATES.active.includes(state);
 
 /**
  * Closes the local visit that the native core checked the worker out of, exactly once: several callers may try the
@@ -179,7 +179,7 @@ class CheckoutCompletion {
     const { claim, terminal } = this.acquisition;
     const { claimState, entryId, sessionId, workerId, projectId } = claim;
     const { checkInTs } = this.request;
-    if (claimState !== 'done' && claimState !== 'closed_success') {
+    if (!CLAIM_STATES.closed.includes(claimState)) {
       const entry =
         entryId && sessionId
           ? { entryId, sessionId, workerId, projectId, serverEntryId: null, checkInTs, checkOutTs: this.checkOutTs }
@@ -203,7 +203,7 @@ class CheckoutCompletion {
 
     const earlier = await this.readOperation();
     if (earlier?.state === 'dead_letter') return this.abandon(visit, earlier, linkage.status);
-    if (earlier && LIVE_OPERATION_STATES.includes(earlier.state)) {
+    if (earlier && standsForCheckOut(earlier)) {
       const kind = earlier.state === 'done' ? 'existing_done' : 'existing_inflight';
       return this.resume(visit, earlier, kind, `${kind}_open_local`);
     }
@@ -307,7 +307,7 @@ class CheckoutCompletion {
     } catch (error) {
       if (!isRepeatedOperation(error)) throw error;
       const outboxRow = await this.readOperation();
-      if (!outboxRow || !LIVE_OPERATION_STATES.includes(outboxRow.state)) {
+      if (!outboxRow || !standsForCheckOut(outboxRow)) {
         throw new Error(`native_checkout_completion_replay_unavailable:${claimKey}`);
       }
       return this.resume(visit, outboxRow, 'replay_resumed', 'replay_resumed_open_local');

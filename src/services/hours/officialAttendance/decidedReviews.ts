@@ -2,6 +2,8 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runQueuedRead, runQueuedWrite } from '@/database/atomicTransaction';
 import type { OfficialTimeEntry } from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
+import { OUTBOX_STATES } from '@/database/offlineV2/schema/states';
+import { sqlList } from '@/database/sql';
 import { isSettledByPerson } from '../timeEntryDisplay';
 
 interface Owner {
@@ -28,7 +30,7 @@ export async function endDecidedReviews(
               AND ${IS_ENTRY_UNFINISHED}) e
         JOIN official_attendance_mirror o ON o.scope_key = ? AND o.entry_id = e.serverEntryId
         WHERE NOT EXISTS (SELECT 1 FROM outbox_v2 sent WHERE sent.company_id = ? AND sent.worker_id = ?
-          AND sent.entry_id = e.entryId AND sent.state NOT IN ('done', 'resolved_by_review'))`,
+          AND sent.entry_id = e.entryId AND sent.state NOT IN (${sqlList(OUTBOX_STATES.settled)}))`,
       [companyId, workerId, copyKey, companyId, workerId],
     ),
   );

@@ -1,4 +1,5 @@
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
 import type { PreservedWorkerBreakdown } from '@/store/authStore';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { getOutboxActiveCount } from '../outboxCounts';
@@ -89,7 +90,7 @@ export async function getPreservedWorkerBreakdown(
 ): Promise<PreservedWorkerBreakdown> {
   const currentWorkerId = normalizeWorkerScopeId(workerId) ?? engine.getAuthenticatedWorkerId();
   const queue = await offlineSyncPartner('offlineDb').getSyncQueueDebug();
-  const legacy = engine.partitionSyncQueueItemsByWorker(queue.filter(isWaiting), currentWorkerId);
+  const legacy = engine.partitionSyncQueueItemsByWorker(queue.filter(isUnfinished), currentWorkerId);
   const expired = await engine.getExpiredTokenQueueWorkerStats(currentWorkerId);
   const ledger = await countLedgerRows(engine, currentWorkerId).catch(() => NO_LEDGER_ROWS);
   const foreignWorkerPreservedRows =
@@ -105,11 +106,6 @@ export async function getPreservedWorkerBreakdown(
     foreignWorkerPreservedRows,
     hasForeignWorkerRows: foreignWorkerPreservedRows > 0,
   };
-}
-
-/** Whatever else the status of a row says, it was left by an earlier version and is finished. */
-export function isWaiting({ status }: SyncQueueItem): boolean {
-  return status === 'pending' || status === 'failed' || status === 'processing';
 }
 
 const NO_LEDGER_ROWS = { replayable: 0, foreign: 0, foreignOpenEntries: 0 };

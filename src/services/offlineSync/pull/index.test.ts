@@ -228,6 +228,19 @@ test('decisions that do not fit into one question are asked for by the next pull
   expect(asked).toMatchObject([[{ eventType: 'checkin_create' }], [{ eventType: 'checkout_update' }]]);
 });
 
+test('the office is asked about an old visit whose departure it has not taken yet', async () => {
+  const checkIn = Date.now() - 40 * 24 * HOUR;
+  await recordVisit({ checkIn, checkOut: checkIn + HOUR });
+  const store = engine.offlineV2Store!;
+  const rows = await store.listReadyOutboxForWorker(COMPANY, ION);
+  const departure = rows.find(({ eventType }) => eventType === 'checkout_update')!;
+  await store.setServerEntryId(departure.entryId, 'old_entry');
+  const refusal = { errorCode: 'network_offline', errorMessage: null, nextRetryAt: Date.now() + HOUR };
+  await store.markOutboxRetry({ ...departure, ...refusal });
+  const [first] = (await questionsOf(() => engine.pullData())).filter(({ name }) => name === OFFICIAL);
+  expect(first!.arguments).toMatchObject({ referenceEntryIds: ['old_entry'] });
+});
+
 test('a visit that began and ended at the kiosk ends here, too, unless the core decides alone', async () => {
   const store = engine.offlineV2Store!;
   const openVisit = () => store.getOpenEntryForWorker(COMPANY, ION);

@@ -1,6 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { openOfflineV2Database } from '@/database/findLedger';
 import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
+import { ENTRY_SYNC_STATES } from '@/database/offlineV2/schema/states';
+import { sqlList } from '@/database/sql';
 import { convex } from '@/services/foundation/convex';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -68,7 +70,7 @@ async function listUnsettledOldEntries(db: SqliteConnection, companyId: string, 
   const rows = await db.all<{ id: string }>(
     `SELECT DISTINCT server_entry_id AS id FROM time_entries_v2
       WHERE company_id = ? AND worker_id = ? AND +check_in_ts < ? AND server_entry_id <> ''
-        AND (needs_review = 1 OR sync_state IN ('pending', 'retrying', 'blocked_auth'))
+        AND (needs_review = 1 OR sync_state IN (${sqlList(ENTRY_SYNC_STATES.unsent)}))
         AND ${IS_ENTRY_UNFINISHED}
       ORDER BY server_entry_id LIMIT ?`,
     [companyId, workerId, phoneTime.now() - RECENT_MS, MAX_REFERENCES + 1],

@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { CLAIM_STATES } from '@/database/offlineV2/schema/states';
 import { updateNativeCheckoutClaimTx } from '@/database/offlineV2/store';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { findRow } from '@/database/sql';
@@ -126,7 +127,7 @@ export function createCandidateInspection(
     await requireOwner(claim);
     const transitionId = await transitionOf(claim);
     demandOfCandidate(importText(transitionId), 'missing_native_claim_identity');
-    const isFinished = claim.claim_state === 'done' || claim.claim_state === 'closed_success';
+    const isFinished = CLAIM_STATES.closed.includes(claim.claim_state as string);
     const checkOut =
       (await findOperation(transitionId)) ??
       (await findOperation(defaultCheckoutOperationId(claim.claim_key as string)));

@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { CLAIM_STATES } from '@/database/offlineV2/schema/states';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import {
   importObject,
@@ -126,7 +127,7 @@ export async function inspectClaim(records: LinkedRecords, claim: RestoreRecord)
   const { native_transition_id: transitionId } = row;
   demandOfLink(importText(transitionId) || importText(row.native_outbox_id), 'missing_native_claim_identity');
   if (row.claim_state === 'unresolved') return { outcome: 'nativePending', reason: 'native_claim_unresolved' };
-  demandOfLink(row.claim_state === 'done' || row.claim_state === 'closed_success', 'invalid_native_claim_state');
+  demandOfLink(CLAIM_STATES.closed.includes(row.claim_state as string), 'invalid_native_claim_state');
   const visit = await records.findVisit(claim);
   demandOfLink(isTime(visit.row.check_out_ts), 'native_claim_without_departure');
   demandOfLink(importText(transitionId), 'missing_native_transition');

@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { ENTRY_SYNC_STATES } from '@/database/offlineV2/schema/states';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { agreeIn, importText, isAbsent, type RestoreScope } from '@/services/recovery/formats';
 import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
@@ -20,10 +21,8 @@ export function inspectSession({ row }: RestoreRecord): LinkVerdict {
  * never had a check-in of the phone's. Then the server's own entry stands for the operation.
  */
 export const mayLackCheckIn = ({ server_entry_id }: StoredRow) => importText(server_entry_id);
-export const mayLackCheckOut = (visit: StoredRow) => mayLackCheckIn(visit) && SETTLED.includes(visit.sync_state);
-
-/** Nothing of the visit waits to be sent, or for a person. */
-const SETTLED: unknown[] = ['synced', 'resolved_by_review'];
+export const mayLackCheckOut = (visit: StoredRow) =>
+  mayLackCheckIn(visit) && ENTRY_SYNC_STATES.settled.includes(visit.sync_state as string);
 
 export async function inspectVisit(
   db: SqliteConnection,

@@ -3,6 +3,8 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
 import { openOfflineV2Database } from '@/database/findLedger';
 import type { AttendanceRuntimeContext } from '@/database/offlineV2';
+import { OUTBOX_STATES } from '@/database/offlineV2/schema/states';
+import { sqlList } from '@/database/sql';
 import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull } from '@/utils/plainData';
 
@@ -105,7 +107,7 @@ export async function readOfflineV2Snapshot(): Promise<OfflineV2IntegritySnapsho
 async function countOrphans(database: SqliteConnection, table: string, id: string): Promise<number> {
   const counted = await database.first<{ orphans: unknown }>(
     `SELECT count(*) AS orphans FROM outbox_v2 o
-      WHERE o.state IN ('pending', 'retrying', 'blocked_auth', 'processing')
+      WHERE o.state IN (${sqlList(OUTBOX_STATES.active)})
         AND NOT EXISTS (SELECT 1 FROM ${table} t WHERE t.${id} = o.${id})`,
   );
   return finiteOrNull(counted?.orphans) ?? 0;

@@ -18,7 +18,7 @@ const OPERATION = ['operation_id', 'idempotency_key', ...OWNER];
 const UNRESOLVED = [
   {
     member: 'outbox',
-    where: `state IN ('pending', 'retrying', 'blocked_auth', 'processing', 'dead_letter', 'resolved_by_review')`,
+    where: `state <> 'done'`,
     identity: ['outbox_id', ...OPERATION, 'payload_hash', 'session_generation'],
   },
   { member: 'timeEntries', where: `sync_state <> 'synced' OR needs_review = 1`, identity: ['entry_id', ...OPERATION] },
