@@ -4,7 +4,7 @@ import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { OfflineDatabase } from './index';
 import { copiesById } from './mergeRows';
-import { isUnfinished } from './syncQueue';
+import { isUnfinished } from './states';
 import { rowsOf, type TableName, type TableRow } from './tables';
 import type { CriticalDataBackup } from './types';
 

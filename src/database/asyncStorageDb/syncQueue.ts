@@ -49,13 +49,6 @@ export async function queueSyncOperation(
   return id;
 }
 
-const UNFINISHED: readonly SyncQueueItem['status'][] = ['pending', 'processing', 'failed'];
-
-/** Whatever else the status of a row says, it was left by an earlier version and is finished. */
-export function isUnfinished({ status }: SyncQueueItem): boolean {
-  return UNFINISHED.includes(status);
-}
-
 function isToBeSent({ status, table_name, retries }: SyncQueueItem): boolean {
   if (status === 'failed') return isSyncProtectedTable(table_name) || retries < SYNC_QUEUE_MAX_RETRIES;
   return status === 'pending';

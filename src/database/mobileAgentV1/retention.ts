@@ -4,20 +4,13 @@ import { runOpeningTransaction } from '../openingTransaction';
 import { sqlList } from '../sql';
 import { MOBILE_AGENT_V1_CONTENT_RETENTION_MS } from './constants';
 import { readMeta, writeMeta } from './meta';
+import { COMMAND_STATES } from './states';
 import type { MobileAgentCommandState } from './types';
 
 const MIN_INTERVAL_MS = 24 * 3_600_000;
 const LAST_RUN_KEY = 'content_retention_last_run_at';
 const BLANKED_BODY = '[șters conform politicii de retenție]';
 const BLANKED_PAYLOAD = '{}';
-
-const BLANKED_COMMAND_STATES: readonly MobileAgentCommandState[] = [
-  'succeeded',
-  'ignored_expired',
-  'ignored_cancelled',
-  'ignored_wrong_device',
-  'ignored_wrong_session',
-];
 
 const PRUNED_OUTBOXES = [
   'task_worker_events_v1',
@@ -31,7 +24,7 @@ const SENT_LONG_AGO = "state = 'done' AND synced_at IS NOT NULL AND synced_at < 
 
 const FORGETTABLE_COMMANDS = `
   SELECT command_id FROM mobile_agent_commands_v1
-  WHERE state IN (${sqlList(BLANKED_COMMAND_STATES)}) AND completed_at < ?1
+  WHERE state IN (${sqlList(COMMAND_STATES.settled)}) AND completed_at < ?1
     AND command_id IN (
       SELECT command_id FROM mobile_agent_receipts_outbox_v1 GROUP BY command_id HAVING MIN(${SENT_LONG_AGO}))`;
 
@@ -58,7 +51,7 @@ const BLANK_MESSAGES = `
 
 /** Whether a command's stored payload may be what retention left of it. */
 export function mayBeBlanked(state: MobileAgentCommandState, payloadJson: string): boolean {
-  return payloadJson === BLANKED_PAYLOAD && BLANKED_COMMAND_STATES.includes(state);
+  return payloadJson === BLANKED_PAYLOAD && COMMAND_STATES.settled.includes(state);
 }
 
 /** Forgets what the server has had for thirty days, at most once a day. Nothing unsent is touched. */

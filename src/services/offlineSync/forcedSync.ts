@@ -1,5 +1,5 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
-import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
+import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import type { CriticalUnsyncedSummary } from '@/store/authStore';
 import { isCriticalRow } from './legacyQueue/rows';

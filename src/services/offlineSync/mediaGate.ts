@@ -1,5 +1,5 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
-import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
+import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
 import { isCriticalRow } from './legacyQueue/rows';

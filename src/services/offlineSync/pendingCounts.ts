@@ -1,4 +1,4 @@
-import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
+import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { OutboxCounts, OutboxHealth } from '@/database/offlineV2';
 import { finiteOrNull } from '@/utils/plainData';

@@ -1,7 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { findRow } from '../../sql';
+import { COMMAND_STATES } from '../states';
 import type { MobileAgentCommand, MobileAgentCommandState, StoredCommandCancellation } from '../types';
-import { appendJournal, updateCommand, WAITING_STATES } from './commandRows';
+import { appendJournal, updateCommand } from './commandRows';
 import { insertCommandResultReceipt } from './commands';
 import type { ConnectionSource } from './context';
 import { NO_LEASE } from './leases';
@@ -37,7 +38,7 @@ export async function applyCancellationToCommand(
 ): Promise<void> {
   const { commandId, state: priorState } = command;
   const details = { tombstoneId, cancelledAt, reasonCode, reason };
-  const isInTime = WAITING_STATES.includes(priorState);
+  const isInTime = COMMAND_STATES.open.includes(priorState);
   if (isInTime) {
     const closed = {
       ...NO_LEASE,

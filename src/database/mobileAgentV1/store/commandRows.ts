@@ -1,14 +1,11 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { PlainRecord } from '@/utils/plainData';
 import { type Columns, findRow, insertRow, updateRow } from '../../sql';
-import type { MobileAgentCommand, MobileAgentCommandState } from '../types';
+import type { MobileAgentCommand } from '../types';
 import type { LeasedTable } from './leases';
 import { toRecord } from './rows';
 
 export const COMMANDS: LeasedTable = { table: 'mobile_agent_commands_v1', noun: 'command', idColumn: 'command_id' };
-
-/** Not run yet, and not closed for good: a cancellation still closes it, and a new sign-in takes it over. */
-export const WAITING_STATES: readonly MobileAgentCommandState[] = ['pending', 'retry_waiting', 'ignored_wrong_session'];
 
 export const mapCommand: (row: Columns) => MobileAgentCommand = toRecord;
 

@@ -1,6 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { allEqual, type Columns } from '../../sql';
+import { allEqual, type Columns, sqlList } from '../../sql';
 import { MOBILE_AGENT_V1_SCHEMA_VERSION } from '../constants';
+import { AGENT_STATES } from '../states';
 import type { MobileAgentScope, MobileAgentStoreHealth } from '../types';
 import { assertScope } from './checks';
 import type { ConnectionSource } from './context';
@@ -30,8 +31,8 @@ async function readHealth(db: SqliteConnection, owner: Columns): Promise<MobileA
     aggregate<Backlog>(
       `SELECT TOTAL(state = 'pending') AS pending, TOTAL(state = 'processing') AS processing,
           TOTAL(state = 'retry_waiting') AS retrying, TOTAL(state = 'dead_letter') AS dead,
-          MIN(IIF(state IN ('pending', 'retry_waiting'), created_at, NULL)) AS oldestAt
-        FROM ${table} WHERE ${isOwned} AND state IN ('pending', 'processing', 'retry_waiting', 'dead_letter')`,
+          MIN(IIF(state IN (${sqlList(AGENT_STATES.waiting)}), created_at, NULL)) AS oldestAt
+        FROM ${table} WHERE ${isOwned} AND state IN (${sqlList(AGENT_STATES.unfinished)})`,
     );
 
   const commands = await backlogOf('mobile_agent_commands_v1');

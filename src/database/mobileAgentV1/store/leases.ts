@@ -1,12 +1,13 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
-import { type Columns, findRow, WRITTEN_AHEAD } from '../../sql';
+import { type Columns, findRow, sqlList, WRITTEN_AHEAD } from '../../sql';
+import { AGENT_STATES } from '../states';
 
 const MIN_LEASE_MS = 1000;
 
 export const DEFAULT_LEASE_MS = 60_000;
 
-export const IS_ACTIVE = "state IN ('pending', 'processing', 'retry_waiting')";
+export const IS_ACTIVE = `state IN (${sqlList(AGENT_STATES.active)})`;
 
 /** Takes the present time three times. */
 export const IS_CLAIMABLE = `${IS_ACTIVE} AND (${WRITTEN_AHEAD}

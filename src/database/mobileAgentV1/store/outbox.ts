@@ -2,6 +2,8 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { phoneTime } from '@/utils/time';
 import { allEqual, type Columns, findRow, hasValues, insertRow, placeholders, updateRow } from '../../sql';
+import { AGENT_STATES } from '../states';
+import { isOneOf } from '../typeLists';
 import type { ClaimRequest, FailureReport, MobileAgentScope, StateAfterFailure } from '../types';
 import { assertNonEmpty, assertScope, boundedCount } from './checks';
 import { type ConnectionSource, transact } from './context';
@@ -92,7 +94,7 @@ export async function enqueueOnce<Item>(db: SqliteConnection, outbox: Outbox<Ite
 
   if (stored) {
     demand(hasValues(stored, identity), submission.collision);
-    if (stored.state === 'pending' || stored.state === 'retry_waiting') {
+    if (isOneOf(AGENT_STATES.waiting, stored.state)) {
       await updateRow(db, table, key, { session_generation: scope.sessionGeneration, updated_at: createdAt });
     }
   } else {

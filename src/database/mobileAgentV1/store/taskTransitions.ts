@@ -10,6 +10,7 @@ import type {
 } from '../types';
 import { assertScope } from './checks';
 import { type ConnectionSource, takeTurn, transactions } from './context';
+import { IS_ACTIVE } from './leases';
 import { ownerColumns, workerColumns } from './rows';
 import { mapFieldSubjectSnapshot, SNAPSHOTS_TABLE } from './snapshots';
 
@@ -27,7 +28,7 @@ export const IS_STEP_SUBMISSION = `json_extract(${PAYLOAD}, '$.eventType') IS 's
  * until its task has gone and come back.
  */
 const isUnconfirmed = (taskColumn: string) => `(
-  state IN ('pending', 'processing', 'retry_waiting')
+  ${IS_ACTIVE}
   OR (state = 'dead_letter' AND synced_at IS NULL)
   OR (state = 'done' AND json_type(${PAYLOAD}, '$.taskBaseRevision') = 'integer'
     AND json_extract(${PAYLOAD}, '$.taskBaseRevision') >= COALESCE((

@@ -1,3 +1,4 @@
+import type { GpsArchiveChunkState } from '../store/gpsArchive/rows';
 export type OutboxState =
   'pending' | 'processing' | 'retrying' | 'blocked_auth' | 'dead_letter' | 'done' | 'resolved_by_review';
 
@@ -38,6 +39,19 @@ export const REPORT_STATES = {
 export const ENTRY_SYNC_STATES = {
   unsent: ['pending', 'processing', 'failed'],
   settled: ['synced', 'resolved_by_review'],
+};
+
+/** Of `gps_archive_chunks_v1`: recorded GPS points that go to the archive. */
+export const CHUNK_STATES = {
+  unverified: [
+    'chunk_ready',
+    'uploading',
+    'uploaded',
+    'pending_verification',
+    'tenant_quarantined',
+  ] as readonly GpsArchiveChunkState[],
+  /** It has left the phone, and the archive has not confirmed it. */
+  sent: ['uploaded', 'pending_verification'] as readonly GpsArchiveChunkState[],
 };
 
 /** Of `native_checkout_claims_v2`: whoever holds it closes the visit that the native core checked out of. */

@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import type { FieldActionType, FieldSubjectType } from '@/database/mobileAgentV1';
+import { AGENT_STATES } from '@/database/mobileAgentV1/states';
+import { isOneOf } from '@/database/mobileAgentV1/typeLists';
 import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
@@ -89,7 +91,7 @@ export function useSubjectDetail(asked: AskedSubject) {
     snapshot,
     /** Those of a task are known by its transitions. */
     actions,
-    waitingCount: actions.filter(({ state }) => state !== 'done' && state !== 'dead_letter').length,
+    waitingCount: actions.filter(({ state }) => isOneOf(AGENT_STATES.active, state)).length,
     stoppedActions: actions.filter(({ state }) => state === 'dead_letter'),
     message,
     setMessage,

@@ -1,5 +1,6 @@
 import type { GpsArchiveChunkRow, GpsArchiveChunkTransition } from '@/database/offlineV2';
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
+import { CHUNK_STATES } from '@/database/offlineV2/schema/states';
 import { getAttendanceCaptureEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import { recordsOf } from '@/utils/plainData';
 import { findFinalRefusal } from '../failures';
@@ -11,7 +12,7 @@ type Move = Omit<GpsArchiveChunkTransition, 'companyId' | 'chunkId'>;
 
 const confirms = (status: unknown) => status === 'verified' || status === 'duplicate';
 /** A receipt names only a place in the stream. One for a chunk that never left is for another phone of this worker. */
-const hasLeft = ({ state }: Chunk) => state === 'uploaded' || state === 'pending_verification';
+const hasLeft = ({ state }: Chunk) => CHUNK_STATES.sent.includes(state);
 
 function move({ store }: Drain, { companyId, chunkId }: Chunk, change: Move): Promise<Chunk> {
   return store.transitionGpsArchiveChunk({ companyId, chunkId, ...change });

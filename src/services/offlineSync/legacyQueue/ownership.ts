@@ -1,5 +1,5 @@
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
-import { isUnfinished } from '@/database/asyncStorageDb/syncQueue';
+import { isUnfinished } from '@/database/asyncStorageDb/states';
 import type { PreservedWorkerBreakdown } from '@/store/authStore';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { getOutboxActiveCount } from '../outboxCounts';

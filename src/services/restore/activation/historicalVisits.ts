@@ -17,6 +17,7 @@ import {
 import { dropUndefined, finiteOrNull, isRecord } from '@/utils/plainData';
 import { findCapturedOperation, storedEvidence } from '../receipts/capturedReceipt';
 import { createRestoreRecordReader } from '../records/recordReader';
+import { RECEIPT_OUTCOMES } from '../states';
 import type { ActivationBinding } from './activationRecord';
 
 export async function countActiveVisits(ledger: SqliteConnection): Promise<number> {
@@ -121,7 +122,7 @@ async function findArchivedCheckIn(
   const isCheckIn = receipt && record && operation?.eventType === 'checkin_create';
   demand(isCheckIn, 'recovery_restore_archived_checkin_missing');
   const { outcome } = restoredReceiptVerdict(record.row, true, storedEvidence(operation, receipt.evidence_json));
-  const isSettled = outcome === 'accepted' || outcome === 'resolved_by_review';
+  const isSettled = RECEIPT_OUTCOMES.settled.includes(outcome);
   demand(isSettled, 'recovery_restore_archived_checkin_missing');
   return record.row;
 }

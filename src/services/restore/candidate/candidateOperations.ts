@@ -1,11 +1,12 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
-import { findRow } from '@/database/sql';
+import { findRow, sqlList } from '@/database/sql';
 import { restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';
 import { demand, importText, type RestoreScope, type RestoreTransfer } from '@/services/recovery/formats';
 import { attempt } from '@/utils/attempt';
 import { findCapturedOperation, storedEvidence } from '../receipts/capturedReceipt';
 import { createRestoreRecordReader } from '../records/recordReader';
+import { RECEIPT_OUTCOMES } from '../states';
 import type { CandidateReady, ReceiptOutcome, RestoreStageContext } from '../types';
 import { CANDIDATE_RECEIPTS } from './candidateReceiptJob';
 import { fingerprintOf } from './fingerprint';
@@ -107,7 +108,7 @@ export function createCandidateOperations(
     }
     const archived = await db.first<{ outbox_id: string }>(
       `SELECT outbox_id FROM restore_receipts_v1
-        WHERE restore_id = ? AND operation_id = ? AND outcome IN ('accepted', 'resolved_by_review')`,
+        WHERE restore_id = ? AND operation_id = ? AND outcome IN (${sqlList(RECEIPT_OUTCOMES.settled)})`,
       [restoreId, operationId],
     );
     if (!archived) return null;

@@ -3,6 +3,7 @@ import { findRow, insertRow, updateRow } from '@/database/sql';
 import { demand, importInteger, isPositive, type RestoreScope } from '@/services/recovery/formats';
 import { countOf, sumOf } from '../staging/gates';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
+import { RECEIPT_OUTCOMES } from '../states';
 import type { CandidateReady, CandidateReceiptProgress, ReceiptOutcome, RestoreStageContext } from '../types';
 
 export const RECEIPT_STATE = 'recovery_restore_candidate_receipt_state';
@@ -11,7 +12,6 @@ export const CANDIDATE_RECEIPT_JOBS = 'restore_candidate_receipt_jobs_v1';
 
 const NOT_READY = 'recovery_restore_candidate_transfer_not_ready';
 const JOB_CHARGE = 4096;
-const OUTCOMES: readonly ReceiptOutcome[] = ['accepted', 'pending', 'review', 'resolved_by_review'];
 
 export interface CandidateReceiptJob extends Record<ReceiptOutcome, number> {
   phase: CandidateReceiptProgress['phase'];
@@ -82,7 +82,7 @@ export function createCandidateReceiptJobs(
       [scope.restoreId, job.boundary_generation],
     );
     demand(
-      OUTCOMES.every((outcome) => countOf(groups, outcome) === job[outcome]),
+      RECEIPT_OUTCOMES.all.every((outcome) => countOf(groups, outcome) === job[outcome]),
       RECEIPT_STATE,
     );
   }
@@ -155,7 +155,7 @@ export function createCandidateReceiptJobs(
 
 function isSound(job: CandidateReceiptJob, total: number): boolean {
   const { phase, processed, after_id, revision, verified, verified_after, checked_at } = job;
-  const outcomes = OUTCOMES.map((outcome) => job[outcome]);
+  const outcomes = RECEIPT_OUTCOMES.all.map((outcome) => job[outcome]);
   const isPhaseSound = {
     checking: verified === 0,
     verifying: processed === total,

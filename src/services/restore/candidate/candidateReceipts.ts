@@ -18,6 +18,7 @@ import {
   utf8Bytes,
 } from '@/services/recovery/formats';
 import { findCapturedOperation, OPERATION_IDENTITY } from '../receipts/capturedReceipt';
+import { RECEIPT_OUTCOMES } from '../states';
 import type { CandidateReady, CandidateReceiptProgress, ReceiptLookup, TransferStageContext } from '../types';
 import {
   CANDIDATE_RECEIPTS,
@@ -163,7 +164,7 @@ export async function reconcileCandidateReceipts(
   ): Promise<void> {
     const key = { restore_id: restoreId, outbox_id: row.outbox_id! };
     const evidence_json = JSON.stringify(evidence);
-    const isSettled = outcome === 'accepted' || outcome === 'resolved_by_review';
+    const isSettled = RECEIPT_OUTCOMES.settled.includes(outcome);
     const receipt = {
       operation_id: row.operation_id!,
       entry_id: row.entry_id!,

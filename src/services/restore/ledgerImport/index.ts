@@ -1,12 +1,13 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { RECOVERY_EXPORT_SOURCES } from '@/database/offlineV2/schema/recoveryExport';
-import { findRow, insertRow } from '@/database/sql';
+import { findRow, insertRow, sqlList } from '@/database/sql';
 import { capturedReceiptOperation, restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';
 import { agreeIn, demand, isPositive, type RestoreScope, utf8Bytes } from '@/services/recovery/formats';
 import { storedEvidence } from '../receipts/capturedReceipt';
 import { createRestoreRecordReader } from '../records/recordReader';
 import { type LinkJob, RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
+import { RECEIPT_OUTCOMES } from '../states';
 import type {
   LinkOutcome,
   ReceiptOutcome,
@@ -60,7 +61,7 @@ export function importRestoreLedger(
   async function countOperations({ ref, row }: RestoreRecord): Promise<VisitOperations> {
     const counted = await db.first<VisitOperations>(
       `SELECT count(*) AS total, min(link.server_entry_id) AS serverEntryId,
-          ifnull(sum(receipt.outcome IS NULL OR receipt.outcome NOT IN ('accepted', 'resolved_by_review')), 0) AS unresolved,
+          ifnull(sum(receipt.outcome IS NULL OR receipt.outcome NOT IN (${sqlList(RECEIPT_OUTCOMES.settled)})), 0) AS unresolved,
           ifnull(sum(receipt.outcome = 'resolved_by_review'), 0) AS resolved
         FROM restore_links_v1 AS link LEFT JOIN restore_receipts_v1 AS receipt
           ON receipt.restore_id = link.restore_id AND receipt.outbox_id = link.record_id

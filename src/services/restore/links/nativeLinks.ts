@@ -4,6 +4,7 @@ import {
   buildNativeSessionInterruptionProof,
   type NativeSessionInterruptionEvidence,
 } from '@/services/attendanceCore/sessionInterruption';
+import { NATIVE_ROW_STATES } from '@/services/attendanceCore/states';
 import {
   agreeIn,
   importInteger,
@@ -25,7 +26,7 @@ import { mayLackCheckIn } from './visitLinks';
 
 const KINDS: unknown[] = ['attendance_native_commit', 'attendance_manual_fallback'];
 /** Of a record that was settled, and that no visit tells of, the server has to say that it knows it. */
-const KNOWN_STATES: unknown[] = ['pending', 'retrying', 'done', 'failed'];
+const KNOWN_STATES: unknown[] = [...NATIVE_ROW_STATES.waiting, ...NATIVE_ROW_STATES.settled];
 
 /** How the core names an event and its time, and how the ledger does. */
 const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: string }>([

@@ -1,6 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { findRow, insertRow, updateRow } from '@/database/sql';
+import { NATIVE_ROW_STATES } from '@/services/attendanceCore/states';
 import { demand, importInteger, isPositive, type RestoreScope, utf8Bytes } from '@/services/recovery/formats';
 import { createRestoreRecordReader, findRecordRef, type RestoreRecordReader } from '../records/recordReader';
 import { countOf, RESTORE_LINK_VALIDATION_VERSION, sumOf } from '../staging/gates';
@@ -107,7 +108,7 @@ export async function discoverRestoreNativeIdentities(
     });
     const allowed = record.deleted ? ['tombstones'] : ['valid', 'nativePending'];
     demand(link && allowed.includes(link.outcome), STATE);
-    const isSettled = record.row.state === 'done' || record.row.state === 'failed';
+    const isSettled = NATIVE_ROW_STATES.settled.includes(record.row.state as string);
     const known = { ref, hint: null, request: null, isSettled };
     if (record.deleted) return { ...known, outcome: 'tombstones' };
     if (link.outcome === 'valid') return { ...known, outcome: 'represented' };

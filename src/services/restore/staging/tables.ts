@@ -1,4 +1,6 @@
 import { createIndex } from '@/database/offlineV2/schema/statements';
+import { sqlList } from '@/database/sql';
+import { RECEIPT_OUTCOMES } from '../states';
 
 interface StagingTable {
   name: string;
@@ -13,7 +15,7 @@ const CANDIDATE_RECEIPT_COLUMNS = `restore_id TEXT NOT NULL,
   operation_id TEXT NOT NULL,
   entry_id TEXT NOT NULL,
   fingerprint TEXT NOT NULL,
-  outcome TEXT NOT NULL CHECK (outcome IN ('accepted', 'pending', 'review', 'resolved_by_review')),
+  outcome TEXT NOT NULL CHECK (outcome IN (${sqlList(RECEIPT_OUTCOMES.all)})),
   evidence_json TEXT NOT NULL,
   receipt_id TEXT,
   checked_at INTEGER NOT NULL`;

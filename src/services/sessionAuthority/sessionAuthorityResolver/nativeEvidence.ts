@@ -1,5 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { NATIVE_ROW_STATES } from '@/services/attendanceCore/states';
 import { dropUndefined, finiteOrNull, isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { getAuthScopeForWorker } from './ledger';
@@ -82,9 +83,8 @@ function readUnresolvedTransition(row: NativeAttendanceOutboxRow, workerId: stri
   const { payload } = row;
   if (!isRecord(payload)) return null;
   const owner = trimmedOrNull(payload.workerId);
-  const state = trimmedOrNull(row.state);
-  if (!owner || (workerId !== null && owner !== workerId)) return null;
-  if (state !== 'pending' && state !== 'retrying') return null;
+  const state = NATIVE_ROW_STATES.waiting.find((known) => known === trimmedOrNull(row.state));
+  if (!state || !owner || (workerId !== null && owner !== workerId)) return null;
   if (trimmedOrNull(payload.transitionSemantics ?? payload.action) !== semantics) return null;
   const { materializationState } = payload;
   return {

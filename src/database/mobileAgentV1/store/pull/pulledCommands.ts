@@ -2,19 +2,12 @@ import { demand } from '@/utils/importValues';
 import { type Columns, hasValues, insertRow } from '../../../sql';
 import { isSameWorker } from '../../owners';
 import { mayBeBlanked } from '../../retention';
+import { AGENT_STATES, COMMAND_STATES } from '../../states';
 import { isOneOf, MOBILE_AGENT_V1_COMMAND_TYPES } from '../../typeLists';
 import type { MobileAgentCommand, PulledCommand } from '../../types';
 import { applyCancellationToCommand, type Cancellation, findCancellation } from '../cancellations';
 import { assertNonEmpty, isCount } from '../checks';
-import {
-  appendJournal,
-  COMMANDS,
-  findCommand,
-  findCommandRow,
-  mapCommand,
-  updateCommand,
-  WAITING_STATES,
-} from '../commandRows';
+import { appendJournal, COMMANDS, findCommand, findCommandRow, mapCommand, updateCommand } from '../commandRows';
 import { NO_ERROR, NO_LEASE } from '../leases';
 import { insertReceipt } from '../receipts';
 import { workerColumns } from '../rows';
@@ -116,9 +109,9 @@ async function insertCommand(page: PageIntake, command: PulledCommand, cancellat
 
 async function takeOverRepeat(page: PageIntake, stored: MobileAgentCommand, command: PulledCommand): Promise<void> {
   if (stored.sessionGeneration !== command.sessionGeneration) {
-    if (WAITING_STATES.includes(stored.state)) await rebind(page, stored, command);
+    if (COMMAND_STATES.open.includes(stored.state)) await rebind(page, stored, command);
     else if (stored.state === 'processing') await rebindLeased(page, stored, command);
-  } else if (['pending', 'processing', 'retry_waiting'].includes(stored.state)) {
+  } else if (isOneOf(AGENT_STATES.active, stored.state)) {
     const window = {
       not_before: command.notBefore ?? stored.notBefore,
       expires_at: command.expiresAt ?? stored.expiresAt,

@@ -2,6 +2,7 @@ import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
 import { runAtomicTransaction } from '../../../atomicTransaction';
+import { sqlList } from '../../../sql';
 import {
   archivableRawSampleSql,
   canReadRawEvidence,
@@ -9,6 +10,7 @@ import {
   rawSampleGpsCaptureSql,
   readableRawSql,
 } from '../../rawEvidenceRetention';
+import { CHUNK_STATES } from '../../schema/states';
 import type { StoreContext } from '../context';
 import { SAMPLES_TABLE } from '../samples/sampleRow';
 import { trimmedText, wholeWithin } from '../values';
@@ -55,7 +57,7 @@ export interface GpsArchiveChunkTransition {
 
 const MOST_CHUNKS_OF_A_LIST = 100;
 /** Named one by one, so that the index finds these few without reading the verified ones. */
-const IS_UNFINISHED = "state IN ('chunk_ready', 'uploading', 'uploaded', 'pending_verification', 'tenant_quarantined')";
+const IS_UNFINISHED = `state IN (${sqlList(CHUNK_STATES.unverified)})`;
 
 /** Where a chunk may go. Asking for the state it is in refreshes its times and its upload id. */
 const ALLOWED_TRANSITIONS: Record<GpsArchiveChunkState, readonly GpsArchiveChunkState[]> = {
@@ -295,7 +297,7 @@ export async function transitionGpsArchiveChunk(
     demand(ALLOWED_TRANSITIONS[chunk.state]?.includes(toState), 'gps_archive_invalid_state_transition');
 
     const now = context.now();
-    const isUploaded = toState === 'uploaded' || toState === 'pending_verification';
+    const isUploaded = CHUNK_STATES.sent.includes(toState);
     const uploadedAt = input.uploadedAt ?? (isUploaded ? now : null);
     const verifiedAt = input.verifiedAt ?? (toState === 'verified' ? now : null);
     await database.run(

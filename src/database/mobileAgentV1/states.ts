@@ -1,0 +1,26 @@
+import type { MobileAgentCommandState, MobileAgentOutboxState } from './types';
+
+const WAITING: readonly (MobileAgentCommandState & MobileAgentOutboxState)[] = ['pending', 'retry_waiting'];
+const ACTIVE: typeof WAITING = [...WAITING, 'processing'];
+
+/** Of a command of the office, and of whatever goes to the office. From first to last each set holds the one before. */
+export const AGENT_STATES = {
+  waiting: WAITING,
+  /** Or it is being run, or sent, right now. */
+  active: ACTIVE,
+  /** Or it was given up. */
+  unfinished: [...ACTIVE, 'dead_letter'] as typeof WAITING,
+};
+
+export const COMMAND_STATES = {
+  /** Not run yet, and not closed for good: a cancellation still closes it, and a new sign-in takes it over. */
+  open: [...WAITING, 'ignored_wrong_session'] as readonly MobileAgentCommandState[],
+  /** Nobody has to look at it any more. */
+  settled: [
+    'succeeded',
+    'ignored_expired',
+    'ignored_cancelled',
+    'ignored_wrong_device',
+    'ignored_wrong_session',
+  ] as readonly MobileAgentCommandState[],
+};
