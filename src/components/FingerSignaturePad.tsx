@@ -61,6 +61,8 @@ export function FingerSignaturePad({ strokes, onDraw, onClear, onDrawingChange, 
           const point = pointOf(event);
           onDrawingChange(true);
           onDraw((drawn) => [...drawn, [point]]);
+          // Otherwise Android's own scroll view takes the stroke away.
+          return true;
         }}
         onResponderMove={(event) => {
           const point = pointOf(event);
