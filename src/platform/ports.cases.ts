@@ -538,8 +538,11 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     backgroundTasks.register('Failing', async () => {
       throw new Error('no session');
     });
+    const complaint = jest.spyOn(console, 'error').mockImplementation();
     expect(await phone.application.wake('Sync', { workId: 'w1' })).toBe('w1 done');
-    await expect(phone.application.wake('Failing')).rejects.toThrow('no session');
+    expect(await phone.application.wake('Failing')).toBeNull();
+    expect(complaint).toHaveBeenCalledWith(expect.stringContaining('Failing'), new Error('no session'));
+    complaint.mockRestore();
     await expect(phone.application.wake('Unknown')).rejects.toThrow('No task registered');
   },
 

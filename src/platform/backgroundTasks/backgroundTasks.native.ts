@@ -2,13 +2,15 @@ import { registerTaskAsync } from 'expo-notifications';
 import { defineTask } from 'expo-task-manager';
 import { AppRegistry } from 'react-native';
 import type { BackgroundTasksPort } from './backgroundTasks.types';
+import { endingTask } from './endingTask';
 
 export type * from './backgroundTasks.types';
 
 export const backgroundTasks: BackgroundTasksPort = {
   register(name, task) {
+    const run = endingTask(name, task);
     AppRegistry.registerHeadlessTask(name, () => async (data) => {
-      await task(data ?? {});
+      await run(data ?? {});
     });
   },
   async registerForPush(name, task) {

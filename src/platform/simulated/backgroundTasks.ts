@@ -1,10 +1,11 @@
 import type { BackgroundTask, BackgroundTasksPort } from '../backgroundTasks/backgroundTasks.types';
+import { endingTask } from '../backgroundTasks/endingTask';
 import type { PhoneLink } from './phoneLink';
 
 export function simulatedBackgroundTasks(link: () => PhoneLink): BackgroundTasksPort {
   const tasks = new Map<string, BackgroundTask>();
   const register = (name: string, task: BackgroundTask) => {
-    tasks.set(name, task);
+    tasks.set(name, endingTask(name, task));
     link().answer('runTask', async ({ name: wanted, data }) => {
       // Work that came first waits for the first task: those registered right after it must be found, too.
       await null;

@@ -42,7 +42,7 @@ const running = new Set<Promise<void>>();
 
 /**
  * Brings what the native core has decided to the server while no screen is open, and tells the core whether anything
- * critical is left. Rejects when the run broke off, so that the phone sees it, too.
+ * critical is left. Rejects when the run broke off.
  */
 export async function runAttendanceCoreSyncHeadlessTask(input?: { workId?: unknown } | null): Promise<void> {
   const run = deliverInBackground(input);
