@@ -67,7 +67,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
   const position = createPosition(keep, time, permissions, host, motion);
   const notifications = createNotifications(keep, time, permissions, host, application);
   const settingsPages = createSettingsPages(permissions, time, application.cover);
-  const nfc = createNfc(keep, settingsPages.open);
+  const nfc = createNfc(keep, time, settingsPages.open);
   const records = createRecords(keep);
   const network = keep<NetworkState>('network', {
     isConnected: true,

@@ -34,6 +34,18 @@ test('a second read is refused and leaves the first waiting', async () => {
   expect(await first).toEqual({ success: true, uid: '04ab', techType: 'android.nfc.tech.NfcA' });
 });
 
+test('a card is answered at once, though the reader takes its time to let go of it, and then the next one', async () => {
+  const service = await start();
+  const read = async (uid: string) => {
+    const answer = service.startReading();
+    await until(() => expect(phone.nfc.hold(uid)).toBe(true));
+    return answer;
+  };
+  expect(await read('04ab')).toMatchObject({ uid: '04ab' });
+  expect(phone.nfc.state().isReaderOn).toBe(true);
+  expect(await read('04cd')).toMatchObject({ uid: '04cd' });
+});
+
 test('the roster replaces the server’s cards and keeps those registered here', async () => {
   const service = await start();
   await service.syncFromServer([{ uid: 'AA', workerId: 'ana', workerName: 'Ana' }]);

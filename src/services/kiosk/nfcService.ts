@@ -93,7 +93,7 @@ export class NFCService {
     await this.readerFree;
     const result = this.read === read ? await Promise.race([cancelled, readTag(reader)]) : READ_CANCELLED;
     if (this.read !== read) return READ_CANCELLED;
-    await this.stopReading();
+    void this.stopReading();
     return result;
   }
 
