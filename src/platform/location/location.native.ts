@@ -9,6 +9,9 @@ const accuracies: Record<LocationAccuracy, Location.Accuracy> = {
   high: Location.Accuracy.High,
 };
 
+/** By itself the library asks the worker, at any request, to switch on Google's more exact positions. */
+const WITHOUT_DIALOG = { mayShowUserSettingsDialog: false };
+
 const positionOf = ({ coords, timestamp, mocked }: Location.LocationObject): Position => ({
   latitude: coords.latitude,
   longitude: coords.longitude,
@@ -22,7 +25,7 @@ const positionOf = ({ coords, timestamp, mocked }: Location.LocationObject): Pos
 
 export const location: LocationPort = {
   current: async ({ accuracy = 'balanced' } = {}) =>
-    positionOf(await Location.getCurrentPositionAsync({ accuracy: accuracies[accuracy] })),
+    positionOf(await Location.getCurrentPositionAsync({ accuracy: accuracies[accuracy], ...WITHOUT_DIALOG })),
   async lastKnown() {
     const found = await Location.getLastKnownPositionAsync();
     return found && positionOf(found);
@@ -33,7 +36,12 @@ export const location: LocationPort = {
   },
   watch: ({ accuracy = 'balanced', intervalMs, distanceMeters }, listener) =>
     Location.watchPositionAsync(
-      { accuracy: accuracies[accuracy], timeInterval: intervalMs, distanceInterval: distanceMeters },
+      {
+        accuracy: accuracies[accuracy],
+        timeInterval: intervalMs,
+        distanceInterval: distanceMeters,
+        ...WITHOUT_DIALOG,
+      },
       (found) => listener(positionOf(found)),
     ),
 };

@@ -11,7 +11,9 @@ const files: Record<SoundName, number> = {
 };
 
 export const sounds: SoundsPort = {
-  respectSilence: () => setAudioModeAsync({ playsInSilentMode: false, shouldPlayInBackground: false }),
+  // Unless they mix, each of these sounds stops the music that the worker listens to.
+  respectSilence: () =>
+    setAudioModeAsync({ playsInSilentMode: false, shouldPlayInBackground: false, interruptionMode: 'mixWithOthers' }),
   createPlayer(name, volume) {
     const player = createAudioPlayer(files[name]);
     player.volume = volume;

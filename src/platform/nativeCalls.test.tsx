@@ -1,0 +1,45 @@
+import { setAudioModeAsync } from 'expo-audio';
+import { startActivityAsync } from 'expo-intent-launcher';
+import { getCurrentPositionAsync, watchPositionAsync } from 'expo-location';
+import { AppRegistry } from 'react-native';
+import { backgroundTasks } from './backgroundTasks/backgroundTasks.native';
+import { location } from './location/location.native';
+import { phoneSettings } from './phoneSettings/phoneSettings.native';
+import { sounds } from './sounds/sounds.native';
+
+// What the libraries make of a call on a phone stands in their native code, which no test can run.
+
+const mockHeadlessTasks = { notifyTaskFinished: jest.fn(), notifyTaskRetry: jest.fn() };
+jest.mock('react-native/Libraries/ReactNative/NativeHeadlessJsTaskSupport', () => ({ default: mockHeadlessTasks }));
+jest.mock('expo-audio', () => ({ setAudioModeAsync: jest.fn(async () => undefined) }));
+jest.mock('expo-intent-launcher', () => ({ startActivityAsync: jest.fn(async () => ({ resultCode: 0 })) }));
+jest.mock('expo-location', () => ({
+  Accuracy: {},
+  getCurrentPositionAsync: jest.fn(async () => ({ coords: {} })),
+  watchPositionAsync: jest.fn(async () => ({ remove: () => undefined })),
+}));
+jest.mock('expo-notifications', () => ({}));
+
+test('a background task that fails has ended: Android keeps the phone awake until it hears so', async () => {
+  jest.spyOn(console, 'error').mockImplementation();
+  backgroundTasks.register('Failing', async () => {
+    throw new Error('no session');
+  });
+  AppRegistry.startHeadlessTask(7, 'Failing', {});
+  await new Promise(setImmediate);
+  expect(mockHeadlessTasks.notifyTaskFinished).toHaveBeenCalledWith(7);
+  expect(console.error).toHaveBeenCalledWith(expect.stringContaining('Failing'), expect.any(Error));
+});
+
+test('no position that the application asks for by itself raises Google’s accuracy dialog', async () => {
+  await location.current();
+  await location.watch({}, () => undefined);
+  const silent = expect.objectContaining({ mayShowUserSettingsDialog: false });
+  expect(getCurrentPositionAsync).toHaveBeenCalledWith(silent);
+  expect(watchPositionAsync).toHaveBeenCalledWith(silent, expect.any(Function));
+});
+
+test('the worker’s music plays on under the application’s own sounds', async () => {
+  await sounds.respectSilence();
+  expect(setAudioModeAsync).toHaveBeenCalledWith(expect.objectContaining({ interruptionMode: 'mixWithOthers' }));
+});
