@@ -34,6 +34,17 @@ test.each<[Partial<FieldActionContent>, evidence: string, payload: string]>([
   expect(await hashOf({ ...ACTION, ...content })).toBe(createHash('sha256').update(text).digest('hex'));
 });
 
+test('a phone set to Czech, where "ch" comes after "h", hashes as the backend does', async () => {
+  const czech = new Intl.Collator('cs');
+  const action = { ...ACTION, payload: { hours: 8, checked: true } };
+  const expected = await hashOf(action);
+  jest.spyOn(String.prototype, 'localeCompare').mockImplementation(function (this: string, other) {
+    return czech.compare(this, other);
+  });
+  expect(await hashOf(action)).toBe(expected);
+  jest.restoreAllMocks();
+});
+
 test.each([[Number.NaN], [Number.POSITIVE_INFINITY], [[undefined]], [new Array(1)], [() => 1]])(
   '%p cannot be hashed',
   (value) => expect(hashOf({ ...ACTION, payload: { value } })).rejects.toThrow('field action hash input is invalid'),

@@ -17,16 +17,20 @@ export function createMobileFieldOperationId(time = phoneTime.now()): string {
   return `field:${time.toString(36)}:${attempt(() => crypto.randomUuid()) ?? randomDigits() + randomDigits()}`;
 }
 
-/** The backend computes the same text. It orders keys as a dictionary does, "requestedAt" before "requestId". */
+// Not `localeCompare`, which on the phone follows the phone's own language.
+let dictionary: Intl.Collator | undefined;
+
+/** The backend computes the same text. It orders keys as an English dictionary does, "requestedAt" before "requestId". */
 function canonicalText(value: unknown): string {
   if (value === null || typeof value === 'string' || typeof value === 'boolean' || Number.isFinite(value)) {
     return JSON.stringify(value);
   }
   if (Array.isArray(value)) return `[${Array.from(value, canonicalText).join(',')}]`;
   if (!isRecord(value)) throw new Error('field action hash input is invalid');
+  dictionary ??= new Intl.Collator('en');
   const members = Object.keys(value)
     .filter((key) => value[key] !== undefined)
-    .sort((one, other) => one.localeCompare(other))
+    .sort(dictionary.compare)
     .map((key) => `${JSON.stringify(key)}:${canonicalText(value[key])}`);
   return `{${members.join(',')}}`;
 }
