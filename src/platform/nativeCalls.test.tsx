@@ -1,10 +1,8 @@
 import { setAudioModeAsync } from 'expo-audio';
-import { startActivityAsync } from 'expo-intent-launcher';
 import { getCurrentPositionAsync, watchPositionAsync } from 'expo-location';
 import { AppRegistry } from 'react-native';
 import { backgroundTasks } from './backgroundTasks/backgroundTasks.native';
 import { location } from './location/location.native';
-import { phoneSettings } from './phoneSettings/phoneSettings.native';
 import { sounds } from './sounds/sounds.native';
 
 // What the libraries make of a call on a phone stands in their native code, which no test can run.
@@ -12,7 +10,6 @@ import { sounds } from './sounds/sounds.native';
 const mockHeadlessTasks = { notifyTaskFinished: jest.fn(), notifyTaskRetry: jest.fn() };
 jest.mock('react-native/Libraries/ReactNative/NativeHeadlessJsTaskSupport', () => ({ default: mockHeadlessTasks }));
 jest.mock('expo-audio', () => ({ setAudioModeAsync: jest.fn(async () => undefined) }));
-jest.mock('expo-intent-launcher', () => ({ startActivityAsync: jest.fn(async () => ({ resultCode: 0 })) }));
 jest.mock('expo-location', () => ({
   Accuracy: {},
   getCurrentPositionAsync: jest.fn(async () => ({ coords: {} })),

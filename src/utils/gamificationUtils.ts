@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import { GN_ACCENTS } from '@/theme/ink';
+import { dateFormatter } from './formatters';
 
 /** "8h 0m", "1h 30m", "15 min". Minutes that round up to a whole hour are dropped: "8h". */
 export function formatHoursMinutes(hours: number): string {
@@ -69,7 +70,7 @@ function hourOf(time: Date | number, timeZone?: string): number {
   if (!timeZone) return new Date(time).getHours();
   try {
     // Some engines write midnight as 24.
-    return Number(new Intl.DateTimeFormat('en-GB', { timeZone, hour: 'numeric', hourCycle: 'h23' }).format(time)) % 24;
+    return Number(dateFormatter('en-GB', { timeZone, hour: 'numeric', hourCycle: 'h23' }).format(time)) % 24;
   } catch {
     return new Date(time).getHours();
   }

@@ -1,6 +1,7 @@
 import { clock } from '#platform/clock';
 import { copy, getMobileLocale } from '@/i18n/copy';
 import { noonOfDay } from './calendarMonth';
+import { dateFormatter } from './formatters';
 import { ROMANIA_TIME_ZONE } from './romaniaDay';
 
 /** Shown for a moment that is missing or cannot be read. */
@@ -14,21 +15,6 @@ const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' };
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', day: 'numeric', month: 'long' };
 const MONTH: Intl.DateTimeFormatOptions = { month: 'long', year: 'numeric' };
 
-// Building a formatter is slow on a cheap phone, and screens ask for one at every drawing.
-const formatters = new Map<string, Intl.DateTimeFormat>();
-
-function formatterFor(locale: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  const fields = Object.entries(options)
-    .map(([name, value]) => `${name}:${value}`)
-    .sort();
-  const key = [locale, ...fields].join('|');
-  const cached = formatters.get(key);
-  if (cached) return cached;
-  const created = new Intl.DateTimeFormat(locale, options);
-  formatters.set(key, created);
-  return created;
-}
-
 function toValidDate(moment: Moment): Date | null {
   if (moment === null || moment === undefined || moment === '') return null;
   const date = moment instanceof Date ? moment : new Date(moment);
@@ -41,7 +27,7 @@ export function formatWorkerDate(
   locale: string = getMobileLocale(),
 ): string {
   const date = toValidDate(moment);
-  return date ? formatterFor(locale, options).format(date) : WORKER_DATE_FALLBACK;
+  return date ? dateFormatter(locale, options).format(date) : WORKER_DATE_FALLBACK;
 }
 
 export function formatWorkerTime(

@@ -3,6 +3,7 @@ import { Animated, Easing, StyleSheet, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { formatNumber } from '@/utils/formatters';
 import { formatWorkerDate } from '@/utils/workerDate';
 import type { WeekDay, WeekStats } from '@/utils/workerWeekStats';
 import { decorative, Icon } from '../Icon';
@@ -36,7 +37,7 @@ export function WeekBarsCard({
   const weekday = (dateKey: string, form: 'long' | 'short') =>
     formatWorkerDate(`${dateKey}T12:00:00Z`, { weekday: form, timeZone: 'UTC' }, locale);
   const inWords = ({ dateKey, hours }: WeekDay) => {
-    const count = hours.toLocaleString(locale, { maximumFractionDigits: 1 });
+    const count = formatNumber(hours, { maximumFractionDigits: 1 }, locale);
     return `${weekday(dateKey, 'long')} ${copy('{{count}} ore', { count })}`;
   };
   const worked = hasDailyBreakdown ? days.filter(({ hours }) => hours > 0).map(inWords) : [];

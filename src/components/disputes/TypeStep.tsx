@@ -5,6 +5,7 @@ import type { DisputeType } from '@/services/submissions';
 import { isSameDay } from '@/services/submissions/disputeForm';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { formatTenths } from '@/utils/formatters';
 import { AuroraRule } from '../Aurora';
 import { Icon, type IconName } from '../Icon';
 import { ListRow, WorkerListFilters } from '../list';
@@ -20,8 +21,6 @@ const DISPUTE_TYPES: readonly { type: DisputeType; description: string; icon: Ic
   { type: 'wrong_project', description: 'Am lucrat în altă parte', icon: 'location-outline' },
   { type: 'overtime_dispute', description: 'Ore extra neînregistrate', icon: 'hourglass-outline' },
 ];
-
-const ONE_DECIMAL = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
 
 export function TypeStep({ form, projectName }: { form: DisputeFormState; projectName?: string | null }) {
   const { copy, locale } = useMobileCopy();
@@ -63,7 +62,7 @@ export function TypeStep({ form, projectName }: { form: DisputeFormState; projec
       </View>
       {recordedHours !== undefined && (
         <FontScaleText style={type.muted}>
-          {`${copy('Ore înregistrate:')} ${recordedHours.toLocaleString(locale, ONE_DECIMAL)}h`}
+          {`${copy('Ore înregistrate:')} ${formatTenths(recordedHours, locale)}h`}
         </FontScaleText>
       )}
       <AuroraRule />

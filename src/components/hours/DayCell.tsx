@@ -1,8 +1,9 @@
 import { Animated, Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
-import { copy, getMobileLocale, useMobileCopy } from '@/i18n';
+import { copy, useMobileCopy } from '@/i18n';
 import type { DayState, MonthLedgerDay } from '@/services/hours/monthLedger';
 import { GN_ACCENTS, INK, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { formatNumber } from '@/utils/formatters';
 import { between, usePulse } from '../motion';
 import { layout } from '../pageStyles';
 import { FontScaleText } from '../text';
@@ -43,7 +44,7 @@ function colorsOf(state: DayState, dark: boolean): { square: ViewStyle; number: 
 }
 
 function describeDay(dayNumber: number, { state, hours }: GridDay): string {
-  const count = hours.toLocaleString(getMobileLocale(), { maximumFractionDigits: 1 });
+  const count = formatNumber(hours, { maximumFractionDigits: 1 });
   const worked = hours > 0 ? `, ${copy('{{count}} ore', { count })}` : '';
   return `${dayNumber}, ${copy(DAY_STATE_LABELS_RO[state])}${worked}`;
 }

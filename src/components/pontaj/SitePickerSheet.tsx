@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { copy, getMobileLocale, useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { formatTenths } from '@/utils/formatters';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
@@ -33,11 +34,9 @@ interface SitePickerSheetProps {
 }
 
 export function formatDistance(metres: number, locale: string): string {
-  const tenths = (value: number) =>
-    value.toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
   if (!Number.isFinite(metres)) return '—';
-  if (metres < 10) return `${tenths(metres)} m`;
-  return metres < 1000 ? `${Math.round(metres)} m` : `${tenths(metres / 1000)} km`;
+  if (metres < 10) return `${formatTenths(metres, locale)} m`;
+  return metres < 1000 ? `${Math.round(metres)} m` : `${formatTenths(metres / 1000, locale)} km`;
 }
 
 function explain(loading: boolean, count: number, hasNearby: boolean): string {

@@ -2,6 +2,7 @@ import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n';
 import type { DocumentPreview, WorkerDocumentSignIntent } from '@/services/mobileAgent/bridge';
 import type { PlainRecord } from '@/utils/plainData';
+import { formatWorkerDate } from '@/utils/workerDate';
 
 /** The document that a link or a notice names. An empty text names nothing. */
 export interface DocumentTarget {
@@ -81,10 +82,8 @@ export const fitsTarget = (intent: Named, { signIntentId, submissionId }: Docume
   (!signIntentId || signIntentId === intent.signIntentId) && (!submissionId || submissionId === intent.submissionId);
 
 export const formatMoment = (instant: number, locale: string) =>
-  new Date(instant).toLocaleString(locale, {
-    day: 'numeric',
-    month: 'long',
-    year: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
+  formatWorkerDate(
+    instant,
+    { day: 'numeric', month: 'long', year: 'numeric', hour: '2-digit', minute: '2-digit' },
+    locale,
+  );

@@ -5,6 +5,7 @@ import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
+import { formatNumber } from '@/utils/formatters';
 import { Appearing } from './Appearing';
 import { look } from './look';
 import { barOf, formatDay, formatDuration, lookOf, type ReplayDay, sharesOf } from './replayRules';
@@ -16,8 +17,8 @@ export function DayCard({ item, index, onPress }: { item: ReplayDay; index: numb
   const { scale, ...pressing } = usePressScale(0.98, PRESS, PRESS);
   const { totalSamples, duration, totalSteps, totalDistance, floorsClimbed } = item.stats;
   const figures: [IconName, string][] = [
-    ['footsteps-outline', totalSteps.toLocaleString()],
-    ['location-outline', `${totalDistance.toLocaleString()}m`],
+    ['footsteps-outline', formatNumber(totalSteps)],
+    ['location-outline', `${formatNumber(totalDistance)}m`],
     ['trending-up-outline', `${floorsClimbed} ${copy('etaje')}`],
   ];
   return (

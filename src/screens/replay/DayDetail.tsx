@@ -4,6 +4,7 @@ import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { formatNumber } from '@/utils/formatters';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { Appearing } from './Appearing';
 import { GpsTrailMap } from './GpsTrailMap';
@@ -41,8 +42,8 @@ function Figures({ day: { stats } }: { day: ReplayDay }) {
   const { copy } = useMobileCopy();
   const figures: [IconName, string, string][] = [
     ['time-outline', formatDuration(stats.duration), copy('DURATA')],
-    ['footsteps-outline', stats.totalSteps.toLocaleString(), copy('PAȘI')],
-    ['location-outline', `${stats.totalDistance.toLocaleString()}m`, copy('DISTANȚĂ')],
+    ['footsteps-outline', formatNumber(stats.totalSteps), copy('PAȘI')],
+    ['location-outline', `${formatNumber(stats.totalDistance)}m`, copy('DISTANȚĂ')],
     ['trending-up-outline', String(stats.floorsClimbed), copy('ETAJE')],
   ];
   return (

@@ -1,9 +1,10 @@
 import { WORKER_NOTICE_CHOICE_LABELS, type WorkerNoticeAnswer } from '@/services/workerSession/workerNoticeClient';
+import { dateFormatter } from '@/utils/formatters';
 
 type Acknowledged = NonNullable<WorkerNoticeAnswer['acknowledged']>;
 
 const inRomania = (time: number, parts: Intl.DateTimeFormatOptions) =>
-  new Intl.DateTimeFormat('ro-RO', { ...parts, timeZone: 'Europe/Bucharest' }).format(time);
+  dateFormatter('ro-RO', { ...parts, timeZone: 'Europe/Bucharest' }).format(time);
 
 export function formatDay(time: number | null | undefined): string {
   return time ? inRomania(time, { day: 'numeric', month: 'long' }) : '';

@@ -1,3 +1,5 @@
+import { formatNumber } from '@/utils/formatters';
+
 const PLURALS = new Map([
   ['sac', 'saci'],
   ['palet', 'paleți'],
@@ -11,7 +13,7 @@ const PLURALS = new Map([
 /** "1 sac", "2,5 saci", "20 de saci". Units are the catalogue's own words, Romanian in every language. */
 export function amountWords(amount: number, unit: string): string {
   const rounded = Math.round(amount * 1000) / 1000;
-  const number = rounded.toLocaleString('ro-RO', { maximumFractionDigits: 3 });
+  const number = formatNumber(rounded, { maximumFractionDigits: 3 }, 'ro-RO');
   const forms = [...PLURALS].find((pair) => pair.includes(unit));
   if (!forms) return `${number} ${unit}`.trim();
   const [singular, plural] = forms;

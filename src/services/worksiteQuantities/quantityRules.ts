@@ -1,6 +1,7 @@
 import { crypto } from '#platform/crypto';
 import { pluralSuffix } from '@/i18n/plurals';
 import { readCallFailure } from '@/services/foundation/callFailure';
+import { formatNumber } from '@/utils/formatters';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDateString } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
@@ -51,7 +52,6 @@ export const DAYS_OFFERED = 7;
 const LARGEST = 1_000_000_000_000;
 const MINUTE_MS = 60_000;
 /** Made when first needed: it is slow to build, and this module is loaded with the application. */
-let shownNumber: Intl.NumberFormat | undefined;
 
 /** The first group of a number that is written in thousands begins with no zero: "0.500" is a half. */
 const GROUPED_THOUSANDS = /^[1-9]\d{0,2}(\.\d{3})+$/;
@@ -103,8 +103,7 @@ export function correctionReasonLength(note = ''): number {
 }
 
 function measured(milli: number, multiplier: number): string {
-  shownNumber ??= new Intl.NumberFormat('ro-RO', { maximumFractionDigits: 3 });
-  return shownNumber.format((Math.abs(milli) * Math.max(1, multiplier)) / 1000);
+  return formatNumber((Math.abs(milli) * Math.max(1, multiplier)) / 1000, { maximumFractionDigits: 3 }, 'ro-RO');
 }
 
 export function quantityWords(milli: number, unit: string, multiplier = 1): string {

@@ -3,6 +3,7 @@ import { type Coordinates, siteOfProject } from '@/services/sites/projectPlace';
 import type { SiteContext } from '@/services/sites/siteContexts';
 import type { ActiveSession } from '@/services/timeTracking/timeTrackingService/types';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
+import { formatTenths } from '@/utils/formatters';
 import { trimmedOrNull } from '@/utils/plainData';
 import { formatWorkerTime } from '@/utils/workerDate';
 
@@ -10,7 +11,7 @@ export type ProjectSiteContext = Partial<Omit<SiteContext, 'project'>>;
 
 export function formatDistance(metres: number, locale: string): string {
   if (metres < 950) return `${Math.round(metres / 10) * 10} m`;
-  return `${(metres / 1000).toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 })} km`;
+  return `${formatTenths(metres / 1000, locale)} km`;
 }
 
 function describePresence(isHere: boolean, since: number | null | undefined): string {

@@ -6,6 +6,7 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useMobileCopy } from '@/i18n';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
+import { formatNumber } from '@/utils/formatters';
 
 interface RequestItemsProps {
   sessionToken: string;
@@ -36,7 +37,7 @@ export function RequestItems({ sessionToken, requestId, isOnline, confirmingId, 
       {items.map(({ itemId, materialName, quantity, unit }) => (
         <View key={itemId} style={layout.row}>
           <FontScaleText style={[type.body, layout.grow]}>{materialName}</FontScaleText>
-          <FontScaleText style={type.strong}>{`${quantity.toLocaleString(locale)} ${unit || 'buc'}`}</FontScaleText>
+          <FontScaleText style={type.strong}>{`${formatNumber(quantity, {}, locale)} ${unit || 'buc'}`}</FontScaleText>
         </View>
       ))}
       {!itemsComplete && (
