@@ -66,7 +66,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
   const activityCore = createActivityCore(keep, folder, time, host);
   const position = createPosition(keep, time, permissions, host, motion);
   const notifications = createNotifications(keep, time, permissions, host, application);
-  const settingsPages = createSettingsPages(permissions, time, application.cover);
+  const settingsPages = createSettingsPages(permissions, time, () => device().hardware.manufacturer, application.cover);
   const nfc = createNfc(keep, time, settingsPages.open);
   const records = createRecords(keep);
   const network = keep<NetworkState>('network', {

@@ -30,6 +30,7 @@ const WISHES: Record<string, (permissions: Permissions) => void> = {
 export function createSettingsPages(
   permissions: Permissions,
   time: SimulatedTime,
+  manufacturer: () => string | null,
   coverApplication: (isCovered: boolean) => void,
 ) {
   let page: SettingsPage | null = null;
@@ -40,8 +41,7 @@ export function createSettingsPages(
     page = null;
     coverApplication(false);
   };
-  const open = (action: string, data?: string) => {
-    if (!action.startsWith('android.settings.')) throw new Error(`No activity answers to "${action}"`);
+  const show = (action: string, data?: string) => {
     page = { action, data };
     coverApplication(true);
     if (permissions.state.worker === 'ask') return;
@@ -51,9 +51,20 @@ export function createSettingsPages(
     }, LOOK_MS);
   };
 
+  const open = (action: string, data?: string) => {
+    if (!action.startsWith('android.settings.')) throw new Error(`No activity answers to "${action}"`);
+    show(action, data);
+  };
+
   const service: PhoneServices['phoneSettings'] = {
     openApplicationPage: async () => open(APPLICATION_PAGE),
     openActivity: async (action, data) => open(action, data),
+    async openMakersPage(packageName, className) {
+      const maker = manufacturer()?.toLowerCase();
+      if (!maker || !packageName.includes(maker))
+        throw new Error(`Unable to find activity ${packageName}/${className}`);
+      show(`${packageName}/${className}`);
+    },
   };
   return {
     service,

@@ -13,6 +13,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { waitForStoredSession } from '@/store/storedSession';
+import { errorText } from '@/utils/errorText';
 import type { ShellView } from './effects/runner';
 import { synchronise } from './effects/serviceEffects';
 
@@ -32,16 +33,13 @@ backgroundTasks.register('Write', async ({ projectId, texts }) => {
   await new QueuedDailyLogs().create({ projectId: String(projectId), workDescription: 'Cofraj' });
 });
 
+/** Answers why the note was refused. */
 backgroundTasks.register('Speak', async ({ words }) => {
   const recordingUri = `${files.cacheDirectory()}recording.m4a`;
   await files.writeText(recordingUri, String(words));
   const expectedSessionToken = (await getRelease1Session())!.sessionToken;
-  await recordMobileAgentRelease1WorkerVoiceNote({
-    expectedSessionToken,
-    recordingUri,
-    durationMs: 2000,
-    threadId: 'office:primary',
-  });
+  const note = { expectedSessionToken, recordingUri, durationMs: 2000, threadId: 'office:primary' };
+  return recordMobileAgentRelease1WorkerVoiceNote(note).then(() => null, errorText);
 });
 
 backgroundTasks.register('CheckIn', async ({ projectId }) => {

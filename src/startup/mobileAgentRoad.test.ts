@@ -40,9 +40,10 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function inOneProcess(task: string, data: Record<string, unknown> = {}): Promise<void> {
-  await phone.application.wake(task, data);
+async function inOneProcess(task: string, data: Record<string, unknown> = {}): Promise<unknown> {
+  const answer = await phone.application.wake(task, data);
   await phone.application.kill();
+  return answer;
 }
 
 const push = () => inOneProcess('ATTENDANCE_WAKE_BACKGROUND_TASK', { data: { type: 'mobile_command_available' } });
@@ -185,7 +186,7 @@ test('a voice note does not leave before the check-out, also while that waits fo
 
 test('with little storage left a voice note is refused, and attendance is recorded and sent', async () => {
   phone.storage.setFreeBytes(5_000_000);
-  await expect(inOneProcess('Speak', { words: 'Am venit' })).rejects.toThrow('media_storage_reserve_protected');
+  expect(await inOneProcess('Speak', { words: 'Am venit' })).toContain('media_storage_reserve_protected');
   await checkIn();
   await inBackground();
   expect((await ledger()).outbox).toMatchObject([{ event_type: 'checkin_create', state: 'done' }]);

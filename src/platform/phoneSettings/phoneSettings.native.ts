@@ -9,4 +9,7 @@ export const phoneSettings: PhoneSettingsPort = {
   async openActivity(action, data) {
     await startActivityAsync(action, { data });
   },
+  async openMakersPage(packageName, className) {
+    await startActivityAsync('android.intent.action.MAIN', { packageName, className });
+  },
 };

@@ -3,4 +3,6 @@ export interface PhoneSettingsPort {
   openApplicationPage(): Promise<void>;
   /** An Android settings action, e.g. "android.settings.LOCATION_SOURCE_SETTINGS". */
   openActivity(action: string, data?: string): Promise<void>;
+  /** A page that the phone's maker has added, by its package and class. */
+  openMakersPage(packageName: string, className: string): Promise<void>;
 }

@@ -1,6 +1,5 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
-import { links } from '#platform/links';
 import { phoneSettings } from '#platform/phoneSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { BatteryOptimizationService, decideBatteryPrompt } from '.';
@@ -90,12 +89,22 @@ test('the confirmation holds for as long as attendance runs free of restrictions
   expect(await keyValue.getItem('@battery_whitelist_confirmed')).toBeNull();
 });
 
+test.each([
+  ['vivo', 'com.vivo.abe'],
+  ['Asus', 'com.asus.mobilemanager'],
+])('a phone by %s shows its maker’s own page', async (manufacturer, makersPackage) => {
+  phone.permissions.answerRequestsWith('ask');
+  phone.device.set({ hardware: { ...phone.device.state().hardware, manufacturer } });
+  await service.openBatterySettings();
+  expect(phone.settings.page()?.action).toMatch(`${makersPackage}/`);
+  phone.settings.leave();
+});
+
 const OWN_PAGE = 'android.settings.REQUEST_IGNORE_BATTERY_OPTIMIZATIONS package:ro.orvanta.worker';
 const LIST = 'android.settings.IGNORE_BATTERY_OPTIMIZATION_SETTINGS';
 
 test.each([
-  ['vivo', [], ['intent:#Intent;component=com.vivo.abe;end']],
-  ['vivo', ['intent'], ['intent:#Intent;component=com.vivo.abe;end', OWN_PAGE]],
+  ['vivo', ['vivo'], ['com.vivo.abe', OWN_PAGE]],
   ['Sony', [], [OWN_PAGE]],
   ['HMD Global', ['REQUEST'], [OWN_PAGE, LIST]],
   ['Motorola', ['REQUEST', 'IGNORE'], [OWN_PAGE, LIST, 'application page']],
@@ -107,8 +116,7 @@ test.each([
     if (missing.some((part) => page.includes(part))) throw new Error('no such page');
   };
   jest.spyOn(console, 'warn').mockImplementation();
-  jest.spyOn(links, 'canOpen').mockResolvedValue(true);
-  jest.spyOn(links, 'open').mockImplementation(open);
+  jest.spyOn(phoneSettings, 'openMakersPage').mockImplementation(open);
   jest.spyOn(phoneSettings, 'openApplicationPage').mockImplementation(() => open('application page'));
   jest
     .spyOn(phoneSettings, 'openActivity')

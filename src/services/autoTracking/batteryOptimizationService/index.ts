@@ -1,11 +1,15 @@
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
-import { links } from '#platform/links';
 import { phoneSettings } from '#platform/phoneSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { phoneTime } from '@/utils/time';
 import { decideBatteryPrompt } from './decision';
-import { getOemInstructions, IGNORE_BATTERY_OPTIMIZATION_SETTINGS, type OemInstructions } from './oemInstructions';
+import {
+  getOemInstructions,
+  IGNORE_BATTERY_OPTIMIZATION_SETTINGS,
+  MAKERS_PAGES,
+  type OemInstructions,
+} from './oemInstructions';
 
 export { type BatteryPromptDecision, type BatteryPromptInput, decideBatteryPrompt } from './decision';
 export type { OemInstructions } from './oemInstructions';
@@ -191,9 +195,8 @@ export class BatteryOptimizationService {
   async openBatterySettings(): Promise<void> {
     await this.recordSettingsOpened();
     const { settingsAction } = getOemInstructions(device.hardware().manufacturer ?? '');
-    if (settingsAction && settingsAction !== IGNORE_BATTERY_OPTIMIZATION_SETTINGS) {
-      if (await openMakersPage(settingsAction)) return;
-    }
+    const makersPage = MAKERS_PAGES[settingsAction ?? ''];
+    if (settingsAction && makersPage && (await openMakersPage(settingsAction, makersPage))) return;
     const { applicationId } = device.build();
     await phoneSettings
       .openActivity(REQUEST_IGNORE_BATTERY_OPTIMIZATIONS, `package:${applicationId}`)
@@ -218,11 +221,9 @@ async function forgetConfirmation(): Promise<void> {
   await keyValue.multiRemove([KEYS.WHITELIST_CONFIRMED, KEYS.ELIGIBILITY_RECOVERED_AT]);
 }
 
-async function openMakersPage(component: string): Promise<boolean> {
-  const address = `intent:#Intent;component=${component};end`;
+async function openMakersPage(packageName: string, className: string): Promise<boolean> {
   try {
-    if (!(await links.canOpen(address))) return false;
-    await links.open(address);
+    await phoneSettings.openMakersPage(packageName, className);
     return true;
   } catch {
     console.warn('[BatteryOpt] Deep link failed, trying settings intent');

@@ -5,7 +5,7 @@ export interface OemInstructions {
   oem: string;
   title: string;
   steps: string[];
-  /** The maker's own settings page, or Android's. */
+  /** The package of the maker's own settings page, or Android's page. */
   settingsAction?: string;
 }
 
@@ -16,6 +16,12 @@ interface Maker {
 }
 
 export const IGNORE_BATTERY_OPTIMIZATION_SETTINGS = 'android.settings.IGNORE_BATTERY_OPTIMIZATION_SETTINGS';
+
+/** The page for energy in each package that `settingsAction` names. */
+export const MAKERS_PAGES: Readonly<Record<string, string>> = {
+  'com.vivo.abe': 'com.vivo.applicationbehaviorengine.ui.ExcessivePowerManagerActivity',
+  'com.asus.mobilemanager': 'com.asus.mobilemanager.powersaver.PowerSaverSettings',
+};
 
 const samsung: Maker = {
   title: 'Dezactivează optimizarea bateriei Samsung',
