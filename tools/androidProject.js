@@ -14,7 +14,7 @@ const PERMISSIONS = {
   haptics: ['VIBRATE'],
   http: ['INTERNET'],
   location: ['ACCESS_BACKGROUND_LOCATION', 'ACCESS_COARSE_LOCATION', 'ACCESS_FINE_LOCATION'],
-  camera: ['CAMERA', 'READ_EXTERNAL_STORAGE', 'READ_MEDIA_IMAGES'],
+  camera: ['CAMERA'],
   motion: ['ACTIVITY_RECOGNITION', 'HIGH_SAMPLING_RATE_SENSORS'],
   network: ['ACCESS_NETWORK_STATE'],
   nfc: ['NFC'],
@@ -22,7 +22,8 @@ const PERMISSIONS = {
   permissions: ['RECORD_AUDIO'],
   phoneSettings: ['REQUEST_IGNORE_BATTERY_OPTIMIZATIONS'],
 };
-const UNWANTED_PERMISSION = 'SYSTEM_ALERT_WINDOW';
+/** Libraries would bring them along; the store allows the first only to galleries. */
+const UNWANTED_PERMISSIONS = ['READ_MEDIA_IMAGES', 'SYSTEM_ALERT_WINDOW'];
 /** Of these the application asks whether they can be opened. */
 const ASKED_LINKS = ['https', 'mailto'];
 
@@ -51,12 +52,16 @@ function faultsOfManifest(manifest) {
     (tag) => !tag.includes('tools:node="remove"'),
   );
   const isDeclared = (name) => declared.some((tag) => tag.includes(`"android.permission.${name}"`));
+  const isBlocked = (name) =>
+    !isDeclared(name) && manifest.includes(`"android.permission.${name}" tools:node="remove"`);
   const faults = Object.entries(PERMISSIONS).flatMap(([port, names]) =>
     names
       .filter((name) => !isDeclared(name))
       .map((name) => `The port "${port}" needs ${name}: declare it in app.json.`),
   );
-  if (isDeclared(UNWANTED_PERMISSION)) faults.push(`${UNWANTED_PERMISSION} is declared: block it in app.json.`);
+  for (const name of UNWANTED_PERMISSIONS.filter((unwanted) => !isBlocked(unwanted))) {
+    faults.push(`A library could declare ${name}: block it in app.json.`);
+  }
   const queries = manifest.match(/<queries>.*?<\/queries>/gs)?.join() ?? '';
   for (const scheme of ASKED_LINKS.filter((name) => !queries.includes(`android:scheme="${name}"`))) {
     faults.push(`Android would say that no "${scheme}:" link can be opened: name it under <queries> in app.config.js.`);

@@ -33,7 +33,6 @@ export function createCamera(keep: Keep, folder: string, time: SimulatedTime, pe
       };
     },
     async pickPhotos({ limit }) {
-      if (permissions.read('mediaLibrary').status !== 'granted') throw new Error('Missing media library permission');
       return Promise.all(Array.from({ length: Math.min(limit, kept.value.picked) }, () => newPicture('gallery')));
     },
     async takeLeftPhotos() {

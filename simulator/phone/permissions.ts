@@ -28,7 +28,6 @@ export function createPermissions(keep: Keep) {
       activityRecognition: 'undetermined',
       notifications: 'undetermined',
       camera: 'undetermined',
-      mediaLibrary: 'undetermined',
       microphone: 'undetermined',
     },
     refusals: {},

@@ -32,7 +32,6 @@ const GUIDED: readonly PermissionKey[] = [
   'activityRecognition',
   'camera',
   'notifications',
-  'photos',
 ];
 const PAUSE_BETWEEN_QUESTIONS_MS = 500;
 

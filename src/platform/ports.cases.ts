@@ -237,9 +237,8 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
   },
 
   async 'camera and gallery give pictures that differ, or none when the worker closes them'({ camera, files }, phone) {
-    await expect(camera.pickPhotos({ quality: 0.6, limit: 2 })).rejects.toThrow('permission');
+    await expect(camera.takePhoto({ quality: 0.6 })).rejects.toThrow('permission');
     phone.permissions.set('camera', 'granted');
-    phone.permissions.set('mediaLibrary', 'granted');
     const photo = (await camera.takePhoto({ quality: 0.6 }))!;
     expect(photo).toMatchObject({ mimeType: 'image/jpeg', exif: null });
     expect((await camera.takePhoto({ quality: 0.6, exif: true }))!.exif).not.toBeNull();

@@ -46,7 +46,8 @@ async function inOneProcess(task: string, data: Record<string, unknown> = {}): P
   return answer;
 }
 
-const push = () => inOneProcess('ATTENDANCE_WAKE_BACKGROUND_TASK', { data: { type: 'mobile_command_available' } });
+const PUSH = ['ATTENDANCE_WAKE_BACKGROUND_TASK', { data: { type: 'mobile_command_available' } }] as const;
+const push = () => inOneProcess(...PUSH);
 const inBackground = () => inOneProcess('AttendanceCoreSyncTask');
 const atOffice = () => backend.controls.readAgent({ workerId });
 const ledger = () => readLedger(join(folder, 'phone'));
@@ -59,7 +60,7 @@ const filesHolding = (words: string) =>
     .map(({ parentPath, name }) => join(parentPath, name))
     .filter((path) => readFileSync(path).includes(words));
 
-function checkIn(): Promise<void> {
+function checkIn(): Promise<unknown> {
   const { _id: projectId, location } = backend.controls
     .listProjects()
     .find(({ _id }) => _id === DEMONSTRATION.sites.aviatiei)!;
@@ -68,17 +69,18 @@ function checkIn(): Promise<void> {
   return inOneProcess('CheckIn', { projectId });
 }
 
-async function dyingAt(fault: Omit<StorageFault, 'effect'>, run: () => Promise<unknown>): Promise<void> {
+async function dyingAt(fault: Omit<StorageFault, 'effect'>, task: string, data = {}): Promise<void> {
   phone.storage.setFaults([{ ...fault, effect: 'die' }]);
-  await expect(run()).rejects.toThrow();
+  await phone.application.wake(task, data).catch(() => undefined);
+  await until(() => expect(phone.application.isRunning()).toBe(false));
   phone.storage.setFaults([]);
   await phone.time.advance(6 * MINUTE);
 }
 
 test('a message that a push brings to a closed application shows once, wherever the process dies', async () => {
   backend.controls.sendAgentMessage({ workerId, body: 'Mâine la 7', push: false });
-  await dyingAt({ store: 'databases', operation: 'write', matching: 'worker_inbox_v1' }, push);
-  await dyingAt({ store: 'keyValue', operation: 'write', matching: '@notif_state', after: 1 }, push);
+  await dyingAt({ store: 'databases', operation: 'write', matching: 'worker_inbox_v1' }, ...PUSH);
+  await dyingAt({ store: 'keyValue', operation: 'write', matching: '@notif_state', after: 1 }, ...PUSH);
   await push();
   expect(phone.notifications.state().shown.map(({ content }) => content.body)).toEqual(['Mâine la 7']);
   expect(atOffice().commands).toMatchObject([{ receipts: [{ type: 'persisted' }, { type: 'succeeded' }] }]);
@@ -97,7 +99,7 @@ test('what was written offline arrives once and with its own time, from a backgr
   phone.network.connect();
   await dyingAt(
     { store: 'databases', operation: 'write', matching: 'UPDATE worker_reply_outbox_v1', after: 3 },
-    inBackground,
+    'AttendanceCoreSyncTask',
   );
   await inBackground();
 
@@ -119,7 +121,7 @@ test('a voice note waits sealed, and arrives once and whole, wherever the proces
   phone.network.connect();
 
   const open = () => phone.application.wake('StayOpen', {});
-  await dyingAt({ store: 'files', operation: 'read', matching: 'mobile-agent-media-v1' }, open);
+  await dyingAt({ store: 'files', operation: 'read', matching: 'mobile-agent-media-v1' }, 'StayOpen');
 
   backend.controls.addFault({ target: STORAGE_PATHS.put, times: 1, fault: { do: 'drop', lost: 'request' } });
   open().catch(() => undefined);
@@ -127,7 +129,7 @@ test('a voice note waits sealed, and arrives once and whole, wherever the proces
   await phone.application.kill();
   await phone.time.advance(6 * MINUTE);
 
-  await dyingAt({ store: 'databases', operation: 'write', matching: 'server_receipt_id' }, open);
+  await dyingAt({ store: 'databases', operation: 'write', matching: 'server_receipt_id' }, 'StayOpen');
   expect(atOffice().messages).toMatchObject([{ status: 'delivered' }]);
 
   open().catch(() => undefined);
@@ -156,7 +158,7 @@ test.each<[string, Omit<StorageFault, 'effect'>]>([
 ])('a voice note whose process dies %s is sealed by the next one, and arrives once', async (_, fault) => {
   const words = 'these are the sounds of a recording';
   phone.network.disconnect();
-  await dyingAt(fault, () => inOneProcess('Speak', { words }));
+  await dyingAt(fault, 'Speak', { words });
   await push();
   expect(filesHolding(words)).toEqual([]);
   phone.network.connect();

@@ -45,7 +45,6 @@ const QUESTIONS: Record<string, string> = {
   activityRecognition: 'Allow Orvanta to access your physical activity?',
   notifications: 'Allow Orvanta to send you notifications?',
   camera: 'Allow Orvanta to take pictures?',
-  mediaLibrary: 'Allow Orvanta to access your photos?',
   microphone: 'Allow Orvanta to record audio?',
 };
 

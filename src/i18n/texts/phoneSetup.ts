@@ -33,8 +33,8 @@ export const phoneSetupTexts = {
   'Permite aplicației să înregistreze pontajul când ecranul este stins.':
     'Lets the app record attendance while the screen is off.',
   'Notificări și opțiuni': 'Notifications and options',
-  'Alerte despre ore și mesaje, recunoașterea activității și acces la fotografii.':
-    'Alerts about hours and messages, activity recognition and access to photos.',
+  'Alerte despre ore și mesaje, și recunoașterea activității.':
+    'Alerts about hours and messages, and activity recognition.',
   'Locație mereu': 'Location all the time',
   'Locație precisă': 'Precise location',
   'Locația pornită': 'Location turned on',
@@ -95,8 +95,6 @@ export const phoneSetupTexts = {
   Cameră: 'Camera',
   'Ca să poți atașa poze ca dovadă de la locul de muncă, dacă vrei (opțional)':
     'To attach photos from work as proof, if you want to (optional)',
-  'Ca să poți încărca poze de la locul de muncă, dacă vrei (opțional)':
-    'To upload photos from work, if you want to (optional)',
   'Ca să nu uiți să închizi tura și să primești la timp mesaje despre pontaj':
     'So that you do not forget to close your shift, and get messages about attendance in time',
   'Permisiune necesară': 'Permission needed',

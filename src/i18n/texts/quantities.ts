@@ -68,8 +68,6 @@ export const quantityTexts = {
   Cameră: 'Camera',
   Galerie: 'Gallery',
   'Alege din galerie': 'Choose from the gallery',
-  'Galeria nu este permisă. Activează permisiunea pentru poze.':
-    'The gallery is not allowed. Turn on the permission for photos.',
   'Pozele din galerie nu au putut fi luate. Încearcă din nou.':
     'The photos could not be taken from the gallery. Try again.',
 

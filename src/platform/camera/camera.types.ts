@@ -16,7 +16,10 @@ export interface CameraPort {
    * Fails on a phone without a camera, and without the permission for it.
    */
   takePhoto(options: { quality: number; side?: 'front' | 'back'; exif?: boolean }): Promise<Photo | null>;
-  /** Opens the gallery, and answers the addresses of copies in the cache: none when the worker turned back. */
+  /**
+   * Opens the phone's own picker, which needs no permission, and answers the addresses of copies in the cache: none when
+   * the worker turned back.
+   */
   pickPhotos(options: { quality: number; limit: number }): Promise<string[]>;
   /**
    * Android may end the application behind the open camera or gallery. Answers once, to the next process, the addresses

@@ -12,7 +12,6 @@ interface Kind {
 }
 
 const FIRST_ANDROID_WITH_ACTIVITY_PERMISSION = 29;
-const FIRST_ANDROID_WITH_PHOTO_PERMISSION = 33;
 
 const withoutAccuracy = ({ status, canAskAgain }: PermissionAnswer): PermissionAnswer => ({ status, canAskAgain });
 const withAccuracy = (answer: Location.LocationPermissionResponse): PermissionAnswer => ({
@@ -47,10 +46,8 @@ const ofAndroid = (permission: Permission): Kind => ({
 const GRANTED: PermissionAnswer = { status: 'granted', canAskAgain: true };
 const needless: Kind = { get: async () => GRANTED, request: async () => GRANTED };
 
-const { ACTIVITY_RECOGNITION, CAMERA, READ_EXTERNAL_STORAGE, READ_MEDIA_IMAGES, RECORD_AUDIO } =
-  PermissionsAndroid.PERMISSIONS;
+const { ACTIVITY_RECOGNITION, CAMERA, RECORD_AUDIO } = PermissionsAndroid.PERMISSIONS;
 const hasActivityPermission = Number(Platform.Version) >= FIRST_ANDROID_WITH_ACTIVITY_PERMISSION;
-const hasPhotoPermission = Number(Platform.Version) >= FIRST_ANDROID_WITH_PHOTO_PERMISSION;
 
 const kinds: Record<PermissionName, Kind> = {
   locationForeground: {
@@ -68,7 +65,6 @@ const kinds: Record<PermissionName, Kind> = {
   activityRecognition: hasActivityPermission ? ofAndroid(ACTIVITY_RECOGNITION) : needless,
   camera: ofAndroid(CAMERA),
   microphone: ofAndroid(RECORD_AUDIO),
-  mediaLibrary: ofAndroid(hasPhotoPermission ? READ_MEDIA_IMAGES : READ_EXTERNAL_STORAGE),
 };
 
 export const permissions: PermissionsPort = {

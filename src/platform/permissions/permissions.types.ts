@@ -1,11 +1,5 @@
 export type PermissionName =
-  | 'locationForeground'
-  | 'locationBackground'
-  | 'activityRecognition'
-  | 'notifications'
-  | 'camera'
-  | 'mediaLibrary'
-  | 'microphone';
+  'locationForeground' | 'locationBackground' | 'activityRecognition' | 'notifications' | 'camera' | 'microphone';
 
 export interface PermissionAnswer {
   status: 'granted' | 'denied' | 'undetermined';

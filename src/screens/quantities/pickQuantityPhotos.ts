@@ -1,25 +1,15 @@
-import { type CameraPort, camera } from '#platform/camera';
-import { type PermissionName, permissions } from '#platform/permissions';
+import { camera } from '#platform/camera';
+import { permissions } from '#platform/permissions';
 import { MAX_QUANTITY_PHOTOS } from '@/services/worksiteQuantities/quantityRules';
 
 const QUALITY = 0.6;
 
-const SOURCES = {
-  camera: {
-    permission: 'camera',
-    pick: async () => (await camera.takePhoto({ quality: QUALITY }))?.uri ?? [],
-    refused: 'Camera nu este permisă. Activează permisiunea pentru poze.',
-    failed: 'Poza nu a putut fi făcută. Încearcă din nou.',
-  },
-  gallery: {
-    permission: 'mediaLibrary',
-    pick: (limit: number): ReturnType<CameraPort['pickPhotos']> => camera.pickPhotos({ quality: QUALITY, limit }),
-    refused: 'Galeria nu este permisă. Activează permisiunea pentru poze.',
-    failed: 'Pozele din galerie nu au putut fi luate. Încearcă din nou.',
-  },
-} satisfies Record<string, { permission: PermissionName; [part: string]: unknown }>;
+export type PhotoSource = 'camera' | 'gallery';
 
-export type PhotoSource = keyof typeof SOURCES;
+const FAILED: Readonly<Record<PhotoSource, string>> = {
+  camera: 'Poza nu a putut fi făcută. Încearcă din nou.',
+  gallery: 'Pozele din galerie nu au putut fi luate. Încearcă din nou.',
+};
 
 /** Answers nothing when the worker turned back. What it warns of is to be looked up where it is shown. */
 export async function pickQuantityPhotos(
@@ -27,14 +17,17 @@ export async function pickQuantityPhotos(
   held: number,
   warn: (text: string) => void,
 ): Promise<string[]> {
-  const { permission, pick, refused, failed } = SOURCES[source];
   const free = MAX_QUANTITY_PHOTOS - held;
   if (free <= 0) return [];
   try {
-    if ((await permissions.request(permission)).status === 'granted') return [await pick(free)].flat();
-    warn(refused);
+    if (source === 'gallery') return await camera.pickPhotos({ quality: QUALITY, limit: free });
+    if ((await permissions.request('camera')).status === 'granted') {
+      const photo = await camera.takePhoto({ quality: QUALITY });
+      return photo ? [photo.uri] : [];
+    }
+    warn('Camera nu este permisă. Activează permisiunea pentru poze.');
   } catch {
-    warn(failed);
+    warn(FAILED[source]);
   }
   return [];
 }

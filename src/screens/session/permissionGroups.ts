@@ -33,9 +33,9 @@ export const PERMISSION_GROUPS: readonly PermissionGroup[] = [
   {
     key: 'extra',
     title: 'Notificări și opțiuni',
-    explanation: 'Alerte despre ore și mesaje, recunoașterea activității și acces la fotografii.',
+    explanation: 'Alerte despre ore și mesaje, și recunoașterea activității.',
     icon: 'notifications-outline',
-    items: ['notifications', 'activityRecognition', 'photos'],
+    items: ['notifications', 'activityRecognition'],
   },
 ];
 
@@ -52,7 +52,6 @@ export const ENABLE_ALL: readonly PermissionKey[] = [
   'notifications',
   'activityRecognition',
   'batteryOptimization',
-  'photos',
   ...SETTINGS_PAGE_KEYS,
 ];
 

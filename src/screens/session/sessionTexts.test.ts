@@ -52,7 +52,7 @@ test('the confirmation tells who, how and when, in the time of Romania', () => {
 
 test('what is missing is named in the order in which it matters', () => {
   const granted = Object.fromEntries(Object.keys(PERMISSION_DESCRIPTIONS).map((key) => [key, 'granted']));
-  const permissions = { ...granted, photos: 'denied', exactAlarms: 'denied', locationBackground: 'undetermined' };
+  const permissions = { ...granted, camera: 'denied', exactAlarms: 'denied', locationBackground: 'undetermined' };
   expect(describeMissingCritical(permissions as unknown as PermissionSnapshot)).toEqual([
     'Locație mereu',
     'Alarme exacte',

@@ -26,7 +26,6 @@ function dieAt(death: Death | null): void {
 /** Three lines with two photos each, whose originals Android then takes out of the cache. */
 export async function saveOffline(link: string, death: Death | null) {
   await useAuthStore.getState().loginWithToken(link);
-  phone.permissions.set('mediaLibrary', 'granted');
   phone.camera.setPicked(2);
   phone.network.disconnect();
   dieAt(death);

@@ -9,7 +9,6 @@ const PERMISSIONS: Record<PermissionName, string> = {
   activityRecognition: 'Physical activity',
   notifications: 'Notifications',
   camera: 'Camera',
-  mediaLibrary: 'Photos',
   microphone: 'Microphone',
 };
 const STATUSES = { granted: 'Allowed', denied: 'Refused', undetermined: 'Not asked' } as const;

@@ -39,7 +39,6 @@ const TEXTS: Readonly<Record<PermissionKey, readonly [title: string, description
     'Păstrează permisiunile și după o perioadă lungă în care nu deschizi aplicația.',
   ],
   camera: ['Cameră', 'Ca să poți atașa poze ca dovadă de la locul de muncă, dacă vrei (opțional)'],
-  photos: ['Galerie foto', 'Ca să poți încărca poze de la locul de muncă, dacă vrei (opțional)'],
   notifications: ['Notificări', 'Ca să nu uiți să închizi tura și să primești la timp mesaje despre pontaj'],
 };
 

@@ -73,7 +73,6 @@ test('a worker who allows everything, one thing after the other, has what automa
     'batteryOptimization',
     'activityRecognition',
     'notifications',
-    'photos',
     'camera',
   ];
   const answers: string[] = [];

@@ -59,7 +59,6 @@ const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>>
     return grantedIf(answer?.status === 'granted');
   },
   camera: askedFor('camera'),
-  photos: askedFor('mediaLibrary'),
   notifications: async () => (await notifications.service()?.requestPermission()) ?? 'denied',
 };
 

@@ -19,9 +19,8 @@ async function readLocationServices(): Promise<PermissionStatus> {
 }
 
 export async function readPermissionSnapshot(): Promise<PermissionSnapshot> {
-  const [foreground, photos, notices] = await Promise.all([
+  const [foreground, notices] = await Promise.all([
     permissions.get('locationForeground'),
-    permissions.get('mediaLibrary'),
     notifications.service()?.permission(),
   ]);
   const [background, camera, activityRecognition, locationServices, backgroundStates] = await Promise.all([
@@ -39,7 +38,6 @@ export async function readPermissionSnapshot(): Promise<PermissionSnapshot> {
     ...backgroundStates,
     activityRecognition,
     camera: camera?.status ?? 'undetermined',
-    photos: photos.status,
     notifications: notices ?? 'undetermined',
   };
 }

@@ -14,7 +14,7 @@ export const CRITICAL_PERMISSIONS = [
 ] as const;
 
 export type CriticalPermission = (typeof CRITICAL_PERMISSIONS)[number];
-export type PermissionKey = CriticalPermission | 'activityRecognition' | 'camera' | 'photos' | 'notifications';
+export type PermissionKey = CriticalPermission | 'activityRecognition' | 'camera' | 'notifications';
 export type PermissionSnapshot = Readonly<Record<PermissionKey, PermissionStatus>>;
 
 export function hasRequiredAndroidPermissions(permissions: PermissionSnapshot): boolean {
