@@ -1,3 +1,4 @@
+import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { ComplianceAlert, OfflineV2Store } from '@/database/offlineV2';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
@@ -21,6 +22,7 @@ import { syncDiagnosticsIncidents } from '@/services/evidence/telemetry/incident
 import { syncRuntimeHealthSnapshot } from '@/services/evidence/telemetry/runtimeHealth';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { createChain } from '@/utils/async';
+import { either } from '@/utils/either';
 import type { TimerHandle } from '@/utils/time';
 import * as autoSync from './autoSync';
 import * as checkpoint from './checkpoint';
@@ -71,6 +73,7 @@ import { setSyncPhase } from './storedState';
 import * as syncLock from './syncLock';
 import type { SyncResult } from './syncResult';
 import * as telemetry from './telemetry';
+import * as withoutLedger from './withoutLedger/push';
 
 export * from './errors';
 export type {
@@ -274,8 +277,12 @@ export class OfflineSyncService {
   readonly clearExpiredTokenQueueForWorker = this.bind(expiredTokenQueue.clearExpiredTokenQueueForWorker);
   readonly getExpiredTokenQueueStats = expiredTokenQueue.getExpiredTokenQueueStats;
   readonly getExpiredTokenQueueCount = async () => (await this.getExpiredTokenQueueStats()).total;
-  readonly pushChanges = this.bind(legacyPush.pushChanges);
-  readonly rebuildMissingLegacyTimeEntryQueueItems = legacyPush.rebuildMissingLegacyTimeEntryQueueItems;
+  readonly pushChanges = this.bind(either(isOfflineV2Enabled, legacyPush.pushChanges, withoutLedger.pushChanges));
+  readonly rebuildMissingLegacyTimeEntryQueueItems = either(
+    isOfflineV2Enabled,
+    async () => undefined,
+    withoutLedger.rebuildMissingLegacyTimeEntryQueueItems,
+  );
   readonly pushSingleItem = this.bind(itemPush.pushSingleItem);
   readonly emitSyncItemTelemetry = this.bind(itemPush.emitSyncItemTelemetry);
   readonly inferSyncTelemetryErrorCode = inferSyncTelemetryErrorCode;

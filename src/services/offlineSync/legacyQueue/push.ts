@@ -1,4 +1,3 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { redactSecretsInString } from '@/config/redaction';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { attempt } from '@/utils/attempt';
@@ -10,8 +9,7 @@ import { offlineSyncPartner } from '../partners';
 import { messageOf } from '../reporting';
 import type { SyncPhase } from '../status';
 import { currentOwner, notifySessionErrorOf, type QueueOwner } from './pushContext';
-import { attachOperationMetadata, getSyncQueueItemCompanyId, getSyncQueueItemWorkerId, isCriticalRow } from './rows';
-import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from './storedLists';
+import { getSyncQueueItemCompanyId, getSyncQueueItemWorkerId, isCriticalRow } from './rows';
 
 export interface LegacyPushResult {
   pushed: number;
@@ -37,7 +35,6 @@ const NEXT_PHASE: Partial<Record<SyncPhase, SyncPhase>> = { backlog: 'transition
 export async function pushChanges(engine: OfflineSyncService): Promise<LegacyPushResult> {
   const result: LegacyPushResult = { pushed: 0, errors: [] };
   try {
-    await engine.rebuildMissingLegacyTimeEntryQueueItems();
     const rows = await offlineSyncPartner('offlineDb').getPendingSyncItems();
     const owner = currentOwner(engine);
     await flagUnprovableRows(rows, result);
@@ -141,25 +138,4 @@ async function settleFailure({ engine, owner, items, result }: Batch, index: num
   await offlineDb.markSyncItemFailed(id, message);
   result.errors.push(`Failed to sync ${table_name}/${record_id}: ${message}`);
   return true;
-}
-
-/** Without the attendance ledger the entries themselves are the record: one whose row was lost is queued again. */
-export async function rebuildMissingLegacyTimeEntryQueueItems(): Promise<void> {
-  const offlineDb = offlineSyncPartner('offlineDb');
-  if (isOfflineV2Enabled() || offlineDb.getReadOnlyMode()) return;
-  try {
-    const givenUp = (await loadSyncQueueDeadLetterItems()).map(({ item }) => item);
-    const rows = [...(await offlineDb.getSyncQueueDebug()), ...givenUp, ...(await readExpiredTokenQueue())];
-    const known = new Set(rows.map((row) => `${row.table_name} ${row.operation} ${row.record_id}`));
-    for (const entry of await offlineDb.getUnsyncedTimeEntries()) {
-      const isWaitingForCheckOut = entry.convex_id && !entry.check_out;
-      const operation = entry.convex_id ? 'update' : 'create';
-      // A check-out in the queue does not stand for its check-in: it would wait for that for ever.
-      if (known.has(`time_entries ${operation} ${entry.id}`) || isWaitingForCheckOut) continue;
-      const payload = attachOperationMetadata(operation, 'time_entries', { ...entry });
-      await offlineDb.queueSyncOperation(operation, 'time_entries', entry.id, payload);
-    }
-  } catch {
-    // The next pass looks again.
-  }
 }

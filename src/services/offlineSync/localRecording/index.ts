@@ -1,9 +1,9 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
-import type { OfflineV2Store } from '@/database/offlineV2';
+import { either } from '@/utils/either';
 import { CHECK_IN_OUT_COOLDOWN_MS } from '@/utils/syncConstants';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
-import * as legacy from '../withoutLedger/localEntries';
+import * as withoutLedger from '../withoutLedger/localEntries';
 import * as ledger from './ledgerEntries';
 import { generateIdempotencyKey, type RecoveredVisit } from './visit';
 
@@ -22,13 +22,10 @@ function requireRest(lastAt: number | undefined, now: number, action: 'check-in'
   throw new Error(`Așteaptă ${seconds} secunde înainte de a face ${action} din nou`);
 }
 
-/** Null on a phone that works without the ledger. */
-function openLedger({ offlineV2Store }: OfflineSyncService): OfflineV2Store | null {
-  if (!offlineV2Store && isOfflineV2Enabled()) {
-    throw new Error('OfflineV2 este activ dar indisponibil local. Reporniți aplicația și încercați din nou.');
-  }
-  return offlineV2Store;
-}
+// Where this phone keeps its visits
+const checkIntoEntry = either(isOfflineV2Enabled, ledger.checkIn, withoutLedger.checkIn);
+const recordVisit = either(isOfflineV2Enabled, ledger.recordVisit, withoutLedger.recordVisit);
+const checkOutOfEntry = either(isOfflineV2Enabled, ledger.checkOut, withoutLedger.checkOut);
 
 async function inCheckInTurn<T>(engine: OfflineSyncService, operation: string, record: () => Promise<T>): Promise<T> {
   if (!(await engine.acquireTimeEntryMutex())) {
@@ -60,20 +57,17 @@ export async function createLocalTimeEntry(
     requireRest(lastCheckIns.get(actor), checkIn, 'check-in');
     lastCheckIns.set(actor, checkIn);
     const visit = { workerId, projectId, checkIn, location, notes, source };
-    const store = openLedger(engine);
-    const keyed = { ...visit, idempotencyKey: generateIdempotencyKey(workerId) };
-    return store ? (await ledger.checkIn(engine, store, keyed)).entryId : legacy.checkIn(engine, keyed);
+    return checkIntoEntry(engine, { ...visit, idempotencyKey: generateIdempotencyKey(workerId) });
   });
 }
 
 /** Writes a whole visit that a crash had cut off. Answers the id of its entry. */
 export function createRecoveredEntry(engine: OfflineSyncService, input: RecoveredEntry): Promise<string> {
   return inCheckInTurn(engine, 'createRecoveredEntry', async () => {
-    const store = openLedger(engine);
     if (input.checkOut < input.checkIn) throw new Error('offline_v2_checkout_invalid_timestamp');
     const source = input.source ?? 'recovery';
     const visit = { ...input, source, idempotencyKey: generateIdempotencyKey(input.workerId) };
-    return store ? ledger.recordVisit(engine, store, visit) : legacy.recordVisit(engine, visit);
+    return recordVisit(engine, visit);
   });
 }
 
@@ -92,9 +86,7 @@ export async function updateLocalTimeEntry(
   lastCheckOuts.set(entry, now);
   if (!(await engine.acquireUpdateMutex())) throw new Error(CHECK_OUT_BUSY);
   try {
-    const store = openLedger(engine);
-    const leaving = { entryId, checkOut, location, notes };
-    await (store ? ledger.checkOut(engine, store, leaving) : legacy.checkOut(engine, leaving));
+    await checkOutOfEntry(engine, { entryId, checkOut, location, notes });
   } finally {
     engine.releaseUpdateMutex();
   }

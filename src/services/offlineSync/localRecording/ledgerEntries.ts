@@ -17,6 +17,11 @@ async function resolveProjectName(projectId: string): Promise<string> {
   return project?.name?.trim() || projectId;
 }
 
+function openLedger({ offlineV2Store }: OfflineSyncService): OfflineV2Store {
+  if (offlineV2Store) return offlineV2Store;
+  throw new Error('OfflineV2 este activ dar indisponibil local. Reporniți aplicația și încercați din nou.');
+}
+
 /** The times are the phone's: what turns them into the server's goes with them. */
 function clockOffset(): PlainRecord {
   const offset = serverTimeOffsetService.currentOffsetMs();
@@ -40,7 +45,11 @@ function sessionOf(engine: OfflineSyncService) {
   };
 }
 
-export async function checkIn(
+export async function checkIn(engine: OfflineSyncService, visit: CheckIn): Promise<string> {
+  return (await commitCheckIn(engine, openLedger(engine), visit)).entryId;
+}
+
+async function commitCheckIn(
   engine: OfflineSyncService,
   store: OfflineV2Store,
   { workerId, projectId, checkIn: checkInTs, location, notes, source, idempotencyKey }: CheckIn,
@@ -71,13 +80,10 @@ export async function checkIn(
   });
 }
 
-export async function recordVisit(
-  engine: OfflineSyncService,
-  store: OfflineV2Store,
-  visit: RecoveredVisit,
-): Promise<string> {
+export async function recordVisit(engine: OfflineSyncService, visit: RecoveredVisit): Promise<string> {
+  const store = openLedger(engine);
   const { workerId, projectId, checkOut: checkOutTs, hoursWorked, source } = visit;
-  const { sessionId, entryId } = await checkIn(engine, store, visit, { dateKey: visit.date, recovered: 1 });
+  const { sessionId, entryId } = await commitCheckIn(engine, store, visit, { dateKey: visit.date, recovered: 1 });
   const { payload: session, ...scope } = sessionOf(engine);
   const command = {
     ...scope,
@@ -110,9 +116,9 @@ export async function recordVisit(
 
 export async function checkOut(
   engine: OfflineSyncService,
-  store: OfflineV2Store,
   { entryId, checkOut: checkOutTs, location, notes }: CheckOut,
 ): Promise<void> {
+  const store = openLedger(engine);
   const companyId = engine.getAuthenticatedCompanyId();
   if (!companyId) throw new Error('Pontajul nu a fost salvat: firma sesiunii autentificate lipsește.');
   const entry = await store.getEntryForCheckout(companyId, entryId);

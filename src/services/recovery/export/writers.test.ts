@@ -36,7 +36,7 @@ test('what the writers of the outbox store can be restored, and a photo stays be
   await service.checkOut('gata');
   const past = { checkIn: MORNING - 5 * HOUR, checkOut: MORNING - 4 * HOUR, hoursWorked: 1, date: '2026-06-15' };
   const legacyKey = `${SITE_A.id}:worksite`;
-  await recordVisit(offlineSyncService, offlineV2Store, {
+  await recordVisit(offlineSyncService, {
     ...past,
     workerId,
     projectId: legacyKey,

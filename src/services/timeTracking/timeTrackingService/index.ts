@@ -2,6 +2,7 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { createChain } from '@/utils/async';
+import { either } from '@/utils/either';
 import { phoneTime } from '@/utils/time';
 import * as authority from './authority';
 import { checkIn } from './checkIn';
@@ -71,20 +72,10 @@ export class TimeTrackingService {
     return (...args) => operation(this, ...args);
   }
 
-  private either<Args extends unknown[], Answer>(
-    isMain: () => boolean,
-    main: Operation<Args, Answer>,
-    otherwise: Operation<Args, Answer>,
-  ): (...args: Args) => Answer {
-    return (...args) => (isMain() ? main : otherwise)(this, ...args);
-  }
-
   // The held session
-  readonly initialize = this.either(isOfflineV2Enabled, initialize, withoutLedger.initialize);
-  readonly loadActiveSession = this.either(
-    isOfflineV2Enabled,
-    heldSession.loadActiveSession,
-    withoutLedger.loadActiveSession,
+  readonly initialize = this.bind(either(isOfflineV2Enabled, initialize, withoutLedger.initialize));
+  readonly loadActiveSession = this.bind(
+    either(isOfflineV2Enabled, heldSession.loadActiveSession, withoutLedger.loadActiveSession),
   );
   readonly refreshActiveSessionFromStorage = this.bind(heldSession.refreshActiveSessionFromStorage);
   readonly saveActiveSession = this.bind(heldSession.saveActiveSession);
@@ -101,27 +92,23 @@ export class TimeTrackingService {
   readonly recordAuthorityResolution = this.bind(authority.recordAuthorityResolution);
   readonly recordLocalAuthoritySource = this.bind(authority.recordLocalAuthoritySource);
   readonly emitAuthorityResolutionTelemetry = this.bind(authority.emitAuthorityResolutionTelemetry);
-  readonly syncCanonicalSessionMirrors = this.either(
-    isOfflineV2Enabled,
-    syncCanonicalSessionMirrors,
-    withoutLedger.syncCanonicalSessionMirrors,
+  readonly syncCanonicalSessionMirrors = this.bind(
+    either(isOfflineV2Enabled, syncCanonicalSessionMirrors, withoutLedger.syncCanonicalSessionMirrors),
   );
 
   // Check-in, check-out and what changes the site
   readonly legacyCheckIn = this.bind(legacyCheckIn);
   readonly legacyCheckOut = this.bind(withoutCore.legacyCheckOut);
-  readonly checkIn = this.either(isMobileNativeAttendanceAuthorityActive, checkIn, (_, ...wish) =>
-    this.legacyCheckIn(...wish),
+  readonly checkIn = this.bind(
+    either(isMobileNativeAttendanceAuthorityActive, checkIn, (_, ...wish) => this.legacyCheckIn(...wish)),
   );
-  readonly checkOut = this.either(isMobileNativeAttendanceAuthorityActive, checkOut, withoutCore.checkOut);
+  readonly checkOut = this.bind(either(isMobileNativeAttendanceAuthorityActive, checkOut, withoutCore.checkOut));
   readonly transitionToProject = this.bind(transitionToProject);
   readonly setActiveSessionFromServer = this.bind(setActiveSessionFromServer);
 
   // What the server and the native core know of it
-  readonly reconcileWithServer = this.either(
-    isOfflineV2Enabled,
-    reconcileWithServer,
-    withoutLedger.reconcileWithServer,
+  readonly reconcileWithServer = this.bind(
+    either(isOfflineV2Enabled, reconcileWithServer, withoutLedger.reconcileWithServer),
   );
   readonly reconcileAfterNativeAuthorityCheckout = this.bind(nativeCheckout.reconcileAfterNativeAuthorityCheckout);
   readonly reconcileAfterNativeAuthorityCheckoutDetailed = this.bind(
@@ -133,8 +120,8 @@ export class TimeTrackingService {
   readonly discardRecovery = this.bind(reset.discardRecovery);
 
   // What the application records itself without a native core; without the attendance ledger it is the older queue's
-  readonly recordCheckIn = this.either(isOfflineV2Enabled, commitCheckIn, queueCheckIn);
-  readonly recordCheckOut = this.either(isOfflineV2Enabled, commitCheckOut, queueCheckOut);
+  readonly recordCheckIn = this.bind(either(isOfflineV2Enabled, commitCheckIn, queueCheckIn));
+  readonly recordCheckOut = this.bind(either(isOfflineV2Enabled, commitCheckOut, queueCheckOut));
   readonly queueCheckInWithFailSafe = this.bind(failSafeQueue.queueCheckInWithFailSafe);
   readonly queueCheckOutWithFailSafe = this.bind(failSafeQueue.queueCheckOutWithFailSafe);
 
