@@ -114,3 +114,6 @@ export async function ignoringFailure(work: () => unknown): Promise<void> {
 
 export const findProject = ({ evaluation }: CallbackScope, projectId: string): BootstrapProject | undefined =>
   evaluation.assignment.projects.find(({ _id }) => _id === projectId);
+
+export const isOpen = (entry: ServerTimeEntry | null | undefined): entry is ServerTimeEntry =>
+  Boolean(entry) && !entry?.checkOut;

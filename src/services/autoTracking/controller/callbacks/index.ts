@@ -3,13 +3,13 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { resolveWorkSiteProjectId, resolveWorkSiteProjectName } from '@/services/attendanceCore/workSites';
 import { type PontajGeofenceEvent, pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { either } from '@/utils/either';
 import { phoneTime } from '@/utils/time';
 import type { SeamlessTrackingCallbacks } from '../../seamlessTimeTracking';
-import type { CallbackScope } from './call';
+import { type CallbackScope, isOpen } from './call';
 import { onAutoCheckIn } from './onAutoCheckIn';
 import { onAutoCheckOut } from './onAutoCheckOut';
 import { onManualCheckIn } from './onManualCheckIn';
-import { isOpen } from './withoutLedger/conflict';
 
 export type { CallbackHost, CallbackScope, SeamlessCallbackContext, SeamlessCallbackResult } from './call';
 
@@ -28,7 +28,11 @@ function geofenceEvent(site: WorkSite, isEntering: boolean): PontajGeofenceEvent
 export function createSeamlessCallbacks(scope: CallbackScope) {
   const { host } = scope;
   return {
-    isAlreadyCheckedIn: () => timeTrackingService.isCheckedIn() || (!isOfflineV2Enabled() && isOpen(host.todayEntry())),
+    isAlreadyCheckedIn: either(
+      isOfflineV2Enabled,
+      () => timeTrackingService.isCheckedIn(),
+      () => timeTrackingService.isCheckedIn() || isOpen(host.todayEntry()),
+    ),
     onAutoCheckIn: (site, context) => onAutoCheckIn(scope, site, context),
     onManualCheckIn: (site, context) => onManualCheckIn(scope, site, context),
     onAutoCheckOut: (site, hoursWorked, context) => onAutoCheckOut(scope, site, hoursWorked, context),

@@ -1,10 +1,9 @@
 import type { WorkSite } from '#platform/attendanceCore';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
-import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { extractCheckInConflictInfo, extractSyncErrorMessage } from '@/services/offlineSync/syncErrors';
-import { type CheckInOptions, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { type ActiveSession, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { either } from '@/utils/either';
 import { errorText } from '@/utils/errorText';
 import { seamlessTracking } from '../../seamlessTimeTracking';
 import {
@@ -12,24 +11,13 @@ import {
   type Call,
   type CallbackScope,
   ignoringFailure,
-  noteFallback,
+  isOpen,
   PERSISTED,
   refused,
   type SeamlessCallbackContext,
   type SeamlessCallbackResult,
 } from './call';
-import {
-  isCheckInPolicyBlockError,
-  keepPolicyBlock,
-  keepScheduleFlag,
-  POLICY_BLOCK_PREFIX,
-  readPolicyFlags,
-  type ServerCheckInAnswer,
-  toUserFriendlyPolicyMessage,
-} from './policy';
-import { getCurrentLocationString, startActivityPipeline } from './sensing';
-import { isOpen, suppressTypedCheckInConflict } from './withoutLedger/conflict';
-import { adoptServerCheckIn, askServerForCheckIn, recordOnPhone } from './withoutLedger/serverCheckIn';
+import { recordAutoCheckIn } from './withoutCore/autoCheckIn';
 
 const NEEDS_CONTEXT = 'transition_requires_explicit_context';
 
@@ -42,7 +30,7 @@ function hasExplicitAutoTransitionContext(context: SeamlessCallbackContext): boo
   );
 }
 
-interface Transition {
+export interface Transition {
   triggerReason: string | null;
   reconciliationMode: string | null;
   isExplicit: boolean;
@@ -55,36 +43,51 @@ async function findObstacle(
   entry: ServerTimeEntry | null | undefined,
 ): Promise<'transition' | SeamlessCallbackResult | null> {
   const { site, projectId, host, report } = call;
-  const { isExplicit, ...reasons } = transition;
   const held = timeTrackingService.getActiveSession();
-  const isElsewhere = isOfflineV2Enabled() && held !== null && held.projectId !== projectId;
-  const attempted = { attemptedSiteId: site.id, attemptedSiteName: site.name };
-  if (isElsewhere && !isExplicit) {
-    const active = { activeProjectId: held.projectId, activeProjectName: held.projectName };
-    report('guard_transition_blocked_missing_context', 'info', NEEDS_CONTEXT, { ...attempted, ...active, ...reasons });
-  }
-  if (held && !(isElsewhere && isExplicit)) {
-    report('guard_local_session_active', 'info', 'already_checked_in_local');
-    await seamlessTracking.clearSuppressedCheckInConflict();
-    host.refreshSeamlessState();
-    return refused('already_checked_in_local');
-  }
-  if (held) {
-    const metadata = { fromProjectId: held.projectId, toProjectId: projectId, ...reasons };
-    report('guard_local_transition_allowed', 'info', null, metadata);
-  }
+  if (held) return (await judgeHeldVisit(call, held, transition)) ?? 'transition';
+  if (!isOpen(entry)) return null;
 
-  if (isOpen(entry) && entry.projectId && entry.projectId !== projectId && !isExplicit) {
+  const { isExplicit, ...reasons } = transition;
+  if (entry.projectId && entry.projectId !== projectId && !isExplicit) {
     const { projectId: activeProjectId, projectName: activeProjectName, _id: activeEntryId } = entry;
-    const metadata = { ...attempted, activeProjectId, activeProjectName, activeEntryId, ...reasons };
+    const active = { activeProjectId, activeProjectName, activeEntryId };
+    const metadata = { ...attemptAt(site), ...active, ...reasons };
     report('guard_server_transition_blocked_missing_context', 'info', NEEDS_CONTEXT, metadata);
   }
-  if (held) return 'transition';
-  if (!isOpen(entry)) return null;
   report('guard_server_entry_active', 'info', 'already_checked_in_server', { serverEntryId: entry._id });
   await showServerEntry(call, entry);
   host.refreshSeamlessState();
   return refused('already_checked_in_server');
+}
+
+const attemptAt = ({ id, name }: WorkSite) => ({ attemptedSiteId: id, attemptedSiteName: name });
+
+/** Without the ledger nobody is moved from one site to the next. */
+const judgeHeldVisit = either(isOfflineV2Enabled, judgeMove, refuseSecondVisit);
+
+/** Null where the worker may move on. */
+async function judgeMove(
+  call: Call,
+  { projectId: activeProjectId, projectName: activeProjectName }: ActiveSession,
+  { isExplicit, ...reasons }: Transition,
+): Promise<SeamlessCallbackResult | null> {
+  const { site, projectId, report } = call;
+  if (activeProjectId === projectId) return refuseSecondVisit(call);
+  if (!isExplicit) {
+    const metadata = { ...attemptAt(site), activeProjectId, activeProjectName, ...reasons };
+    report('guard_transition_blocked_missing_context', 'info', NEEDS_CONTEXT, metadata);
+    return refuseSecondVisit(call);
+  }
+  const metadata = { fromProjectId: activeProjectId, toProjectId: projectId, ...reasons };
+  report('guard_local_transition_allowed', 'info', null, metadata);
+  return null;
+}
+
+async function refuseSecondVisit({ report, host }: Call): Promise<SeamlessCallbackResult> {
+  report('guard_local_session_active', 'info', 'already_checked_in_local');
+  await seamlessTracking.clearSuppressedCheckInConflict();
+  host.refreshSeamlessState();
+  return refused('already_checked_in_local');
 }
 
 async function showServerEntry({ report }: Call, entry: ServerTimeEntry): Promise<void> {
@@ -122,117 +125,12 @@ export async function onAutoCheckIn(
   const obstacle = await findObstacle(call, transition, entry);
   if (obstacle && obstacle !== 'transition') return obstacle;
 
-  if (isMobileNativeAttendanceAuthorityActive()) {
-    const { reconciliationMode } = transition;
-    const metadata = { siteId: site.id, siteName: site.name, configuredMode: 'native', reconciliationMode };
-    report('native_authority_skip_js_commit', 'info', null, metadata);
-    host.refreshSeamlessState();
-    return PERSISTED;
+  if (!isMobileNativeAttendanceAuthorityActive()) {
+    return recordAutoCheckIn(call, context, transition, entry, obstacle === 'transition');
   }
-  if (!call.workerId) {
-    const errorCode = 'worker_id_unavailable_for_auto_checkin';
-    report('worker_identity_missing', 'failure', errorCode);
-    throw new Error(errorCode);
-  }
-
-  const flags = readPolicyFlags(context);
-  await keepScheduleFlag(call, flags);
-  const options = { ...flags, decisionTimestampMs: context.decisionTimestampMs };
-  if (isOfflineV2Enabled()) {
-    await recordInLedger(call, context, options, obstacle === 'transition');
-  } else if (!(await recordWithServer(call, context, { ...options, automatic: true }, transition, entry))) {
-    return refused('auto_checkin_conflict_suppressed');
-  }
-  await startActivityPipeline(call, 'auto');
+  const { reconciliationMode } = transition;
+  const metadata = { siteId: site.id, siteName: site.name, configuredMode: 'native', reconciliationMode };
+  report('native_authority_skip_js_commit', 'info', null, metadata);
   host.refreshSeamlessState();
   return PERSISTED;
-}
-
-async function recordInLedger(
-  call: Call,
-  context: SeamlessCallbackContext,
-  options: CheckInOptions,
-  transitionAttempted: boolean,
-): Promise<void> {
-  const { projectId, projectName, workerId, report } = call;
-  report('local_first_checkin_start', 'info', null, { strategy: 'offline_v2_local_first' });
-  const result = transitionAttempted
-    ? await timeTrackingService.transitionToProject(projectId, projectName, workerId!, options)
-    : await timeTrackingService.checkIn(projectId, projectName, workerId!, null, { ...options, automatic: true });
-  if (!result.success) {
-    const { error, replicationStatus } = result;
-    const metadata = { message: error || 'unknown', replicationStatus, transitionAttempted };
-    report('local_first_checkin_failed', 'failure', 'local_first_checkin_failed', metadata);
-    throw new Error(error || 'Local-first check-in failed');
-  }
-  call.host.hasLocalCheckIn = true;
-  noteFallback(context, result);
-  const { fallbackStep, operationId } = result;
-  report('local_first_checkin_success', 'success', null, { fallbackStep, operationId, transitionAttempted });
-}
-
-/** Without the attendance ledger. False when the server already has the visit. */
-async function recordWithServer(
-  call: Call,
-  context: SeamlessCallbackContext,
-  options: CheckInOptions,
-  { isExplicit, ...reasons }: Transition,
-  todayEntry: ServerTimeEntry | null | undefined,
-): Promise<boolean> {
-  const { report, host } = call;
-  const location = await getCurrentLocationString(call.projectId);
-  if (!offlineSyncService.getStatus().isOnline) {
-    report('offline_direct_local_checkin_start', 'info', null, { reason: 'device_offline' });
-    await recordInstead(call, 'offline_direct', 'offline_direct_local_checkin_failed', context, options);
-    report('offline_direct_local_checkin_success', 'success');
-    return true;
-  }
-
-  report('server_mutation_start', 'info', null, { locationAvailable: location !== undefined });
-  let answer: ServerCheckInAnswer;
-  try {
-    answer = await askServerForCheckIn(call, 'auto', location);
-  } catch (error) {
-    const message = extractSyncErrorMessage(error);
-    report('server_mutation_failed', 'failure', 'server_checkin_failed', { message });
-    const isSuppressed = await suppressTypedCheckInConflict(call, {
-      ...reasons,
-      conflict: extractCheckInConflictInfo(error),
-      todayEntry,
-      isExplicitTransition: isExplicit,
-      decisionTimestampMs: context.decisionTimestampMs,
-    });
-    if (isSuppressed) {
-      host.hasLocalCheckIn = false;
-      return false;
-    }
-    if (isCheckInPolicyBlockError(error)) await refuseByPolicy(call, toUserFriendlyPolicyMessage(message));
-    await recordInstead(call, 'server_mutation_failed', 'local_fallback_failed', context, options);
-    return true;
-  }
-  report('server_mutation_success', 'success');
-  await adoptServerCheckIn(call, answer, 'auto', context.decisionTimestampMs);
-  return true;
-}
-
-async function recordInstead(
-  call: Call,
-  stagePrefix: 'server_mutation_failed' | 'offline_direct',
-  failureStage: string,
-  context: SeamlessCallbackContext,
-  options: CheckInOptions,
-): Promise<void> {
-  try {
-    await recordOnPhone(call, stagePrefix, context, options);
-  } catch (error) {
-    call.report(failureStage, 'failure', 'local_fallback_checkin_failed', { message: errorText(error) });
-    throw error;
-  }
-}
-
-async function refuseByPolicy(call: Call, message: string): Promise<never> {
-  call.host.showError(message);
-  await keepPolicyBlock(call, message);
-  call.report('server_mutation_blocked_policy', 'info', 'checkin_blocked_policy', { message });
-  throw new Error(`${POLICY_BLOCK_PREFIX}${message}`);
 }

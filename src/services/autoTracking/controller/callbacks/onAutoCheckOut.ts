@@ -1,5 +1,4 @@
 import type { NativeManualFallbackAnswer, WorkSite } from '#platform/attendanceCore';
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import {
   isMobileNativeAttendanceAuthorityActive,
   requestNativeAuthoritySync,
@@ -8,33 +7,31 @@ import { attendanceCoreModule, isAttendanceCoreProjectionCleared } from '@/servi
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
-import { convex } from '@/services/foundation/convex';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
   type ActiveSession,
   type NativeCheckoutReconciliation,
   timeTrackingService,
 } from '@/services/timeTracking/timeTrackingService';
-import { errorText } from '@/utils/errorText';
-import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import type { PlainRecord } from '@/utils/plainData';
 import { MAX_NATIVE_ROWS } from '../nativeWatch';
 import {
   beginCall,
   type Call,
   type CallbackScope,
   ignoringFailure,
-  noteFallback,
   PERSISTED,
   refused,
   type SeamlessCallbackContext,
   type SeamlessCallbackResult,
 } from './call';
 import { nativeIdsOf, submitToCore } from './nativeCommand';
-import { getCurrentLocationString, stopSensing } from './sensing';
+import { stopSensing } from './sensing';
+import { recordCheckOut } from './withoutCore/checkOut';
 
 const LABEL = 'native_authority_auto_checkout';
 
-interface CheckOut extends Call {
+export interface CheckOut extends Call {
   hoursWorked: number;
   /** The worker himself has finished, or his schedule says so. */
   isExplicitStop: boolean;
@@ -56,11 +53,7 @@ export async function onAutoCheckOut(
 
   call.report('callback_received', 'info', null, { hoursWorked });
   call.host.stopClassificationForwarding();
-  if (isMobileNativeAttendanceAuthorityActive()) return submitCheckOut(call);
-  const result = isOfflineV2Enabled() ? await recordInLedger(call) : await recordWithServer(call);
-  call.host.hasLocalCheckIn = false;
-  call.host.refreshSeamlessState();
-  return result;
+  return isMobileNativeAttendanceAuthorityActive() ? submitCheckOut(call) : recordCheckOut(call);
 }
 
 async function stopDuty(projectId: string): Promise<void> {
@@ -193,74 +186,4 @@ async function reconcileNativeCheckoutCompletion(
     offlineV2EntryId: held?.offlineV2EntryId ?? null,
     nativeProjectionCleared: isAttendanceCoreProjectionCleared(projection),
   });
-}
-
-/** Rejects with the reason when the phone cannot record the check-out. */
-async function recordOnPhone({ isExplicitStop, context }: CheckOut, otherwise: string) {
-  const { decisionTimestampMs } = context;
-  const result = await timeTrackingService.checkOut(undefined, { automatic: !isExplicitStop, decisionTimestampMs });
-  if (!result.success) throw new Error(result.error || otherwise);
-  noteFallback(context, result);
-  return result;
-}
-
-async function recordInLedger(call: CheckOut): Promise<SeamlessCallbackResult> {
-  const { report } = call;
-  report('local_first_checkout_start', 'info', null, { strategy: 'offline_v2_local_first' });
-  try {
-    const { fallbackStep, operationId } = await recordOnPhone(call, 'Local-first check-out failed');
-    report('local_first_checkout_success', 'success', null, { fallbackStep, operationId });
-    return PERSISTED;
-  } catch (error) {
-    report('local_first_checkout_failed', 'failure', 'local_first_checkout_failed', { message: errorText(error) });
-    throw error;
-  }
-}
-
-/** Without the attendance ledger. */
-async function recordWithServer(call: CheckOut): Promise<SeamlessCallbackResult> {
-  const { host, report, isExplicitStop } = call;
-  await stopSensing();
-  const location = isExplicitStop ? undefined : await getCurrentLocationString(call.projectId);
-  if (!offlineSyncService.getStatus().isOnline) {
-    report('offline_direct_local_checkout_start', 'info', null, { reason: 'device_offline' });
-    return recordInstead(call, 'offline_direct_local_checkout', 'Offline local check-out failed');
-  }
-
-  const entry = host.todayEntry();
-  if (!entry) {
-    if (!host.hasLocalCheckIn && !timeTrackingService.isCheckedIn()) return refused('checkout_not_persisted');
-    report('no_server_entry_local_fallback', 'info');
-    return recordInstead(call, 'local_fallback', 'Local fallback check-out failed');
-  }
-  try {
-    await askServerForCheckOut(call, entry._id, location);
-  } catch (error) {
-    report('server_mutation_failed', 'failure', 'server_checkout_failed', { message: errorText(error) });
-    return recordInstead(call, 'local_fallback', '').catch(() => {
-      throw new Error('Check-out failed: both Convex and local fallback failed');
-    });
-  }
-  report('server_mutation_success', 'success', null, { serverEntryId: entry._id });
-  await ignoringFailure(() => timeTrackingService.forceReset(false));
-  return PERSISTED;
-}
-
-function askServerForCheckOut({ operationId, owner }: Call, id: string, location: string | undefined) {
-  const command = { id, source: 'auto', operationId, idempotencyKey: operationId };
-  return convex.mutation('timeEntries:checkOut', {
-    ...command,
-    ...dropUndefined({ sessionToken: owner.sessionToken ?? undefined, location }),
-  });
-}
-
-async function recordInstead(call: CheckOut, stage: string, otherwise: string): Promise<SeamlessCallbackResult> {
-  try {
-    const { fallbackStep, operationId: fallbackOperationId } = await recordOnPhone(call, otherwise);
-    call.report(`${stage}_success`, 'success', null, { fallbackStep, fallbackOperationId });
-    return PERSISTED;
-  } catch (error) {
-    call.report(`${stage}_failed`, 'failure', 'local_fallback_checkout_failed', { message: errorText(error) });
-    throw error;
-  }
 }

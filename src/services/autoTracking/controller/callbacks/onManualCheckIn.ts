@@ -1,12 +1,10 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import {
   isMobileNativeAttendanceAuthorityActive,
   requestNativeAuthoritySync,
 } from '@/services/attendanceCore/authoritySubmit';
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { extractCheckInConflictInfo } from '@/services/offlineSync/syncErrors';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { errorText } from '@/utils/errorText';
 import {
@@ -20,10 +18,8 @@ import {
   type SeamlessCallbackResult,
 } from './call';
 import { nativeIdsOf, submitToCore } from './nativeCommand';
-import type { ServerCheckInAnswer } from './policy';
-import { getCurrentLocationString, startActivityPipeline } from './sensing';
-import { suppressTypedCheckInConflict } from './withoutLedger/conflict';
-import { adoptServerCheckIn, askServerForCheckIn, recordOnPhone } from './withoutLedger/serverCheckIn';
+import { startActivityPipeline } from './sensing';
+import { recordManualCheckIn } from './withoutCore/manualCheckIn';
 
 const REJECTED = 'native_manual_checkin_rejected';
 
@@ -47,16 +43,9 @@ export async function onManualCheckIn(
     host.refreshSeamlessState();
     return refused(policy.blockMessage);
   }
-  if (isMobileNativeAttendanceAuthorityActive()) {
-    const { canSelfClock, requiresSupervisorApproval } = policy;
-    return submitCheckIn(call, { canSelfClock, requiresSupervisorApproval });
-  }
-
-  const isRecorded = isOfflineV2Enabled() && (await recordInLedger(call));
-  const result = isRecorded ? PERSISTED : await recordWithServer(call);
-  if (result.success) await startActivityPipeline(call, 'manual');
-  host.refreshSeamlessState();
-  return result;
+  if (!isMobileNativeAttendanceAuthorityActive()) return recordManualCheckIn(call);
+  const { canSelfClock, requiresSupervisorApproval } = policy;
+  return submitCheckIn(call, { canSelfClock, requiresSupervisorApproval });
 }
 
 async function submitCheckIn(
@@ -95,71 +84,5 @@ async function submitCheckIn(
   } finally {
     host.isCheckInSubmitting = false;
     host.refreshSeamlessState();
-  }
-}
-
-async function recordInLedger({ projectId, projectName, workerId, host, report }: Call): Promise<boolean> {
-  const held = timeTrackingService.getActiveSession();
-  const transitionAttempted = held !== null && held.projectId !== projectId;
-  const mode = 'manual';
-  report('local_first_checkin_start', 'info', null, { strategy: 'offline_v2_local_first', mode });
-  const result = transitionAttempted
-    ? await timeTrackingService.transitionToProject(projectId, projectName, workerId!)
-    : await timeTrackingService.checkIn(projectId, projectName, workerId!);
-  if (!result.success) {
-    const metadata = { message: result.error || 'unknown', replicationStatus: result.replicationStatus };
-    const errorCode = 'local_first_checkin_failed';
-    report(errorCode, 'failure', errorCode, { ...metadata, transitionAttempted });
-    return false;
-  }
-  host.hasLocalCheckIn = true;
-  const { fallbackStep, operationId } = result;
-  report('local_first_checkin_success', 'success', null, { fallbackStep, operationId, mode, transitionAttempted });
-  return true;
-}
-
-async function recordWithServer(call: Call): Promise<SeamlessCallbackResult> {
-  const { host, report } = call;
-  const location = await getCurrentLocationString(call.projectId);
-  if (!offlineSyncService.getStatus().isOnline) {
-    report('offline_direct_local_checkin_start', 'info', null, { reason: 'device_offline' });
-    const result = await recordInstead(call, 'offline_direct', 'offline_direct_local_checkin_failed');
-    if (result.success) report('offline_direct_local_checkin_success', 'success');
-    return result;
-  }
-
-  let answer: ServerCheckInAnswer;
-  try {
-    answer = await askServerForCheckIn(call, 'manual', location);
-  } catch (error) {
-    report('server_mutation_failed', 'failure', 'server_checkin_failed', { message: errorText(error) });
-    const isSuppressed = await suppressTypedCheckInConflict(call, {
-      conflict: extractCheckInConflictInfo(error),
-      todayEntry: host.todayEntry(),
-      isExplicitTransition: false,
-      triggerReason: 'manual_checkin',
-      reconciliationMode: null,
-    });
-    if (!isSuppressed) return recordInstead(call, 'server_mutation_failed', 'local_fallback_failed');
-    host.hasLocalCheckIn = false;
-    return refused('manual_checkin_conflict_suppressed');
-  }
-  report('server_mutation_success', 'success', null, { locationAvailable: location !== undefined });
-  await adoptServerCheckIn(call, answer, 'manual');
-  return PERSISTED;
-}
-
-async function recordInstead(
-  call: Call,
-  stagePrefix: 'server_mutation_failed' | 'offline_direct',
-  failureStage: string,
-): Promise<SeamlessCallbackResult> {
-  try {
-    await recordOnPhone(call, stagePrefix, {});
-    return PERSISTED;
-  } catch (error) {
-    const message = errorText(error);
-    call.report(failureStage, 'failure', 'local_fallback_checkin_failed', { message });
-    return refused(message);
   }
 }

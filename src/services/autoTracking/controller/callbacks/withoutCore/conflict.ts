@@ -5,7 +5,7 @@ import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { seamlessTracking } from '../../../seamlessTimeTracking';
-import { type Call, findProject } from '../call';
+import { type Call, findProject, isOpen } from '../call';
 
 export interface ConflictRequest {
   conflict: CheckInConflictInfo | null;
@@ -31,9 +31,6 @@ interface Mirror {
   entryId?: string | null;
   run(): Promise<void>;
 }
-
-export const isOpen = (entry: ServerTimeEntry | null | undefined): entry is ServerTimeEntry =>
-  Boolean(entry) && !entry?.checkOut;
 
 function findActiveVisit(call: Call, conflict: CheckInConflictInfo, open: ServerTimeEntry | null): ActiveVisit {
   const projectId = conflict.activeProjectId ?? open?.projectId;

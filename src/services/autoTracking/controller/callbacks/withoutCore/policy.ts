@@ -1,7 +1,7 @@
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { extractSyncErrorMessage } from '@/services/offlineSync/syncErrors';
 import type { PlainRecord } from '@/utils/plainData';
-import type { Call, SeamlessCallbackContext } from './call';
+import type { Call, SeamlessCallbackContext } from '../call';
 
 export const POLICY_BLOCK_PREFIX = 'CHECKIN_BLOCKED_POLICY:';
 

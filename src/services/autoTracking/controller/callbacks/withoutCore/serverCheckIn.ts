@@ -4,7 +4,7 @@ import { dropUndefined, finiteOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { seamlessTracking } from '../../../seamlessTimeTracking';
 import { type Call, ignoringFailure, noteFallback, type SeamlessCallbackContext } from '../call';
-import { type ServerCheckInAnswer, takeComplianceAlerts } from '../policy';
+import { type ServerCheckInAnswer, takeComplianceAlerts } from './policy';
 
 /** Rejects with the backend's refusal. */
 export function askServerForCheckIn(
