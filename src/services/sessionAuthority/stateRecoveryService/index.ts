@@ -1,5 +1,4 @@
 import { appState } from '#platform/appState';
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import {
   isMobileNativeAttendanceAuthorityActive,
   submitNativeAuthorityCheckOut,
@@ -18,7 +17,7 @@ import {
   type SplitDetails,
   splitAtMidnight,
 } from './estimates';
-import { hasEndedInLedger, isEntryKnown, isOpenInLedger } from './knownVisits';
+import { isEntryKnown, isOpenInLedger } from './knownVisits';
 import { syncEngine } from './partners';
 import {
   type ActiveWorkSession,
@@ -29,7 +28,7 @@ import {
   type SessionTexts,
 } from './snapshot';
 import { countAttempt, loadSnapshot, removeSnapshot, removeSnapshotAndAttempts, saveSnapshot } from './snapshotStorage';
-import { findCanonicalSession, findLegacySession } from './sources';
+import { findLeftSession } from './sources';
 
 export type { SplitDayEntry, SplitDetails } from './estimates';
 export { type RecoveredEntry, registerStateRecoveryPartners, type StateRecoveryPartners } from './partners';
@@ -92,29 +91,8 @@ export class StateRecoveryService {
 
   async initialize(): Promise<SessionRecoveryResult> {
     const workerId = currentWorker();
-    const saved = await loadSnapshot(workerId);
-    const { session, disposition } = isOfflineV2Enabled()
-      ? await this.resolveWithLedger(workerId, saved)
-      : await this.resolveWithoutLedger(workerId, saved);
+    const { session, disposition } = await findLeftSession(workerId, await loadSnapshot(workerId));
     return session?.status === 'active' ? this.checkForRecovery(session, disposition) : left(null, disposition);
-  }
-
-  private async resolveWithLedger(workerId: string | null, saved: ActiveWorkSession | null) {
-    const canonical = await findCanonicalSession(workerId);
-    if (canonical) await saveSnapshot(canonical);
-    if (!canonical && saved && (await hasEndedInLedger(saved).catch(() => false))) {
-      await removeSnapshotAndAttempts().catch(() => undefined);
-      return { session: null, disposition: 'resolved_none' as const };
-    }
-    const withoutCanonical: StartupDisposition = saved ? 'unresolved_preserve' : 'resolved_none';
-    return { session: canonical ?? saved, disposition: canonical ? ('resolved_active' as const) : withoutCanonical };
-  }
-
-  private async resolveWithoutLedger(workerId: string | null, saved: ActiveWorkSession | null) {
-    const found = saved ? null : await findLegacySession(workerId);
-    if (found) await saveSnapshot(found);
-    const session = saved ?? found;
-    return { session, disposition: session ? ('resolved_active' as const) : ('resolved_none' as const) };
   }
 
   /** Decides what becomes of a session that an earlier process left open. */

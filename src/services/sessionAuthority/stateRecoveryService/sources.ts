@@ -1,11 +1,35 @@
-import { offlineDb } from '@/database/asyncStorageDb';
-import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { either } from '@/utils/either';
 import { sessionAuthorityResolver } from '../sessionAuthorityResolver';
-import { type ActiveWorkSession, fromActiveSession, isRealWorker } from './snapshot';
+import type { StartupDisposition } from './index';
+import { hasEndedInLedger } from './knownVisits';
+import { type ActiveWorkSession, fromActiveSession } from './snapshot';
+import { removeSnapshotAndAttempts, saveSnapshot } from './snapshotStorage';
+import { findInOlderRecords } from './withoutLedger/olderRecords';
 
-/** The open visit that the ledger knows. A failure reaches the caller: it does not mean that there is none. */
-export async function findCanonicalSession(workerId: string | null): Promise<ActiveWorkSession | null> {
+export interface LeftSession {
+  session: ActiveWorkSession | null;
+  disposition: StartupDisposition;
+}
+
+/** The visit that an earlier process left open. `saved` is what its snapshot says. */
+export const findLeftSession = either(isOfflineV2Enabled, findInLedger, findInOlderRecords);
+
+async function findInLedger(workerId: string | null, saved: ActiveWorkSession | null): Promise<LeftSession> {
+  const canonical = await findCanonicalSession(workerId);
+  if (canonical) {
+    await saveSnapshot(canonical);
+    return { session: canonical, disposition: 'resolved_active' };
+  }
+  if (!saved) return { session: null, disposition: 'resolved_none' };
+  if (!(await hasEndedInLedger(saved).catch(() => false)))
+    return { session: saved, disposition: 'unresolved_preserve' };
+  await removeSnapshotAndAttempts().catch(() => undefined);
+  return { session: null, disposition: 'resolved_none' };
+}
+
+/** A failure reaches the caller: it does not mean that there is none. */
+async function findCanonicalSession(workerId: string | null): Promise<ActiveWorkSession | null> {
   const { canonicalSession } = await sessionAuthorityResolver.resolve({
     workerId,
     materializeNativeOutbox: false,
@@ -14,35 +38,4 @@ export async function findCanonicalSession(workerId: string | null): Promise<Act
     allowDirectNativeCheckoutRecovery: false,
   });
   return canonicalSession && fromActiveSession(canonicalSession);
-}
-
-/** The same from the records of earlier versions. */
-export async function findLegacySession(workerId: string | null): Promise<ActiveWorkSession | null> {
-  return (
-    (await findInPointer(workerId).catch(() => null)) ?? (await findInTimeEntries(workerId).catch(() => null)) ?? null
-  );
-}
-
-async function findInPointer(workerId: string | null): Promise<ActiveWorkSession | null> {
-  const { session } = await activeSessionPointer.read();
-  return session && isRealWorker(session.workerId, workerId) ? fromActiveSession(session) : null;
-}
-
-/** Only one open entry is an answer. */
-async function findInTimeEntries(workerId: string | null): Promise<ActiveWorkSession | null> {
-  await offlineDb.initialize();
-  const open = (await offlineDb.getOpenTimeEntries()).filter((entry) => isRealWorker(entry.worker_id, workerId));
-  const [entry] = open;
-  if (open.length !== 1 || !Number.isFinite(entry.check_in) || entry.check_in === 0) return null;
-  const project = await offlineDb.getProjectById(entry.project_id).catch(() => null);
-  const [latitude, longitude] = (entry.location ?? '').split(',').map(Number);
-  return fromActiveSession({
-    workerId: entry.worker_id.trim(),
-    projectId: entry.project_id,
-    projectName: project?.name ?? '',
-    localEntryId: entry.id,
-    checkInTime: entry.check_in,
-    date: toRomaniaDateKey(entry.check_in),
-    checkInLocation: { latitude, longitude },
-  });
 }
