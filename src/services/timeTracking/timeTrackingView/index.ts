@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { appState } from '#platform/appState';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isAttendanceCoreProjectionCleared } from '@/services/attendanceCore/module';
 import {
@@ -31,6 +30,7 @@ import type {
 } from '../timeTrackingService/types';
 import { type ActingView, runNativeManualCommand, warn } from './nativeManualCommand';
 import { authoritySignature, sessionSignature } from './signatures';
+import * as withoutCore from './withoutCore';
 
 export interface TimeTrackingViewState {
   /** As the service holds it, whoever is signed in. */
@@ -119,16 +119,8 @@ export class TimeTrackingView implements ActingView {
     const { workerId } = consentOwner(useAuthStore.getState());
     if (!workerId) return { success: false, error: 'No worker ID available' };
     if (!hasNativeAuthority()) {
-      const known = isOfflineV2Enabled() ? undefined : serverEntry;
-      const result = await timeTrackingService.checkIn(
-        projectId,
-        projectName,
-        workerId,
-        known,
-        options as CheckInOptions,
-      );
-      if (result.success) await this.refreshAfter('Check-in');
-      return result;
+      const wish = { projectId, projectName, workerId };
+      return withoutCore.checkIn(this, wish, options as CheckInOptions, serverEntry);
     }
     const { manualSource: source, locationUnavailableReason } = options;
     const isWithoutGps = source === 'manual_no_gps';
@@ -151,11 +143,7 @@ export class TimeTrackingView implements ActingView {
 
   /** The session is the one that the worker sees. */
   readonly checkOut = async (reason?: string, session: ActiveSession | null = null): Promise<CheckOutResult> => {
-    if (!hasNativeAuthority()) {
-      const result = await timeTrackingService.checkOut(reason);
-      if (result.success) await this.refreshAfter('Check-out');
-      return result;
-    }
+    if (!hasNativeAuthority()) return withoutCore.checkOut(this, reason);
     const answer = await runNativeManualCommand(
       'checkout',
       {
@@ -277,10 +265,6 @@ export class TimeTrackingView implements ActingView {
       this.change({ syncStatus });
     }
   };
-
-  private refreshAfter(action: string): Promise<void> {
-    return this.refreshEntries().catch(warn(`${action} entries refresh failed after service success`));
-  }
 
   private change(state: Partial<TimeTrackingViewState>): void {
     if (this.isAlive) this.store.setState(state);
