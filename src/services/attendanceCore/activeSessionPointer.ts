@@ -134,7 +134,10 @@ export function readStoredPointer(): Promise<string | null> {
   return withStorage(LIMIT_MS, (storage) => storage.getItem(ACTIVE_SESSION_STORAGE_KEY));
 }
 
-/** The one place where the pointer is kept: whoever reads it sees what the last writer left. */
+/**
+ * The one place where the pointer is kept: whoever reads it sees what the last writer left. It only repeats what the
+ * session authority has found or the time tracking service holds, so nobody else writes it, and the linter holds that.
+ */
 export const activeSessionPointer = {
   async read(): Promise<ParsedActiveSession> {
     const text = await throughDualWrite((storage) => storage.getItem(ACTIVE_SESSION_STORAGE_KEY));

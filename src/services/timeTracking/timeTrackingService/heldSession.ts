@@ -6,6 +6,7 @@ import {
   sessionAuthorityResolver,
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import type { TimeTrackingService } from './index';
 import { resolveAuthenticatedWorkerId } from './owner';
 import type { ActiveSession, SessionListener } from './types';
@@ -74,6 +75,12 @@ export async function holdCanonicalSession(
         : {},
     )
     .catch((error) => reportFailure(error, 'held_session_mirrors_not_written'));
+}
+
+/** The pointer goes last: by it the next start finds what a killed one has left. */
+export async function forgetStoredSession(): Promise<void> {
+  await stateRecoveryService.discardRecovery();
+  await activeSessionPointer.remove();
 }
 
 export async function refreshActiveSessionFromStorage(service: TimeTrackingService): Promise<ActiveSession | null> {

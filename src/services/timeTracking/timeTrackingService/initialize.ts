@@ -5,7 +5,7 @@ import { type ActiveWorkSession, stateRecoveryService } from '@/services/session
 import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
-import { holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
+import { forgetStoredSession, holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
 import { letGoOfForgotten } from './reset';
@@ -45,8 +45,7 @@ async function forgetEarlierDay(): Promise<void> {
   const { session } = await activeSessionPointer.read();
   if (!session || session.date === toRomaniaDateKey(phoneTime.now())) return;
   if (hasWorkerIdentityMismatch(session.workerId, resolveAuthenticatedWorkerId())) return;
-  await activeSessionPointer.remove();
-  await stateRecoveryService.discardRecovery();
+  await forgetStoredSession();
 }
 
 async function takeUpSnapshot(

@@ -1,10 +1,9 @@
 import type { NativeProviderState } from '#platform/attendanceCore';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
-import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { holdSession, holdUnknown } from '../heldSession';
+import { forgetStoredSession, holdSession, holdUnknown } from '../heldSession';
 import type { TimeTrackingService } from '../index';
 import { fromSnapshot, takeUpSession } from '../initialize';
 import { type MirrorOptions, repeatInMirrors } from '../mirrors';
@@ -40,9 +39,7 @@ export async function initialize(service: TimeTrackingService): Promise<void> {
 /** The process died between a check-out and the removal of its pointer. */
 async function forgetEndedVisit(): Promise<void> {
   const { session } = await activeSessionPointer.read();
-  if (!session || !(await finishRecordedCheckOut(session))) return;
-  await stateRecoveryService.discardRecovery();
-  await activeSessionPointer.remove();
+  if (session && (await finishRecordedCheckOut(session))) await forgetStoredSession();
 }
 
 export async function loadActiveSession(service: TimeTrackingService): Promise<void> {
