@@ -37,6 +37,7 @@ import * as itemPush from './legacyQueue/itemPush';
 import * as ownership from './legacyQueue/ownership';
 import * as legacyPush from './legacyQueue/push';
 import * as legacyRows from './legacyQueue/rows';
+import { enforceQueueLimit, queueChange } from './legacyQueue/withoutCore/queueChange';
 import * as localRecording from './localRecording';
 import * as openSession from './localRecording/openSession';
 import * as mediaGate from './mediaGate';
@@ -246,8 +247,8 @@ export class OfflineSyncService {
   readonly ackNativeAttendanceOutboxResult = ackNativeAttendanceOutboxResult;
 
   // The queue of earlier versions, its dead letters and the expired-token queue: offlineSync/legacyQueue
-  readonly queueChange = this.bind(legacyQueue.queueChange);
-  readonly enforceQueueLimit = legacyQueue.enforceQueueLimit;
+  readonly queueChange = this.bind(queueChange);
+  readonly enforceQueueLimit = enforceQueueLimit;
   readonly compactSyncQueue = this.bind(legacyQueue.compactSyncQueue);
   readonly cleanupStaleQueueItems = legacyQueue.cleanupStaleQueueItems;
   readonly debugGetQueue = legacyQueue.debugGetQueue;

@@ -1,6 +1,6 @@
 import { appState } from '#platform/appState';
-import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
-import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
@@ -176,8 +176,7 @@ export class TrackingHealthReminderService {
 }
 
 async function look(): Promise<Finding> {
-  const isNative =
-    isOfflineV2Enabled() && isAttendanceCoreNativeAvailable() && isAttendanceCoreNativeAuthorityEnabled();
+  const isNative = isMobileNativeAttendanceAuthorityActive();
   const [health, projection] = isNative
     ? await Promise.all([attendanceCoreModule.getHealthSnapshot(), attendanceCoreModule.getUiProjection()]).catch(
         () => [null, null],

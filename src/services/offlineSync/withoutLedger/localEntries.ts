@@ -2,7 +2,7 @@ import type { NewTimeEntry, OfflineTimeEntry } from '@/database/asyncStorageDb';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { getRomaniaTodayStart } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
-import { refuseWhileReadOnly } from '../legacyQueue';
+import { refuseWhileReadOnly } from '../legacyQueue/withoutCore/queueChange';
 import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from '../localRecording/visit';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';

@@ -78,7 +78,7 @@ export async function adoptSessionIntoOfflineV2(
   session: ActiveSession | null,
   origin: AdoptionOrigin,
 ): Promise<ActiveSession | null> {
-  const store = isOfflineV2Enabled() ? findOfflineV2Store() : null;
+  const store = findOfflineV2Store();
   if (!session || !store) return session;
   const scope = getAuthScopeForWorker(session.workerId);
   if (!scope.companyId) return null;

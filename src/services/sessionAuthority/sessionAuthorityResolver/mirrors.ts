@@ -1,12 +1,11 @@
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
 import {
   type ActiveSession,
   activeSessionPointer,
   buildStoredActiveSessionPayload,
   PLACEHOLDER_WORKER_ID,
 } from '@/services/attendanceCore/activeSessionPointer';
-import { isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import { getAuthScopeForWorker } from './ledger';
@@ -63,9 +62,8 @@ export async function syncLocalMirrors(
   if (target) await activeSessionPointer.write(buildStoredActiveSessionPayload(target));
   else await activeSessionPointer.remove();
 
-  const mayCommandCore =
-    adoptNativeProjection && !unread && isOfflineV2Enabled() && isAttendanceCoreNativeAuthorityEnabled();
-  if (target && mayCommandCore && isAttendanceCoreNativeAvailable()) await mirrorToNativeCore(target);
+  const mayCommandCore = adoptNativeProjection && !unread && isMobileNativeAttendanceAuthorityActive();
+  if (target && mayCommandCore) await mirrorToNativeCore(target);
 }
 
 async function mirrorToNativeCore(target: ActiveSession): Promise<void> {

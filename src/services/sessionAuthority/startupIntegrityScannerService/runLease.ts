@@ -1,4 +1,3 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type {
   AuthorityConvergenceRunAcquisition,
@@ -22,7 +21,7 @@ export async function acquireRun(
   request: RunRequest,
   startedAt: number,
 ): Promise<AuthorityConvergenceRunAcquisition | null> {
-  const store = isOfflineV2Enabled() ? findOfflineV2Store() : null;
+  const store = findOfflineV2Store();
   if (!store) return null;
   const leaseOwner = `startup_integrity_scanner_${startedAt}`;
   return store.acquireAuthorityConvergenceRun({ ...request, leaseOwner, staleAfterMs: STALE_AFTER_MS, now: startedAt });
