@@ -40,7 +40,14 @@ module.exports = {
       displayName: 'services',
       preset: 'jest-expo/node',
       testMatch: ['<rootDir>/src/**/*.test.ts', '<rootDir>/simulator/!(kit)/**/*.test.ts'],
-      testPathIgnorePatterns: ['/node_modules/', '/disorder/'],
+      testPathIgnorePatterns: ['/node_modules/', '/disorder/', '/phoneBundle/', '\\.native\\.test\\.ts$'],
+    },
+    {
+      ...shared,
+      displayName: 'phone',
+      preset: 'jest-expo/node',
+      testMatch: ['<rootDir>/simulator/phoneBundle/**/*.test.ts', '<rootDir>/src/**/*.native.test.ts'],
+      globalSetup: '<rootDir>/simulator/phoneBundle/setup.js',
     },
     {
       ...shared,

@@ -9,9 +9,10 @@ const FOR_DEVELOPMENT =
   /^\/(simulator|e2e|tools|src\/platform\/(node|web|simulated))\/|^\/src\/.*\.(test|node|web)\.tsx?$/;
 const WITH_WORKLETS = /\/node_modules\/react-native-(reanimated|worklets)\//;
 
-async function bundle(platform, folder, ...options) {
+async function bundle(platform, folder, options = [], settings = {}) {
   const args = ['export', '--platform', platform, '--output-dir', relative(ROOT, folder), ...options];
-  const { isGood, output } = await run(installed('expo'), args, { CI: '1', EXPO_OFFLINE: '1', NODE_ENV: 'production' });
+  const environment = { CI: '1', EXPO_OFFLINE: '1', NODE_ENV: 'production', ...settings };
+  const { isGood, output } = await run(installed('expo'), args, environment);
   if (isGood) return;
   console.error(output);
   throw new Advice('The application could not be bundled: see above.');
@@ -29,18 +30,18 @@ function fingerprintOfSources() {
   return hash.digest('hex');
 }
 
-/** Makes dist/web, unless it is there and the sources are still the same. */
-async function bundleForBrowser() {
-  const folder = join(ROOT, 'dist/web');
-  const note = join(ROOT, 'dist/web.sources');
+/** Makes that folder of dist/, unless it is there and the sources are still the same. */
+async function bundleOnce(name, ...how) {
+  const folder = join(ROOT, 'dist', name);
+  const note = `${folder}.sources`;
   const sources = fingerprintOfSources();
   try {
     if (readFileSync(note, 'utf8') === sources) return;
   } catch {}
-  console.log('Bundling the application; that takes about ten seconds ...');
+  console.log(`Bundling the application for dist/${name}; the first time that takes a minute ...`);
   const fresh = `${folder}-${process.pid}`;
   try {
-    await bundle('web', fresh);
+    await bundle(how[0], fresh, ...how.slice(1));
     rmSync(note, { force: true });
     rmSync(folder, { recursive: true, force: true });
     renameSync(fresh, folder);
@@ -50,12 +51,21 @@ async function bundleForBrowser() {
   }
 }
 
+const bundleForBrowser = () => bundleOnce('web', 'web');
+
+/** As a phone installs it, but as JavaScript, for tests that run it under Node. */
+const bundleForPhone = () =>
+  bundleOnce('phone', 'android', ['--no-bytecode', '--source-maps'], {
+    EXPO_NO_DOTENV: '1',
+    EXPO_PUBLIC_CONVEX_URL: 'https://backend.invalid',
+  });
+
 /** Makes dist/android, as an installed application loads it, and holds it to what belongs on a phone. */
 async function bundleForAndroid() {
   const folder = join(ROOT, 'dist/android');
   console.log('Bundling the application for Android; that takes about twenty seconds ...');
   rmSync(folder, { recursive: true, force: true });
-  await bundle('android', folder, '--source-maps');
+  await bundle('android', folder, ['--source-maps']);
   const maps = filesBelow(folder).filter((file) => file.endsWith('.map'));
   const sources = maps.flatMap((map) => JSON.parse(readFileSync(map, 'utf8')).sources);
   const strangers = sources.filter((source) => FOR_DEVELOPMENT.test(source) || WITH_WORKLETS.test(source));
@@ -63,6 +73,6 @@ async function bundleForAndroid() {
   if (!sources.includes('/index.ts')) throw new Advice('The source map does not tell what is in the bundle.');
 }
 
-module.exports = { bundleForBrowser };
+module.exports = { bundleForBrowser, bundleForPhone };
 
 if (require.main === module) main(bundleForAndroid);

@@ -166,6 +166,7 @@ export function createApplication(
       state: () => state,
       setState,
       isRunning: () => host.isRunning,
+      isPushTask: (name: string) => pushTasks.value.includes(name),
       hasScreen: () => host.hasScreen,
       /** Opens a link of the application's own; it starts the application where that is closed. */
       openLink(url: string) {

@@ -1,10 +1,10 @@
-import type * as Renderer from '@maplibre/maplibre-react-native';
 import type { MapPacksPort } from './mapPacks.types';
+import type * as Renderer from './offlineManager.native';
 
 export type * from './mapPacks.types';
 
 // The renderer starts when it is loaded, which a process without a screen has no use for.
-const manager = () => (require('@maplibre/maplibre-react-native') as typeof Renderer).OfflineManager;
+const manager = () => (require('./offlineManager.native') as typeof Renderer).OfflineManager;
 const ignore = () => undefined;
 
 export const mapPacks: MapPacksPort = {

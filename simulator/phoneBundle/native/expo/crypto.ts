@@ -1,0 +1,67 @@
+import { createCipheriv, createDecipheriv, createHash, randomFillSync, randomUUID } from 'node:crypto';
+import { empty, type Modules } from '../parts';
+import { codedError } from './objects';
+
+interface Options {
+  nonce?: { bytes: Uint8Array };
+  additionalData?: Uint8Array;
+}
+
+const TAG_BYTES = 16;
+
+class EncryptionKey {
+  private constructor(readonly bytes: Uint8Array) {}
+
+  static async import(bytes: Uint8Array) {
+    return new EncryptionKey(bytes);
+  }
+
+  get algorithm() {
+    return `aes-${this.bytes.length * 8}-gcm` as 'aes-256-gcm';
+  }
+}
+
+/** The tag follows the text. */
+class SealedData {
+  private constructor(
+    readonly nonce: Uint8Array,
+    readonly sealed: Uint8Array,
+  ) {}
+
+  static fromParts(nonce: Uint8Array, sealed: Uint8Array) {
+    return new SealedData(nonce, sealed);
+  }
+
+  async ciphertext() {
+    return this.sealed;
+  }
+}
+
+async function encryptAsync(plain: Uint8Array, key: EncryptionKey, { nonce, additionalData }: Options) {
+  const cipher = createCipheriv(key.algorithm, key.bytes, nonce!.bytes);
+  if (additionalData) cipher.setAAD(additionalData);
+  const parts = Buffer.concat([cipher.update(plain), cipher.final(), cipher.getAuthTag()]);
+  return SealedData.fromParts(nonce!.bytes, new Uint8Array(parts));
+}
+
+async function decryptAsync({ nonce, sealed }: SealedData, key: EncryptionKey, { additionalData }: Options = {}) {
+  try {
+    const cipher = createDecipheriv(key.algorithm, key.bytes, nonce);
+    if (additionalData) cipher.setAAD(additionalData);
+    cipher.setAuthTag(sealed.subarray(-TAG_BYTES));
+    return new Uint8Array(Buffer.concat([cipher.update(sealed.subarray(0, -TAG_BYTES)), cipher.final()]));
+  } catch (error) {
+    throw codedError('ERR_DECRYPTION_FAILED', (error as Error).message);
+  }
+}
+
+export const cryptoModules = (): Modules => ({
+  ExpoCrypto: {
+    ...empty('digestAsync'),
+    getRandomValues: (bytes: Uint8Array) => void randomFillSync(bytes),
+    randomUUID: () => randomUUID(),
+    digest: (algorithm: string, into: Uint8Array, data: Uint8Array) =>
+      into.set(createHash(algorithm.replace('-', '')).update(data).digest()),
+  },
+  ExpoCryptoAES: { EncryptionKey, SealedData, encryptAsync, decryptAsync },
+});

@@ -1,0 +1,171 @@
+import { statfsSync } from 'node:fs';
+import { join } from 'node:path';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import type { PermissionName } from '@/platform/permissions/permissions.types';
+import { decode, encode } from '@/platform/simulated/wire';
+import appJson from '../../app.json';
+import { type Backend, createBackend, DEMONSTRATION } from '../backend';
+import { createPhone } from '../phone';
+import { deviceFacts } from '../phone/deviceFacts';
+import { signInLink } from '../start';
+import { until } from '../testing/until';
+import { readPhoneBundle } from './bundle';
+import { type Engine, startEngine } from './engine';
+
+export { DEMONSTRATION };
+
+/** The bundle believes in this address, which nobody can own. */
+const BACKEND = 'https://backend.invalid';
+/** A Tuesday morning, two hours before the first shift: no test depends on the day on which it runs. */
+const MORNING = Date.parse('2026-06-16T02:30Z');
+const ERROR = 3;
+const configure: (given: { config: object }) => object = require('../../app.config.js');
+
+export interface BundleOptions {
+  /** False loads the application's modules without starting it. */
+  startsApplication?: boolean;
+}
+
+/**
+ * The application's own Android bundle on a simulated phone of its own, with the development backend behind it:
+ *
+ *     const worker = await PhoneWithBundle.switchOn();
+ *     await worker.openLink(link);
+ *     await until(() => worker.screen.touch('home-attendance-btn'));
+ */
+export class PhoneWithBundle {
+  readonly bundle = readPhoneBundle();
+  /** Crashes, errors that nobody caught, and what the bundle asked for and nobody gave. No test may leave any. */
+  readonly faults = new Set<string>();
+  private engine: Engine | null = null;
+  private hasCrashed = false;
+
+  private constructor(
+    private readonly phone: ReturnType<typeof createPhone>,
+    readonly backend: Backend,
+    private readonly startsApplication: boolean,
+  ) {}
+
+  static async switchOn({ startsApplication = true }: BundleOptions = {}): Promise<PhoneWithBundle> {
+    const folder = newTemporaryPhoneFolder();
+    const phone = createPhone({
+      folder: join(folder, 'phone'),
+      startsAt: MORNING,
+      startApplication: () => installed.run(false),
+    });
+    const backend = await createBackend({
+      folder: join(folder, 'backend'),
+      clock: phone.control.time,
+      publicAddress: BACKEND,
+      deliverPush: (message) => void phone.control.notifications.push(message),
+    });
+    phone.onTimeMoved(backend.timeMoved);
+    phone.control.device.set({
+      environment: { ...deviceFacts().environment, EXPO_PUBLIC_CONVEX_URL: backend.address },
+    });
+    phone.switchOn();
+    const installed: PhoneWithBundle = new PhoneWithBundle(phone, backend, startsApplication);
+    return installed;
+  }
+
+  async switchOff(): Promise<void> {
+    await this.phone.switchOff();
+    await this.backend.close();
+  }
+
+  /** What the worker, the surroundings or Android do. */
+  get control() {
+    return this.phone.control;
+  }
+
+  get screen(): Engine['screen'] {
+    return this.running.screen;
+  }
+
+  private get running(): Engine {
+    if (!this.engine) throw new Error(`The application is not running. ${[...this.faults].join('\n')}`);
+    return this.engine;
+  }
+
+  /** What a module of the bundle exports, by its path. */
+  require<Exports>(source: string): Exports {
+    return this.running.evaluate(`__r(${this.bundle.numberOf(source)})`);
+  }
+
+  /** A phone that its worker has already set up, in a firm that has no notice to be signed. */
+  allowEverything(): void {
+    this.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+    const { permissions } = this.control;
+    for (const name of Object.keys(permissions.state().statuses)) permissions.set(name as PermissionName, 'granted');
+    permissions.setExactAlarms(true);
+    permissions.setBatteryOptimized(false);
+    permissions.setPausesUnusedApp(false);
+  }
+
+  /** The worker taps the application's icon. */
+  async open(): Promise<void> {
+    await this.phone.control.application.kill();
+    await this.run(true);
+  }
+
+  /** Opens a link of the application's own, and with it the application where that is closed. */
+  async openLink(url: string): Promise<void> {
+    const isOpen = this.control.application.hasScreen();
+    if (!isOpen) await this.control.application.kill();
+    this.control.application.openLink(url);
+    if (!isOpen) await this.run(true);
+  }
+
+  signIn(workerId: string): Promise<void> {
+    return this.openLink(signInLink(this.backend.controls.createSignInLink({ workerId })));
+  }
+
+  /** Waits until the check no longer throws, and no longer than the application lives. */
+  async until(check: () => unknown): Promise<void> {
+    await until(() => this.hasCrashed || check());
+    if (this.hasCrashed) throw new Error([...this.faults].join('\n'));
+  }
+
+  private async run(hasScreen: boolean): Promise<void> {
+    this.hasCrashed = false;
+    const ending = new AbortController();
+    let receive: (message: string) => void = () => undefined;
+    const end = () => {
+      ending.abort();
+      this.engine = null;
+    };
+    const session = this.phone.attach({
+      hasScreen,
+      isElsewhere: true,
+      send: (message) => receive(encode(message)),
+      end,
+    });
+    const fail = (fault: string, stack = '') => this.faults.add(fault + (stack && this.bundle.placesIn(stack)));
+    const engine = await startEngine({
+      ending: ending.signal,
+      state: encode(session.state),
+      configuration: JSON.stringify(configure({ config: appJson.expo })),
+      send: (message) => session.receive(decode(message)),
+      listen(listener) {
+        receive = listener;
+      },
+      isPushTask: this.control.application.isPushTask,
+      freeBytes: () => {
+        const { bavail, bsize } = statfsSync('.');
+        return this.control.storage.freeBytes() ?? bavail * bsize;
+      },
+      log: (message, level) => void (level >= ERROR && console.error(message)),
+      missing: (what) => fail(`Nobody gives ${what}`),
+      failed: (message, stack, isFatal) => {
+        fail(message, stack);
+        if (!isFatal) return;
+        this.hasCrashed = true;
+        end();
+        session.closed();
+      },
+    });
+    this.engine = engine;
+    engine.evaluate(this.startsApplication ? this.bundle.code : this.bundle.library);
+    engine.start(hasScreen && this.startsApplication);
+  }
+}
