@@ -29,7 +29,8 @@ import {
   resolveBootstrapSections,
   subscribeBootstrapCache,
 } from '@/services/workerSession/mobileSessionBootstrapCache';
-import { type AuthState, useAuthStore } from '@/store/authStore';
+import { type AuthState, consentOwner, useAuthStore } from '@/store/authStore';
+import { isRealWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { useLiveQuery } from './useLiveQuery';
 
@@ -103,8 +104,8 @@ export function useMobileSessionBootstrap({
     setServerAutoMockLocationGate(typeof gate === 'boolean' ? gate : null);
   }, [whole]);
 
-  const workerId = session.workerId ?? user?.workerId ?? '';
-  const realWorkerId = workerId && !workerId.startsWith('demo-') ? workerId : null;
+  const { workerId } = consentOwner(session);
+  const realWorkerId = isRealWorker(workerId) ? workerId : null;
   const isFallback = enabled && (sessionToken ? bootstrap?.status === 'disabled' : realWorkerId !== null);
   const sections = useSections(isFallback, sessionToken, realWorkerId, recentEntryLimit);
 
@@ -176,9 +177,8 @@ function useResolvedAnswer(
 }
 
 function useProjectScope(session: Session, enabled: boolean, bootstrap: MobileSessionBootstrap | undefined) {
-  const { user, sessionToken, sessionGeneration, isAuthenticated, needsReLogin } = session;
-  const companyId = user?.companyId;
-  const workerId = session.workerId ?? user?.workerId;
+  const { sessionToken, sessionGeneration, isAuthenticated, needsReLogin } = session;
+  const { companyId, workerId } = consentOwner(session);
   const isHeld = enabled && !!sessionToken && isAuthenticated && !needsReLogin;
   const owner = useMemo<ManualAttendanceOwner | null>(
     () => (isHeld && companyId && workerId && sessionGeneration ? { companyId, workerId, sessionGeneration } : null),

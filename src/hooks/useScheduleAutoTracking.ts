@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { type AutomationSchedule, scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
-import { useAuthStore } from '@/store/authStore';
+import { consentOwner, useAuthStore } from '@/store/authStore';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { useLiveQuery } from './useLiveQuery';
@@ -28,7 +28,7 @@ function toAutomationSchedule(schedule: WorkerSchedule, tolerance: unknown): Aut
 /** Undefined while the server has not said it; null for a worker without a schedule. */
 function useWorkerSchedule(isWanted: boolean): WorkerSchedule | null | undefined {
   const sessionToken = useAuthStore((state) => state.sessionToken);
-  const workerId = useAuthStore((state) => state.user?.workerId ?? state.workerId);
+  const workerId = useAuthStore((state) => consentOwner(state).workerId);
   const { status, isBootstrapV2, schedule } = useMobileSessionBootstrap({
     enabled: isWanted && sessionToken !== null && Boolean(workerId),
     projectLimit: 100,

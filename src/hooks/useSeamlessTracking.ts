@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { readTrackingOwner, SeamlessTrackingController } from '@/services/autoTracking/controller';
 import { useAuthStore } from '@/store/authStore';
+import { isRealWorker } from '@/store/signedIn';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { usePontajConfig } from './usePontajConfig';
 
@@ -12,7 +13,7 @@ export function useSeamlessTracking() {
   const owner = useAuthStore(useShallow(readTrackingOwner));
   const config = usePontajConfig();
   const bootstrap = useMobileSessionBootstrap({
-    enabled: owner.workerId !== null && !owner.workerId.startsWith('demo-'),
+    enabled: isRealWorker(owner.workerId),
     recentEntryLimit: 14,
     projectLimit: 100,
   });

@@ -5,7 +5,14 @@ import type { AuthState } from './auth/types';
 
 export { companyNameFromSession } from './auth/companyName';
 export { readStoredWorkerSessionSnapshot } from './auth/credentials';
-export { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner, type SessionOwner } from './auth/owner';
+export {
+  type CompleteSessionOwner,
+  consentOwner,
+  isCompleteOwner,
+  isSameOwner,
+  type SessionOwner,
+  workerIdsOf,
+} from './auth/owner';
 export type {
   CriticalUnsyncedSummary,
   LocalAttendanceData,

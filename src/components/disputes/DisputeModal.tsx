@@ -1,7 +1,7 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { type DisputeOpening, useDisputeForm } from '@/hooks/disputes/useDisputeForm';
 import { useMobileCopy } from '@/i18n';
-import { type CompleteSessionOwner, useAuthStore } from '@/store/authStore';
+import { type CompleteSessionOwner, consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
 import { workerPrivateSessionKey } from '@/store/privateSession';
 import { GN_ACCENTS } from '@/theme/ink';
 import { ConfirmDialog } from '../ConfirmDialog';
@@ -30,7 +30,7 @@ export interface DisputeModalProps extends DisputeFormProps {
 export function DisputeModal({ isOpen, workerId, companyId, sessionToken, ...form }: DisputeModalProps) {
   const sessionKey = useAuthStore((session) => {
     const isOpeners =
-      session.sessionToken === sessionToken && session.workerId === workerId && session.user?.companyId === companyId;
+      session.sessionToken === sessionToken && isSameOwner(consentOwner(session), { companyId, workerId });
     return isOpeners ? workerPrivateSessionKey(session) : null;
   });
   if (!isOpen) return null;

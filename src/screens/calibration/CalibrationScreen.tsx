@@ -3,8 +3,9 @@ import { InternalRoute } from '@/components/InternalRoute';
 import { type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { FontScaleText } from '@/components/text';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
-import { useAuthStore } from '@/store/authStore';
+import type { SessionOwner } from '@/store/authStore';
 import { ToolPage, ToolTitle } from '../tabs/ToolPage';
 import { CollectionStats } from './CollectionStats';
 import { MODES, PLACEMENTS } from './calibrationRules';
@@ -14,7 +15,7 @@ import { useCalibration } from './useCalibration';
 
 export function CalibrationScreen() {
   const { copy } = useMobileCopy();
-  const { workerId, companyId } = useAuthStore((state) => state.user) ?? {};
+  const { companyId, workerId } = useSessionOwner();
   return (
     <InternalRoute message={copy('Calibrarea e o unealtă pentru echipa tehnică — nu ai nimic de făcut aici.')}>
       <CalibrationScreenContent key={`${companyId}:${workerId}`} companyId={companyId} workerId={workerId} />
@@ -22,7 +23,7 @@ export function CalibrationScreen() {
   );
 }
 
-function CalibrationScreenContent({ workerId, companyId }: { workerId?: string; companyId?: string }) {
+function CalibrationScreenContent({ workerId, companyId }: SessionOwner) {
   const { copy } = useMobileCopy();
   const calibration = useCalibration(workerId, companyId);
   const { isAuthorised, isRecording, mode, placement, activity, stats } = calibration;

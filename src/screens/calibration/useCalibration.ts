@@ -16,7 +16,7 @@ import { type CalibrationMode, findActivity } from './calibrationRules';
 
 export type Calibration = ReturnType<typeof useCalibration>;
 
-export function useCalibration(workerId: string | undefined, companyId: string | undefined) {
+export function useCalibration(workerId: string | null, companyId: string | null) {
   const { copy } = useMobileCopy();
   const [mode, setMode] = useState<CalibrationMode>('record');
   const [activity, setActivity] = useState<string | null>(null);

@@ -9,6 +9,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { singleFlight } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import { getInstalledAppName } from '@/utils/notifications/installedAppName';
@@ -31,7 +32,8 @@ async function readDiagnostics(): Promise<DebugDiagnosticsSnapshot> {
   const sync = offlineSyncService.getStatus();
   await offlineDb.initialize();
   const { total, unsynced } = await offlineDb.getLocationSampleCount();
-  const { isAuthenticated, workerId, sessionToken } = useAuthStore.getState();
+  const { isAuthenticated } = useAuthStore.getState();
+  const { workerId, sessionToken } = captureSession();
   return {
     timestamp: new Date(phoneTime.now()).toISOString(),
     gps: { permissionStatus: permissionStatusOf(health), health },
@@ -39,7 +41,7 @@ async function readDiagnostics(): Promise<DebugDiagnosticsSnapshot> {
     tracking,
     localStorage: { totalSamples: total, unsyncedSamples: unsynced, dataLossRisk: offlineDb.dataLossRisk },
     sync,
-    auth: { isAuthenticated, workerId: workerId || null, sessionToken: Boolean(sessionToken) },
+    auth: { isAuthenticated, workerId, sessionToken: Boolean(sessionToken) },
   };
 }
 

@@ -9,6 +9,7 @@ import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { deriveHomeWeek, todayOfDashboard } from '@/services/hours/homeDashboard';
 import { useAuthStore } from '@/store/authStore';
+import { isRealWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { deriveTomorrowSchedule } from '@/utils/workerSchedule';
 import { deriveHeroState, toWholeMinutes } from './heroState';
@@ -25,10 +26,10 @@ export function useHome() {
   const isSessionLoading = useAuthStore(({ isLoading }) => isLoading);
   const isFocused = useIsScreenFocused();
   const today = useRomaniaToday();
-  const isRealWorker = !!owner.workerId && !owner.workerId.startsWith('demo-');
 
+  const isWorker = isRealWorker(owner.workerId);
   const server = useMobileSessionBootstrap({
-    enabled: isFocused && isRealWorker,
+    enabled: isFocused && isWorker,
     recentEntryLimit: 14,
     projectLimit: 50,
   });
@@ -58,7 +59,7 @@ export function useHome() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day has another tomorrow
   const tomorrow = useMemo(() => deriveTomorrowSchedule(knownSchedule), [knownSchedule, today]);
   return {
-    isAwaited: isSessionLoading || (isRealWorker && !dashboard && !history.loaded && !history.error),
+    isAwaited: isSessionLoading || (isWorker && !dashboard && !history.loaded && !history.error),
     isFocused,
     today,
     name,

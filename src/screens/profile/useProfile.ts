@@ -3,11 +3,12 @@ import { useOfflineMapStatus } from '@/hooks/sites/useOfflineMapStatus';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNiche } from '@/hooks/useNiche';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { changeLanguage, type Language, useMobileCopy } from '@/i18n';
-import { isRealWorker } from '@/services/autoTracking/controller/assignmentScope';
 import { getUiSoundsEnabled, hapticService, setUiSoundsEnabled } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
 import { useAuthStore } from '@/store/authStore';
+import { isRealWorker } from '@/store/signedIn';
 import { monthTotals, offlineMapsDetail, offlineMapsMessage } from './profileRules';
 
 export type ProfileState = ReturnType<typeof useProfile>;
@@ -16,7 +17,7 @@ export function useProfile() {
   const { copy } = useMobileCopy();
   const user = useAuthStore((session) => session.user);
   const { worker } = useNiche();
-  const enabled = isRealWorker(user?.workerId ?? null);
+  const enabled = isRealWorker(useSessionOwner().workerId);
   const { myStats, status, isLoading } = useMobileSessionBootstrap({ enabled, recentEntryLimit: 14, projectLimit: 50 });
   const maps = useOfflineMapStatus({ enabled });
   const isOnline = usePhoneIsOnline();

@@ -13,7 +13,7 @@ import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/services/worksiteQuantities/quantityRules';
 import type { QuantityEntry } from '@/services/worksiteQuantities/quantityRuntime';
-import { useAuthStore } from '@/store/authStore';
+import { consentOwner, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
 import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerDate } from '@/utils/workerDate';
@@ -38,10 +38,10 @@ export function CantitatiScreen() {
   const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
   const { isSignedIn, isChief, owner } = useAuthStore(
-    useShallow(({ sessionToken, user, workerId }) => ({
-      isSignedIn: !!sessionToken && !!user,
-      isChief: user?.role === 'sef_santier',
-      owner: `${user?.companyId}:${user?.workerId || workerId}`,
+    useShallow((session) => ({
+      isSignedIn: !!session.sessionToken && !!session.user,
+      isChief: session.user?.role === 'sef_santier',
+      owner: JSON.stringify(consentOwner(session)),
     })),
   );
   return (

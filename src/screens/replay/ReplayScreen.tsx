@@ -3,8 +3,8 @@ import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
 import { InternalRoute } from '@/components/InternalRoute';
 import { layout } from '@/components/pageStyles';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
-import { useAuthStore } from '@/store/authStore';
 import { ToolPage, ToolTitle } from '../tabs/ToolPage';
 import { Appearing } from './Appearing';
 import { DayCard } from './DayCard';
@@ -13,11 +13,11 @@ import { useReplayDays } from './useReplayDays';
 
 export function ReplayScreen() {
   const { copy } = useMobileCopy();
-  const { workerId = '', companyId } = useAuthStore((state) => state.user) ?? {};
+  const { companyId, workerId } = useSessionOwner();
   return (
     <InternalRoute message={copy('Înregistrările de activitate sunt o unealtă pentru echipa tehnică.')}>
       <ErrorBoundary key={`${companyId}:${workerId}`}>
-        <ReplayScreenContent workerId={workerId} />
+        <ReplayScreenContent workerId={workerId ?? ''} />
       </ErrorBoundary>
     </InternalRoute>
   );

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import {
   type CriticalAttendanceEvidenceResult,
   isAttendanceUnfinished,
   resolveCriticalAttendanceEvidence,
 } from '@/services/evidence/criticalAttendanceEvidence';
-import { useAuthStore } from '@/store/authStore';
 
 const NONE: CriticalAttendanceEvidenceResult = {
   criticalAttendanceEvidence: false,
@@ -15,8 +15,7 @@ const NONE: CriticalAttendanceEvidenceResult = {
 
 /** Whether attendance on this phone still waits for its worker, who must reach it whatever the phone allows. */
 export function useUnfinishedAttendance() {
-  const workerId = useAuthStore(({ workerId: held, user }) => held ?? user?.workerId ?? user?.id ?? null);
-  const companyId = useAuthStore(({ user }) => user?.companyId ?? null);
+  const { companyId, workerId } = useSessionOwner();
   const [unfinished, setUnfinished] = useState(NONE);
 
   useEffect(() => {

@@ -4,6 +4,7 @@ import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useScheduleAutoTracking } from '@/hooks/useScheduleAutoTracking';
 import { useSeamlessTracking } from '@/hooks/useSeamlessTracking';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { useAuthStore } from '@/store/authStore';
@@ -33,7 +34,7 @@ function useScheduleAlarms(): void {
 
 /** Whether it is time for it: not before the first screen has had the phone to itself. */
 export function useIsTimeForWorkerServices(): boolean {
-  const workerId = useAuthStore((session) => session.user?.workerId ?? null);
+  const { workerId } = useSessionOwner();
   const isSignedIn = useAuthStore(({ isAuthenticated, needsReLogin }) => isAuthenticated && !needsReLogin);
   const [isTime, setIsTime] = useState(false);
   const hasWorker = isSignedIn && workerId !== null;

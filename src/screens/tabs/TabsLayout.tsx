@@ -4,13 +4,14 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { SessionExpiredModal } from '@/components/SessionExpiredModal';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
 import { convex } from '@/services/foundation/convex';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { startWorkerServices } from '@/startup/workerServices';
-import { useAuthStore } from '@/store/authStore';
+import { consentOwner, useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
 import { DeferredWorkerStartupServices, useIsTimeForWorkerServices } from './DeferredWorkerStartupServices';
 import { OneTabGroup } from './OneTabGroup';
@@ -43,7 +44,7 @@ function WorkerTabs() {
   const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
   const upgradeRequired = useAuthStore((session) => session.upgradeRequired);
-  const workerId = useAuthStore((session) => session.user?.workerId ?? null);
+  const { workerId } = useSessionOwner();
   const [bannerHeight, setBannerHeight] = useState(0);
   const [isSessionExpired, setSessionExpired] = useState(false);
   const sync = useSyncStatus();
@@ -108,10 +109,11 @@ function usePushRegistration(workerId: string | null): void {
 
 function useMountedStage(): void {
   useEffect(() => {
-    const { user, isAuthenticated, needsReLogin } = useAuthStore.getState();
+    const session = useAuthStore.getState();
+    const { user, isAuthenticated, needsReLogin } = session;
     logStartupStage('tabs_layout_mounted', {
       role: user?.role ?? 'muncitor',
-      hasWorkerId: Boolean(user?.workerId),
+      hasWorkerId: consentOwner(session).workerId !== null,
       isAuthenticated,
       needsReLogin,
     });

@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { convex } from '@/services/foundation/convex';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
-import { useAuthStore } from '@/store/authStore';
+import { captureSession, readSignedInWorker } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { isWaitOver, phoneTime } from '@/utils/time';
@@ -10,7 +10,6 @@ import { attendanceCoreModule } from './module';
 import { attendanceCorePartner } from './partners';
 import { type AttendancePrivacyPolicy, normalizeAttendancePrivacyPolicy } from './privacyPolicy';
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from './projectWorkSites';
-import { readSignedInWorker } from './signedInWorker';
 
 export type SiteRefreshOutcome =
   'throttled' | 'skipped_no_session' | 'skipped_unavailable' | 'skipped_empty' | 'refreshed' | 'failed';
@@ -38,16 +37,6 @@ async function knowsHours(): Promise<boolean> {
   }
 }
 
-function readSession() {
-  try {
-    const { sessionToken, sessionGeneration, user } = useAuthStore.getState();
-    const workerId = typeof user?.workerId === 'string' ? user.workerId : undefined;
-    return { sessionToken, sessionGeneration, companyId: user?.companyId, workerId };
-  } catch {
-    return null;
-  }
-}
-
 function projectsOf(answer: unknown): ProjectWithLocation[] | null {
   const projects = isRecord(answer) && answer.status === 'ok' ? answer.projects : null;
   const rows = isRecord(projects) ? projects.rows : null;
@@ -64,17 +53,17 @@ function hoursOf(answer: unknown): AttendancePrivacyPolicy | null {
 }
 
 async function refresh(): Promise<SiteRefreshOutcome> {
-  const session = readSession();
-  if (typeof session?.sessionToken !== 'string' || !session.sessionToken) return 'skipped_no_session';
+  const session = captureSession();
+  if (!session.sessionToken) return 'skipped_no_session';
   const question = { sessionToken: session.sessionToken, projectLimit: 50, recentEntryLimit: 1 };
   const call = convex.query('mobileSessionBootstrap:getMobileSessionBootstrapV2', question);
   const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, 'site_refresh_timeout');
   const projects = projectsOf(answer);
   if (!projects) return 'skipped_unavailable';
-  const sites = buildWorkSitesFromProjects(projects, session.workerId);
+  const sites = buildWorkSitesFromProjects(projects, session.workerId ?? undefined);
   if (sites.length === 0) return 'skipped_empty';
   // Another worker may have signed in while the server answered: these sites are not theirs.
-  if (JSON.stringify(readSession()) !== JSON.stringify(session)) return 'skipped_no_session';
+  if (!session.isCurrent()) return 'skipped_no_session';
 
   const privacyPolicy = hoursOf(answer);
   const { configured, reason } = await attendanceCoreModule.configure(

@@ -1,5 +1,6 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
@@ -52,13 +53,13 @@ const READ_LIMIT_MS = 5000;
 
 /** The display scope of the signed-in worker. */
 export function readAttendanceDisplayScope(): AttendanceDisplayScope {
-  const { user, workerId, sessionGeneration, trackingConsentAccepted } = useAuthStore.getState();
+  const { companyId, workerId, sessionGeneration } = captureSession();
   return {
-    companyId: user?.companyId ?? null,
-    workerId: workerId || user?.workerId || user?.id || null,
+    companyId,
+    workerId,
     sessionGeneration,
     policyRevision: attendanceCorePartner('pontajModeService').getConfig().privacyPolicy?.revision ?? null,
-    consent: trackingConsentAccepted === true,
+    consent: useAuthStore.getState().trackingConsentAccepted === true,
   };
 }
 

@@ -11,11 +11,11 @@ import { crypto } from '#platform/crypto';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
 import { acceptAttendanceSensingPermission } from '@/services/attendanceCore/sensingPrivacy';
-import { isSignedIn, readSignedInWorker, type SignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import { SESSION_SIGN_OUT_ERROR_CODES } from '@/store/auth/sessionErrors';
-import { useAuthStore } from '@/store/authStore';
+import { type CompleteSessionOwner, useAuthStore } from '@/store/authStore';
+import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { singleFlight } from '@/utils/async';
 import { isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
 import { MUTATION_TIMEOUT_MS } from '@/utils/syncConstants';
@@ -33,7 +33,7 @@ function acceptPermission(permission: unknown): void {
   if (isRecord(permission)) acceptAttendanceSensingPermission(permission);
 }
 
-function isInHistory(owner: SignedInWorker, confirmation: DutyContinuationConfirmation): boolean {
+function isInHistory(owner: CompleteSessionOwner, confirmation: DutyContinuationConfirmation): boolean {
   const { operationId, dutyId, projectId, baseEndTsUtc, confirmedAt, maxEndTsUtc } = confirmation;
   return pontajModeService
     .getConfig()
@@ -156,7 +156,7 @@ function isGrantOf(continuation: PendingDutyContinuation, grant: unknown): grant
 /** Takes one confirmation to the server and the server's grant back to the core; false when either disagrees. */
 async function deliver(
   continuation: PendingDutyContinuation,
-  owner: SignedInWorker,
+  owner: CompleteSessionOwner,
   sessionToken: string,
 ): Promise<boolean> {
   const { operationId, idempotencyKey } = continuation;

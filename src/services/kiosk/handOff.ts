@@ -4,9 +4,9 @@ import {
   submitNativeAuthorityCheckIn,
   submitNativeAuthorityCheckOut,
 } from '@/services/attendanceCore/authoritySubmit';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { readSignedInWorker } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import type { KioskSession } from './types';
 

@@ -1,4 +1,4 @@
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { readSignedInWorker } from '@/store/signedIn';
 import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';

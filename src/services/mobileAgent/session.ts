@@ -1,15 +1,12 @@
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
 import { readStoredWorkerSessionSnapshot, useAuthStore, type WorkerSessionSnapshot } from '@/store/authStore';
-import { finiteOrNull } from '@/utils/plainData';
+import { captureCompleteSession } from '@/store/signedIn';
 import type { MobileAgentSession } from './runtime/transport';
 
 function readLiveSession(): WorkerSessionSnapshot | null {
-  const state = useAuthStore.getState();
-  const { sessionToken, user } = state;
-  const workerId = state.workerId || user?.workerId;
-  const generation = finiteOrNull(state.sessionGeneration ?? user?.sessionGeneration);
-  if (!sessionToken || !user?.companyId || !workerId || generation === null) return null;
-  return { sessionToken, companyId: user.companyId, workerId, sessionGeneration: Math.trunc(generation) };
+  const session = captureCompleteSession();
+  const sessionGeneration = session?.sessionGeneration ?? useAuthStore.getState().user?.sessionGeneration ?? null;
+  return session && sessionGeneration !== null ? { ...session, sessionGeneration } : null;
 }
 
 /**

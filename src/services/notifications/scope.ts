@@ -1,13 +1,8 @@
-import { useAuthStore } from '@/store/authStore';
-import { isFilled } from '@/utils/plainData';
+import { type CompleteSession, captureCompleteSession, hasUsableSession, isSameSession } from '@/store/signedIn';
 
 /** Whose notifications a step deals with, and under which session. */
-export interface NotificationScope {
-  companyId: string;
-  workerId: string;
+export interface NotificationScope extends CompleteSession {
   ownerKey: string;
-  sessionToken: string;
-  sessionGeneration: number | null;
   epoch: number;
 }
 
@@ -16,24 +11,8 @@ let epoch = 0;
 let revoked: NotificationScope | null = null;
 
 function readScope(): NotificationScope | null {
-  const session = useAuthStore.getState();
-  const { isLoading, isAuthenticated, needsReLogin, sessionToken, sessionGeneration, user } = session;
-  if (isLoading || !isAuthenticated || needsReLogin || !sessionToken) return null;
-  const companyId = user?.companyId;
-  const workerId = session.workerId || user?.workerId || user?.id;
-  if (!isFilled(companyId) || !isFilled(workerId)) return null;
-  const ownerKey = JSON.stringify([companyId, workerId]);
-  return { companyId, workerId, ownerKey, sessionToken, sessionGeneration, epoch };
-}
-
-function isSameSession(one: NotificationScope | null, other: NotificationScope | null): boolean {
-  return (
-    one !== null &&
-    other !== null &&
-    one.ownerKey === other.ownerKey &&
-    one.sessionToken === other.sessionToken &&
-    one.sessionGeneration === other.sessionGeneration
-  );
+  const session = hasUsableSession() ? captureCompleteSession() : null;
+  return session && { ...session, ownerKey: JSON.stringify([session.companyId, session.workerId]), epoch };
 }
 
 /** The worker who is signed in now. Captured before the first wait of a step, and asked about after each. */

@@ -1,7 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
-import { useAuthStore } from '@/store/authStore';
+import { maySend } from '@/store/signedIn';
 import { isCriticalRow } from './legacyQueue/rows';
 import { leavesWith } from './nativeRoad/rowSettlement';
 import { isOnline, readNetworkState } from './network';
@@ -48,10 +48,7 @@ function isReadyFor(engine: OfflineSyncService, scope: MediaUploadScope): boolea
     !engine.status.isSyncing &&
     !engine.timeEntryMutex.isLocked &&
     engine.nativeAttendanceMaterializationPending === 0 &&
-    engine.hasUsableServerSession() &&
-    useAuthStore.getState().upgradeRequired !== true &&
-    engine.getAuthenticatedCompanyId() === scope.companyId &&
-    engine.getAuthenticatedWorkerId() === scope.workerId &&
+    maySend(scope) &&
     engine.getAuthenticatedSessionGeneration() === scope.sessionGeneration
   );
 }

@@ -1,6 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
-import { consentOwner, getSessionVersionGateMessage, isCompleteOwner, useAuthStore } from '@/store/authStore';
+import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
+import { hasUsableSession, readSignedInWorker } from '@/store/signedIn';
 import { dismissNotificationsByType } from '@/utils/notifications';
 import { phoneTime } from '@/utils/time';
 import { lettingAttendanceBy } from './lateAttendance';
@@ -141,12 +142,12 @@ function inBackground(work: () => unknown): void {
 }
 
 function deliverConsentWithdrawals(): Promise<boolean> {
-  const state = useAuthStore.getState();
-  const owner = consentOwner(state);
-  const isVerified =
-    state.isAuthenticated && !state.isLoading && !state.needsReLogin && state.workerId === state.user?.workerId;
-  const isOwner = isVerified && isCompleteOwner(owner);
-  return consentWithdrawalService.flushPending(state.sessionToken, undefined, isOwner ? owner : null);
+  const { sessionToken } = useAuthStore.getState();
+  return consentWithdrawalService.flushPending(
+    sessionToken,
+    undefined,
+    hasUsableSession() ? readSignedInWorker() : null,
+  );
 }
 
 async function materializeNativeAttendance(

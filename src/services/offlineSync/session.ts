@@ -1,4 +1,5 @@
-import { useAuthStore } from '@/store/authStore';
+import { captureSession, hasUsableSession } from '@/store/signedIn';
+import { attempt } from '@/utils/attempt';
 import { trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from './offlineSyncService';
 
@@ -15,17 +16,12 @@ export function normalizeWorkerScopeId(value: unknown): string | null {
 }
 
 export function resolveCriticalTelemetryContext(): CriticalTelemetryContext {
-  try {
-    const { user, workerId, sessionGeneration } = useAuthStore.getState();
-    const worker = [workerId, user?.workerId, user?.id].map(normalizeWorkerScopeId).find((id) => id !== null);
-    return {
-      workerId: worker ?? undefined,
-      companyId: normalizeWorkerScopeId(user?.companyId) ?? undefined,
-      sessionGeneration: Number.isFinite(sessionGeneration) ? Math.trunc(sessionGeneration!) : undefined,
-    };
-  } catch {
-    return {};
-  }
+  const session = attempt(captureSession);
+  return {
+    workerId: session?.workerId ?? undefined,
+    companyId: session?.companyId ?? undefined,
+    sessionGeneration: session?.sessionGeneration ?? undefined,
+  };
 }
 
 export function getAuthenticatedWorkerId(engine: OfflineSyncService): string | null {
@@ -42,20 +38,11 @@ export function getAuthenticatedSessionGeneration(engine: OfflineSyncService): n
 
 /** The token that goes with the owner at this very moment. Read both together, before each row that is sent. */
 export function readSessionToken(): string | null {
-  try {
-    return trimmedOrNull(useAuthStore.getState().sessionToken);
-  } catch {
-    return null;
-  }
+  return attempt(captureSession)?.sessionToken ?? null;
 }
 
 export function hasUsableServerSession(): boolean {
-  try {
-    const { sessionToken, needsReLogin } = useAuthStore.getState();
-    return Boolean(sessionToken) && needsReLogin !== true;
-  } catch {
-    return false;
-  }
+  return attempt(() => hasUsableSession()) ?? false;
 }
 
 export function setOnSessionError(engine: OfflineSyncService, callback: (() => void) | null): void {

@@ -3,7 +3,7 @@ import { type AuthState, useAuthStore } from '@/store/authStore';
 import { OfflineSyncService } from './offlineSyncService';
 import { isPotentialSidecarSessionError, type SidecarResult } from './sidecars';
 
-const OLD = { sessionToken: 'old', needsReLogin: false };
+const OLD = { isAuthenticated: true, sessionToken: 'old', needsReLogin: false };
 
 let session: Partial<AuthState>;
 jest.spyOn(useAuthStore, 'getState').mockImplementation(() => session as AuthState);

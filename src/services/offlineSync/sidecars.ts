@@ -1,6 +1,7 @@
 import { extractSampleRejectVerdict } from '@/services/attendanceCore/payloads';
 import { useAuthStore } from '@/store/authStore';
-import { trimmedOrNull } from '@/utils/plainData';
+import { hasUsableSession } from '@/store/signedIn';
+import { attempt } from '@/utils/attempt';
 import type { OfflineSyncService } from './offlineSyncService';
 import { safeMessageOf } from './reporting';
 import { extractSyncErrorMessage } from './syncErrors';
@@ -44,12 +45,7 @@ export function runBackupSidecar(label: string, task: Task<unknown>): void {
 }
 
 export function isSidecarSyncAuthBlocked(): boolean {
-  try {
-    const { needsReLogin, sessionToken } = useAuthStore.getState();
-    return needsReLogin === true || trimmedOrNull(sessionToken) === null;
-  } catch {
-    return false;
-  }
+  return attempt(() => !hasUsableSession()) ?? false;
 }
 
 export function isPotentialSidecarSessionError(error: unknown): boolean {

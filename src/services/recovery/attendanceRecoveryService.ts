@@ -179,7 +179,7 @@ export class AttendanceRecoveryService {
 
   private followOwner(): void {
     const owner = readRecoveryOwner();
-    if (isSameOwner(owner, this.lastOwner)) return;
+    if (owner === this.lastOwner || isSameOwner(owner, this.lastOwner)) return;
     this.cached = null;
     this.lastEnrollmentAttempt = 0;
     this.generation += 1;

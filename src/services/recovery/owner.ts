@@ -1,4 +1,4 @@
-import { useAuthStore } from '@/store/authStore';
+import { captureCompleteSession } from '@/store/signedIn';
 import { agreeIn } from './formats';
 import type { WorkerScope } from './scope';
 
@@ -7,13 +7,8 @@ export interface RecoveryOwner extends WorkerScope {
   sessionToken: string;
 }
 
-export function readRecoveryOwner(): RecoveryOwner | null {
-  const { isAuthenticated, sessionToken, user, workerId: ofSession } = useAuthStore.getState();
-  const companyId = String(user?.companyId ?? '');
-  const workerId = ofSession || user?.workerId;
-  return isAuthenticated && sessionToken && companyId && workerId ? { companyId, workerId, sessionToken } : null;
-}
+export const readRecoveryOwner = (): RecoveryOwner | null => captureCompleteSession();
 
 export function isSameOwner(a: RecoveryOwner | null, b: RecoveryOwner | null): boolean {
-  return a && b ? agreeIn(a, b, ['companyId', 'workerId', 'sessionToken']) : a === b;
+  return a !== null && b !== null && agreeIn(a, b, ['companyId', 'workerId', 'sessionToken']);
 }

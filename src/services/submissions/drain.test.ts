@@ -81,6 +81,16 @@ test('a worker who takes the phone in the middle of a pass sends nothing of the 
   expect([arrived(), arrived(ION), await waiting()]).toEqual([['prima'], [], ['a doua']]);
 });
 
+test('nothing leaves a version that the office no longer takes, until it is updated', async () => {
+  await dispute('de pe versiunea veche');
+  useAuthStore.setState({ upgradeRequired: true });
+  await drainPendingSubmissions();
+  expect([arrived(), await waiting()]).toEqual([[], ['de pe versiunea veche']]);
+  useAuthStore.setState({ upgradeRequired: false });
+  await drainPendingSubmissions();
+  expect([arrived(), await waiting()]).toEqual([['de pe versiunea veche'], []]);
+});
+
 test.each<[string, Fault, string[]]>([
   ['no success', { do: 'answer', body: { success: false } }, ['prima']],
   ['an empty answer', { do: 'answer', body: null }, ['prima']],

@@ -1,14 +1,14 @@
 import { drainWorksiteQuantities } from '@/services/worksiteQuantities/quantityRuntime';
 import { handToMobileAgent } from './oldMaterialRequests';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
-import { isOfSignedInWorker, sendToOffice } from './sending';
+import { maySendSubmission, sendToOffice } from './sending';
 
 /** Sends what waits of the signed-in worker. Rejects only when the queue cannot be read. */
 export async function drainPendingSubmissions(): Promise<void> {
   try {
-    await pendingSubmissionsService.drain('material_request', handToMobileAgent, isOfSignedInWorker);
+    await pendingSubmissionsService.drain('material_request', handToMobileAgent, maySendSubmission);
     for (const type of ['dispute', 'leave_request', 'leave_withdrawal'] as const) {
-      await pendingSubmissionsService.drain(type, sendToOffice, isOfSignedInWorker);
+      await pendingSubmissionsService.drain(type, sendToOffice, maySendSubmission);
     }
   } finally {
     // Only a site chief has any. They wait in a store of their own: neither queue's failure is the other's.

@@ -1,8 +1,8 @@
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { useAuthStore } from '@/store/authStore';
+import { maySend } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
 import { type PendingSubmission, SubmissionRefusedError } from './types';
@@ -15,16 +15,13 @@ const MUTATIONS = {
 
 type OfficeSubmission = PendingSubmission<keyof typeof MUTATIONS>;
 
-export function isOfSignedInWorker({ owner }: PendingSubmission): boolean {
-  const session = useAuthStore.getState();
-  return workerPrivateSessionKey(session) !== null && isSameOwner(owner, consentOwner(session));
-}
+export const maySendSubmission = ({ owner }: PendingSubmission) => maySend(owner);
 
 /** Resolves when the office has the item. Where the backend cannot be reached it may wait for long. */
 export async function sendToOffice(item: OfficeSubmission): Promise<void> {
   // The client would keep the call and send it later, when another worker may hold the phone.
   if (!(await phoneIsOnline())) throw new Error('offline');
-  if (!isOfSignedInWorker(item)) throw new Error('no_session');
+  if (!maySendSubmission(item)) throw new Error('no_session');
   const { name, idField } = MUTATIONS[item.type];
   const { sessionToken } = useAuthStore.getState();
   const answer = await convex.mutation(name, { ...item.payload, [idField]: item.id, sessionToken }).catch((error) => {

@@ -1,4 +1,4 @@
-import type { AuthFields } from '@/store/authStore';
+import { type AuthFields, consentOwner } from '@/store/authStore';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 
@@ -52,15 +52,16 @@ function notify(): void {
 /** Another session, worker or size of answer has nothing in common with this one. */
 export function bootstrapCacheKey(
   sessionToken: string,
-  { user, workerId, sessionGeneration }: Pick<AuthFields, 'user' | 'workerId' | 'sessionGeneration'>,
+  session: Pick<AuthFields, 'user' | 'workerId' | 'sessionGeneration'>,
   projectLimit: number,
   recentLimit: number,
 ): string {
+  const { companyId, workerId } = consentOwner(session);
   return JSON.stringify([
     sessionToken,
-    workerId ?? user?.workerId ?? null,
-    user?.companyId ?? null,
-    sessionGeneration ?? null,
+    workerId,
+    companyId,
+    session.sessionGeneration ?? null,
     projectLimit,
     recentLimit,
   ]);

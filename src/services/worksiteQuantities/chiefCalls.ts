@@ -1,19 +1,15 @@
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { type AuthState, useAuthStore } from '@/store/authStore';
+import { useAuthStore } from '@/store/authStore';
+import { captureSession, maySend, readSignedInWorker } from '@/store/signedIn';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { QuantityScope } from './worksiteQuantitiesStore';
 
 const LIMITS_MS = { query: 15_000, mutation: 20_000 };
 
 /** Null for everybody but a signed-in site chief. */
-export function currentQuantityScope(
-  { user, workerId }: Pick<AuthState, 'user' | 'workerId'> = useAuthStore.getState(),
-): QuantityScope | null {
-  const chief = user?.workerId || workerId;
-  return user?.role === 'sef_santier' && user.companyId && chief
-    ? { companyId: String(user.companyId), workerId: String(chief) }
-    : null;
+export function currentQuantityScope(): QuantityScope | null {
+  return useAuthStore.getState().user?.role === 'sef_santier' ? readSignedInWorker() : null;
 }
 
 export function noSessionError(): Error {
@@ -22,12 +18,10 @@ export function noSessionError(): Error {
 }
 
 /** The session token of this chief alone: whoever has signed in meanwhile sends nothing of another's. */
-export function requireTokenOf({ companyId, workerId }: QuantityScope): string {
-  const session = useAuthStore.getState();
-  const present = currentQuantityScope(session);
-  const isPresent = present?.companyId === companyId && present.workerId === workerId;
-  if (!isPresent || !session.sessionToken) throw noSessionError();
-  return session.sessionToken;
+export function requireTokenOf(scope: QuantityScope): string {
+  const { sessionToken } = captureSession();
+  if (!currentQuantityScope() || !sessionToken || !maySend(scope)) throw noSessionError();
+  return sessionToken;
 }
 
 /** A call that ran out of time may still reach the backend. */

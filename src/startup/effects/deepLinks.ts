@@ -103,7 +103,7 @@ export class DeepLinkIntake {
     const link: ReceivedLink = { url, source, route: this.shownPath };
     try {
       if (isAutomationDeepLink(url)) {
-        noteAutomationLink(link, this.view?.session.user);
+        noteAutomationLink(link, this.view?.session);
         return;
       }
       if (isQaLink(url)) {

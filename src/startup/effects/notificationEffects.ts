@@ -4,7 +4,7 @@ import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeH
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { installForegroundNotificationHandler, installPushWake } from '@/services/notifications/pushWake';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { onSessionOwnerChange } from '@/store/authStore';
+import { consentOwner, onSessionOwnerChange } from '@/store/authStore';
 import type { StartupEffect } from './runner';
 
 export const presentNotices: StartupEffect = {
@@ -25,9 +25,10 @@ export const wakeByPush: StartupEffect = {
 
 export const registerForPush: StartupEffect = {
   name: 'push_registration',
-  watches: ({ session: { sessionToken, user } }) => [sessionToken, user?.workerId || user?.id],
-  start({ session: { sessionToken, user } }) {
-    const workerId = user?.workerId || user?.id;
+  watches: ({ session }) => [session.sessionToken, consentOwner(session).workerId],
+  start({ session }) {
+    const { sessionToken } = session;
+    const { workerId } = consentOwner(session);
     if (sessionToken && workerId) {
       void ensurePushRegistration({ workerId, sessionToken, runMutation: convex.mutation });
     }

@@ -6,7 +6,7 @@ import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { parseAutomationPath } from '@/services/qa/automation/links';
 import { asksBeforeQaRun, isQaRootDiagnosticsEnabled, qaScenarioService } from '@/services/qa/scenarios';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
-import type { AuthUser } from '@/store/authStore';
+import { type AuthState, consentOwner } from '@/store/authStore';
 import { type ParsedLink, parseLink } from '@/utils/parseLink';
 import { emitLink, type ReceivedLink, recordLink, targetOf, withoutSecrets } from './linkJournal';
 
@@ -28,7 +28,7 @@ export const qaLinks: QaLinks = {
 };
 
 /** The router opens the automation's own screen, which decides whether the link may do anything. */
-export function noteAutomationLink(link: ReceivedLink, user: AuthUser | null | undefined): void {
+export function noteAutomationLink(link: ReceivedLink, session: AuthState | undefined): void {
   const { url, source } = link;
   const { action } = parseAutomationPath(url);
   recordLink(link, 'automation', { matchedRoute: targetOf(withoutSecrets(url)) });
@@ -37,8 +37,7 @@ export function noteAutomationLink(link: ReceivedLink, user: AuthUser | null | u
     .captureEvent({
       eventCode: 'route_automation_deep_link_received',
       source: 'root_layout',
-      workerId: user?.workerId || user?.id,
-      companyId: user?.companyId,
+      ...(session && consentOwner(session)),
       metadata: { source, url, action },
     })
     .catch(() => undefined);

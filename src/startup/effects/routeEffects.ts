@@ -2,6 +2,7 @@ import { redactSecretsInString } from '@/config/redaction';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+import { consentOwner } from '@/store/authStore';
 import { phoneTime, timers } from '@/utils/time';
 import {
   classifyRoute,
@@ -83,19 +84,12 @@ export function createRouteTelemetry(): StartupEffect {
   return {
     name: 'route_telemetry',
     watches: (view) => {
-      const { isAuthenticated, user } = view.session;
-      return [
-        view.pathname,
-        isAuthenticated,
-        navigationKey(view),
-        trailText(view),
-        user?.companyId,
-        user?.id,
-        user?.workerId,
-      ];
+      const { companyId, workerId } = consentOwner(view.session);
+      const { isAuthenticated } = view.session;
+      return [view.pathname, isAuthenticated, navigationKey(view), trailText(view), companyId, workerId];
     },
     start(view) {
-      const { isAuthenticated, user } = view.session;
+      const { isAuthenticated } = view.session;
       const path = view.pathname;
       const routes = { previousRoute, currentRoute: shownPath(view) };
       previousRoute = routes.currentRoute;
@@ -105,8 +99,7 @@ export function createRouteTelemetry(): StartupEffect {
             eventCode,
             severity,
             source: 'root_layout',
-            workerId: user?.workerId || user?.id,
-            companyId: user?.companyId,
+            ...consentOwner(view.session),
             metadata: { ...routes, ...metadata },
           })
           .catch(() => undefined);

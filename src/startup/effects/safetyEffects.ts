@@ -4,6 +4,7 @@ import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/sna
 import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
 import { isOnline } from '@/services/offlineSync/network';
 import { safetyIncidentRuntime } from '@/services/safety/incidents';
+import { consentOwner } from '@/store/authStore';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import type { StartupEffect } from './runner';
@@ -38,14 +39,12 @@ export const runSafetyIncidents: StartupEffect = {
     session.isAuthenticated,
     session.sessionGeneration,
     session.sessionToken,
-    session.user?.companyId,
-    session.user?.id,
-    session.user?.workerId,
+    consentOwner(session).companyId,
+    consentOwner(session).workerId,
   ],
   start({ session }) {
-    const { isAuthenticated, sessionToken, sessionGeneration, user } = session;
-    const companyId = user?.companyId;
-    const workerId = user?.workerId ?? user?.id;
+    const { isAuthenticated, sessionToken, sessionGeneration } = session;
+    const { companyId, workerId } = consentOwner(session);
     if (!isAuthenticated || !sessionToken || !workerId || !companyId) {
       safetyIncidentRuntime.clearAuthenticatedContext();
       return undefined;

@@ -1,4 +1,4 @@
-import { isRecord } from '@/utils/plainData';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { AuthFields } from './types';
 
 /** The worker to whom a stored record belongs. */
@@ -12,11 +12,17 @@ export interface CompleteSessionOwner {
   workerId: string;
 }
 
-export function consentOwner(state: Pick<AuthFields, 'user' | 'workerId'>): SessionOwner {
-  return {
-    companyId: state.user?.companyId ?? null,
-    workerId: state.workerId ?? state.user?.workerId ?? null,
-  };
+type SignedIn = Pick<AuthFields, 'user' | 'workerId'>;
+
+/** Every id under which the phone's records may know the signed-in worker. The first one is his. */
+export function workerIdsOf({ user, workerId }: SignedIn): string[] {
+  const ids = [workerId, user?.workerId, user?.id].flatMap((id) => trimmedOrNull(id) ?? []);
+  return [...new Set(ids)];
+}
+
+/** Who is signed in, as far as known. */
+export function consentOwner(state: SignedIn): SessionOwner {
+  return { companyId: trimmedOrNull(state.user?.companyId), workerId: workerIdsOf(state)[0] ?? null };
 }
 
 export function isIdentity(value: unknown): value is string {

@@ -15,7 +15,7 @@ import {
   handleMobileAgentRelease1Wake,
   recordMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
-import { consentOwner, useAuthStore } from '@/store/authStore';
+import { captureSession, isSignedIn } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { draftHasContent, type ReportEntry } from './problemRules';
 import { useLeaveGuard } from './useLeaveGuard';
@@ -60,10 +60,8 @@ export function useProblemForm(entry: ReportEntry) {
     };
   }, []);
   function isOwn(): boolean {
-    const session = useAuthStore.getState();
-    const owner = consentOwner(session);
-    const isSameSession = !!sessionToken && session.sessionToken === sessionToken;
-    return isShown.current && isSameSession && owner.companyId === companyId && owner.workerId === workerId;
+    const isSameToken = !!sessionToken && captureSession().sessionToken === sessionToken;
+    return isShown.current && isSameToken && isSignedIn({ companyId, workerId });
   }
 
   async function save(): Promise<void> {

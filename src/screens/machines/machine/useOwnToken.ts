@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import type { SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
-import { consentOwner, useAuthStore } from '@/store/authStore';
+import { captureSession, isSignedIn } from '@/store/signedIn';
 
 /** The session token of this moment; null once the panel has closed or another worker is signed in. */
 export type OwnToken = () => string | null;
@@ -13,10 +13,8 @@ export function useOwnToken({ companyId, workerId }: SiteMachineCommandScope): O
       isOpen.current = false;
     };
   }, []);
-  return useCallback(() => {
-    const session = useAuthStore.getState();
-    const owner = consentOwner(session);
-    const isOwn = isOpen.current && owner.companyId === companyId && owner.workerId === workerId;
-    return isOwn ? session.sessionToken : null;
-  }, [companyId, workerId]);
+  return useCallback(
+    () => (isOpen.current && isSignedIn({ companyId, workerId }) ? captureSession().sessionToken : null),
+    [companyId, workerId],
+  );
 }

@@ -1,17 +1,16 @@
 import { DisputeModal } from '@/components/disputes/DisputeModal';
 import { SitePickerSheet } from '@/components/pontaj/SitePickerSheet';
 import { SuccessOverlay } from '@/components/SuccessOverlay';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { projectIdOf } from '@/services/sites/projectPlace';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
-import { useAuthStore } from '@/store/authStore';
 import type { PontajScreenState } from '../state/usePontajScreen';
 
 /** What lies over the attendance screen. */
 export function Sheets({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
-  const user = useAuthStore((session) => session.user);
-  const sessionToken = useAuthStore((session) => session.sessionToken);
+  const { companyId, workerId, sessionToken } = useSessionOwner();
   const { actions, tracking, assignmentScope, availableProject, receipt } = screen;
   const sites = getPontajManualRescueProjects(screen.candidates, screen.owner, assignmentScope).map((site) => ({
     ...site,
@@ -39,9 +38,9 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
         type="check-out"
         visible={receipt !== null}
       />
-      {!!user?.workerId && (
+      {workerId !== null && (
         <DisputeModal
-          companyId={user.companyId}
+          companyId={companyId}
           isOpen={screen.isDisputeOpen}
           onClose={actions.closeDispute}
           onSuccess={() => void tracking.refreshEntries().catch(() => undefined)}
@@ -50,7 +49,7 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
           projects={screen.projects.map((project) => ({ _id: projectIdOf(project) ?? '', name: project.name }))}
           sessionToken={sessionToken}
           weekEntries={tracking.weekEntries}
-          workerId={user.workerId}
+          workerId={workerId}
         />
       )}
     </>

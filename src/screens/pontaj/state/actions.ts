@@ -15,7 +15,8 @@ import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
-import { consentOwner, isSameOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
+import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
+import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
@@ -278,12 +279,12 @@ export class PontajActions {
   }
 
   private async explainHold(reason: string): Promise<void> {
-    const canDispute = !this.readFacts().isReadOnly && Boolean(useAuthStore.getState().user?.workerId);
+    const canDispute = !this.readFacts().isReadOnly && readSignedInWorker() !== null;
     if (await explainManualRescueHold(reason, canDispute)) this.openDispute();
   }
 
   private isOwnerSignedIn(): boolean {
-    return isSameOwner(this.readFacts().owner, consentOwner(useAuthStore.getState()));
+    return isSignedIn(this.readFacts().owner);
   }
 }
 

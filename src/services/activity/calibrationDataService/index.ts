@@ -1,6 +1,6 @@
 import { hasModelTrainingAuthorization } from '@/services/attendanceCore/sensingPrivacy';
-import { isSignedIn } from '@/services/attendanceCore/signedInWorker';
 import { useAuthStore } from '@/store/authStore';
+import { isSignedIn } from '@/store/signedIn';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import {
   type CalibrationLabel,

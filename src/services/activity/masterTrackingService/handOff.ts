@@ -1,5 +1,5 @@
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { readSignedInWorker } from '@/store/signedIn';
 
 export interface NamedSite {
   id: string;

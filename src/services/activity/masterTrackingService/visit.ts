@@ -1,5 +1,5 @@
 import { activityRecognitionCoreService } from '@/services/activityRecognitionCore/activityRecognitionCoreService';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { readSignedInWorker } from '@/store/signedIn';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { DEFAULT_GEOFENCE_RADIUS_M } from '@/utils/syncConstants';
 import { phoneTime } from '@/utils/time';

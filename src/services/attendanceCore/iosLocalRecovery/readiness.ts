@@ -5,7 +5,7 @@ import {
   parseLocalRecoveryChallenge,
   publishNativeLocalRecoveryReadyTx,
 } from '@/database/offlineV2/controlRecords';
-import { useAuthStore } from '@/store/authStore';
+import { captureCompleteSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import type { IOSLocalRecoveryNativePort } from './selection';
 import { invalidateIOSLocalRecoveryQualifications, serializeIOSLocalRecoveryQualification } from './serialization';
@@ -25,13 +25,6 @@ export interface LocalRecoveryReceipt {
 
 const CHALLENGE = /^[0-9a-f]{32}$/;
 const REVISION = /^sha256:[0-9a-f]{64}$/;
-
-function readOwner(): LocalRecoveryOwner | null {
-  const { isAuthenticated, sessionToken, user, workerId } = useAuthStore.getState();
-  const worker = workerId || user?.workerId;
-  if (!isAuthenticated || !sessionToken || !user?.companyId || !worker) return null;
-  return { companyId: String(user.companyId), workerId: String(worker), sessionToken };
-}
 
 function isReceipt(value: unknown): value is LocalRecoveryReceipt {
   return (
@@ -55,7 +48,7 @@ export class IOSLocalRecoveryReadiness {
       OfflineV2SqliteClient,
       'withIsolatedExistingLedgerTransaction'
     > = offlineV2SqliteClient,
-    private readonly ownerNow: () => LocalRecoveryOwner | null = readOwner,
+    private readonly ownerNow: () => LocalRecoveryOwner | null = captureCompleteSession,
   ) {}
 
   get diagnosticLedgerStep(): string | null {

@@ -1,8 +1,9 @@
 import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { readSignedInWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { attendanceCorePartner } from '../partners';
 import { retainAttendancePrivacyHistory } from '../privacyPolicy';
-import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
 import { getAttendanceSensingEligibility } from './eligibility';
 import { getAttendancePrivacyNow } from './privacyClock';
 
@@ -13,7 +14,7 @@ const UNPUBLISHED_DUTY = 'unpublished';
  * The duty whose hours began last. Who leaves after the end of his hours ends that duty: a stop that names none would
  * forbid every later one too.
  */
-function latestDutyId({ companyId, workerId }: SignedInWorker): string | null {
+function latestDutyId({ companyId, workerId }: CompleteSessionOwner): string | null {
   const config = attendanceCorePartner('pontajModeService').getConfig();
   const { privacyPolicy, privacyPolicyHistory, runtimeConfigHydration } = config;
   const now = getAttendancePrivacyNow() || phoneTime.now();

@@ -1,7 +1,8 @@
 import type { PrivacySensingPermission } from '#platform/attendanceCore';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
-import { useAuthStore } from '@/store/authStore';
+import { type CompleteSessionOwner, useAuthStore } from '@/store/authStore';
+import { readSignedInWorker } from '@/store/signedIn';
 import { trimmedOrNull } from '@/utils/plainData';
 import { attendanceCorePartner } from '../partners';
 import {
@@ -13,7 +14,6 @@ import {
   resolveAttendancePrivacyHistoricalEligibility,
   resolveAttendancePrivacyLocalCaptureEligibility,
 } from '../privacyPolicy';
-import { readSignedInWorker, type SignedInWorker } from '../signedInWorker';
 import { resolveContinuationGrant } from './continuationGrant';
 import { isVetoed, nativeSensingPermission } from './nativePermission';
 import { getAttendancePrivacyNow } from './privacyClock';
@@ -38,7 +38,7 @@ export interface OwnedPrivacyEligibility extends AttendancePrivacyEligibility {
   revision: string | null;
 }
 
-type Resolve = (config: PontajConfig, owner: SignedInWorker) => AttendancePrivacyEligibility;
+type Resolve = (config: PontajConfig, owner: CompleteSessionOwner) => AttendancePrivacyEligibility;
 
 function refuse(reason: AttendancePrivacyReason): OwnedPrivacyEligibility {
   return { ...deny(reason), companyId: null, workerId: null, revision: null };
@@ -84,7 +84,10 @@ export function getAttendanceSensingEligibility(scope: AttendancePrivacyScope = 
   });
 }
 
-function captureRequest({ projectId, at }: AttendanceCaptureRequest, owner: SignedInWorker): AttendancePrivacyRequest {
+function captureRequest(
+  { projectId, at }: AttendanceCaptureRequest,
+  owner: CompleteSessionOwner,
+): AttendancePrivacyRequest {
   // The key of a zone on the way names no project: it stays, and no hours fit it.
   return { ...owner, projectId: resolveOutboundProjectId({ projectId })?.projectId ?? projectId, at };
 }

@@ -1,6 +1,6 @@
 import { crashReporting } from '#platform/crashReporting';
 import { keyValue } from '#platform/keyValue';
-import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -21,17 +21,9 @@ const CACHE_KEY = '@mobile_config_cache';
 const STALE_AFTER_MS = 30 * 60_000;
 const LONGEST_READ_MS = 5000;
 
-const textOr = (value: unknown, otherwise: string) => (typeof value === 'string' ? value : otherwise);
-
 function cacheKeyOfOwner(): string {
-  const session = attempt(() => useAuthStore.getState());
-  const generation = session?.sessionGeneration;
-  return [
-    CACHE_KEY,
-    textOr(session?.user?.companyId, 'global'),
-    textOr(session?.workerId, textOr(session?.user?.workerId, 'worker')),
-    Number.isFinite(generation) ? Math.trunc(generation as number) : 'session',
-  ].join(':');
+  const { companyId, workerId, sessionGeneration } = attempt(captureSession) ?? {};
+  return [CACHE_KEY, companyId ?? 'global', workerId ?? 'worker', sessionGeneration ?? 'session'].join(':');
 }
 
 /** What the server sets for detection and operation on this phone; defaults for all that it did not set. */

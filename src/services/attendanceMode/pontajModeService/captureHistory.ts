@@ -8,7 +8,8 @@ import {
   normalizeAttendancePrivacyPolicy,
   retainAttendancePrivacyHistory,
 } from '@/services/attendanceCore/privacyPolicy';
-import { readSignedInWorker, type SignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { backendOrigin, currentSessionToken, fetchWithTimeout } from './backendRequest';
@@ -42,12 +43,8 @@ function agree<T>(fields: readonly (keyof T)[], one: T, other: T | null | undefi
   return Boolean(other) && fields.every((field) => one[field] === other![field]);
 }
 
-function belongsTo(owner: SignedInWorker, record: { companyId: string; workerId: string } | null): boolean {
+function belongsTo(owner: CompleteSessionOwner, record: { companyId: string; workerId: string } | null): boolean {
   return record !== null && record.companyId === owner.companyId && record.workerId === owner.workerId;
-}
-
-function isStillSignedIn(owner: SignedInWorker): boolean {
-  return belongsTo(owner, readSignedInWorker());
 }
 
 /** Allows keeping on the phone what is captured in an extension that the server has not published yet. */
@@ -105,7 +102,7 @@ export class CaptureHistory {
       if (!policy.continuationRules?.some(isPublished)) return false;
 
       const native = await attendanceCoreModule.getAttendanceContinuationState();
-      if (!agree(CONFIRMATION_FIELDS, confirmation, native.confirmation) || !isStillSignedIn(owner)) return false;
+      if (!agree(CONFIRMATION_FIELDS, confirmation, native.confirmation) || !isSignedIn(owner)) return false;
       const grant = isSoundConfirmation(confirmation) ? grantOf(confirmation) : null;
       if (!grant) return false;
       const stored = this.add(grant);
@@ -132,7 +129,7 @@ export class CaptureHistory {
       if (historicalOnly !== true || answeredDay !== dayKey) return false;
 
       const grant = normalizeAttendancePrivacyPolicy(body.capturePrivacyPolicy);
-      if (!grant || !belongsTo(owner, grant) || !isStillSignedIn(owner)) return false;
+      if (!grant || !belongsTo(owner, grant) || !isSignedIn(owner)) return false;
       const isWithinDay = grant.intervals.every(
         ({ startTsUtc, endTsUtc }) =>
           toRomaniaDateKey(startTsUtc) === dayKey && toRomaniaDateKey(endTsUtc - 1) === dayKey,

@@ -1,18 +1,14 @@
-import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { trimmedOrNull } from '@/utils/plainData';
 import type { PontajRuntimeOwner } from './types';
 
-const session = () => useAuthStore.getState();
-
 /** Whose stored value it is, worked out from the session at each call. */
 export function getScopedPontajStorageKey(base: string, workerId?: string | null): string {
   try {
-    const { user, workerId: sessionWorker, sessionGeneration } = session();
-    const company = typeof user?.companyId === 'string' ? user.companyId : 'company';
-    const worker = trimmedOrNull(workerId) ?? trimmedOrNull(sessionWorker) ?? trimmedOrNull(user?.workerId) ?? 'worker';
-    const generation = Number.isFinite(sessionGeneration) ? Math.trunc(sessionGeneration as number) : 'session';
-    return `${base}:${company}:${worker}:${generation}`;
+    const session = captureSession();
+    const worker = trimmedOrNull(workerId) ?? session.workerId ?? 'worker';
+    return `${base}:${session.companyId ?? 'company'}:${worker}:${session.sessionGeneration ?? 'session'}`;
   } catch {
     return `${base}:company:${workerId || 'worker'}:session`;
   }
@@ -20,13 +16,10 @@ export function getScopedPontajStorageKey(base: string, workerId?: string | null
 
 /** The signed-in owner, when it is this worker and the session is complete. */
 export function runtimeOwnerOf(workerId: string | null): PontajRuntimeOwner | null {
-  const state = attempt(session);
-  const companyId = state?.user?.companyId;
-  const sessionGeneration = state?.sessionGeneration;
-  if (!workerId || workerId !== (state?.workerId ?? state?.user?.workerId)) return null;
-  if (typeof companyId !== 'string' || !companyId.trim()) return null;
-  if (!Number.isSafeInteger(sessionGeneration) || Number(sessionGeneration) < 0) return null;
-  return { companyId, workerId, sessionGeneration: Number(sessionGeneration) };
+  const { companyId, workerId: signedIn, sessionGeneration } = attempt(captureSession) ?? {};
+  if (!workerId || workerId !== signedIn || !companyId) return null;
+  if (typeof sessionGeneration !== 'number' || sessionGeneration < 0) return null;
+  return { companyId, workerId, sessionGeneration };
 }
 
 export function sameRuntimeOwner(one: PontajRuntimeOwner | null, other: PontajRuntimeOwner | null): boolean {

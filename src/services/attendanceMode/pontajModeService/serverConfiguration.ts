@@ -3,7 +3,7 @@ import type { HttpResponse } from '#platform/http';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { askForNewSignIn, useAuthStore } from '@/store/authStore';
+import { askForNewSignIn, consentOwner, useAuthStore } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { type BackendTimeMeasurementResult, createIosBootstrapTimeMeasurement } from '../iosBootstrapTimeMeasurement';
@@ -189,8 +189,7 @@ export class ServerConfiguration {
 
   private createReport(): Report {
     const operationId = generateOperationId('sync_pull');
-    const { user, workerId } = useAuthStore.getState();
-    const worker = workerId ?? user?.workerId ?? user?.id ?? this.configuration.workerId;
+    const { companyId, workerId } = consentOwner(useAuthStore.getState());
     return (stage, outcome, details) => {
       criticalOperationTelemetryService
         .captureEvent({
@@ -199,8 +198,8 @@ export class ServerConfiguration {
           mutation: 'mobileConfig.fetch',
           stage,
           outcome,
-          workerId: worker,
-          companyId: user?.companyId,
+          workerId: workerId ?? this.configuration.workerId,
+          companyId: companyId ?? undefined,
           ...details,
         })
         .catch(() => undefined);

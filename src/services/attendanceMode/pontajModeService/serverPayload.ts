@@ -1,6 +1,6 @@
 import { TRACKING_CONFIG } from '@/config/trackingConfig';
 import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { readSignedInWorker } from '@/store/signedIn';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { type MobileOperationalConfig, mobileConfigService, type ServerThresholds } from '../mobileConfigService';
 import { buildPontajConfigFromServerPayload, type ServerPontajConfigPayload } from '../pontajConfigBuilder';

@@ -1,6 +1,7 @@
 import type { PontajConfigSnapshot } from '@/services/attendanceMode/pontajConfigSnapshot';
 import type { PontajMode } from '@/services/attendanceMode/pontajModeService';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
+import { isRealWorker } from '@/store/signedIn';
 import type { AssignmentScopeStatus, TrackingInputs } from './types';
 
 /** Which projects the worker is assigned to, as far as that is known. */
@@ -16,10 +17,6 @@ export interface AssignmentScope {
 }
 
 const NONE: readonly BootstrapProject[] = [];
-
-export function isRealWorker(workerId: string | null): boolean {
-  return workerId !== null && !workerId.startsWith('demo-');
-}
 
 export function resolveAssignmentScope(
   { owner, config, bootstrap }: TrackingInputs,

@@ -1,8 +1,8 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativeCommand';
+import { readSignedInWorker } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';

@@ -1,8 +1,8 @@
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { readSignedInWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 

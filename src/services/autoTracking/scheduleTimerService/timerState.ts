@@ -1,12 +1,12 @@
 import { keyValue } from '#platform/keyValue';
-import type { SignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import type { CompleteSessionOwner } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import type { AutomationSchedule } from './shifts';
 
 const STATE_KEY = '@schedule_timer_state';
 
-export interface ScheduleTimerState extends Partial<SignedInWorker> {
+export interface ScheduleTimerState extends Partial<CompleteSessionOwner> {
   lastConfiguredAt: number;
   isCheckInTriggered: boolean;
   isCheckOutTriggered: boolean;
@@ -19,7 +19,7 @@ export interface ScheduleTimerState extends Partial<SignedInWorker> {
   schedule?: AutomationSchedule;
 }
 
-export function createTimerState(owner: SignedInWorker | null): ScheduleTimerState {
+export function createTimerState(owner: CompleteSessionOwner | null): ScheduleTimerState {
   return { ...owner, lastConfiguredAt: 0, isCheckInTriggered: false, isCheckOutTriggered: false, scheduledDate: '' };
 }
 

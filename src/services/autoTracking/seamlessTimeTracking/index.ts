@@ -2,7 +2,6 @@ import type { WorkSite } from '#platform/attendanceCore';
 import { crypto } from '#platform/crypto';
 import { getAutoMockLocationGateOverride } from '@/config/featureFlags';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import type { SignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import {
   createDefaultHealthState,
   mapNativeHealthToTrackingHealth,
@@ -10,6 +9,7 @@ import {
 } from '@/services/attendanceCore/trackingHealthState';
 import { resolveScheduledCheckInSite, resolveWorkSiteRuntimeCandidateKey } from '@/services/attendanceCore/workSites';
 import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
+import type { CompleteSessionOwner } from '@/store/authStore';
 import { onSessionOwnerChange, useAuthStore } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -179,7 +179,7 @@ export class SeamlessTimeTrackingService {
   }
 
   /** Nobody is recorded who does not have this phone any more. */
-  followOwner(owner: SignedInWorker | null): void {
+  followOwner(owner: CompleteSessionOwner | null): void {
     // Who only has to sign in again is still at work.
     if (!owner && useAuthStore.getState().needsReLogin) return;
     void (owner ? this.automatic.reserveFor(owner) : this.automatic.turnOff());

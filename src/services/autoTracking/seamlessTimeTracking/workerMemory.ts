@@ -1,5 +1,5 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
+import { readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import type { LocationDecisionEnvelope, SuppressedCheckInConflict, WorkSiteScopeOptions } from './types';
 

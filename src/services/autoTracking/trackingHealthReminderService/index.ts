@@ -4,7 +4,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
-import { useAuthStore } from '@/store/authStore';
+import { consentOwner, useAuthStore } from '@/store/authStore';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -14,7 +14,7 @@ import {
   ensureTrackingHealthReminderLoop,
   sendTrackingHealthIssueNotification,
 } from '@/utils/notifications';
-import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import type { PlainRecord } from '@/utils/plainData';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
@@ -213,12 +213,9 @@ function checksInByHand(): boolean {
 }
 
 function resolveAuthContext() {
-  const { user, workerId, isAuthenticated } = useAuthStore.getState();
-  const owner = {
-    workerId: trimmedOrNull(workerId) ?? trimmedOrNull(user?.workerId),
-    companyId: trimmedOrNull(user?.companyId),
-  };
-  return { owner, isSignedIn: isAuthenticated && owner.workerId !== null };
+  const session = useAuthStore.getState();
+  const owner = consentOwner(session);
+  return { owner, isSignedIn: session.isAuthenticated && owner.workerId !== null };
 }
 
 function emitTrackingHealthEvent(

@@ -7,6 +7,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { type PlainRecord, textOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { collectActiveSessionMirrorConsistency } from '../truth/activeSessionMirror';
@@ -41,11 +42,12 @@ function describeBuild(now: number, testRunId: string | null | undefined) {
 }
 
 function describeAuth() {
-  const { isAuthenticated, workerId, sessionToken, user, ...consent } = useAuthStore.getState();
+  const { isAuthenticated, user, ...consent } = useAuthStore.getState();
+  const { workerId, sessionToken } = captureSession();
   const known = (value: unknown) => (typeof value === 'boolean' ? value : null);
   return {
     isAuthenticated,
-    workerId: workerId || null,
+    workerId,
     sessionToken: Boolean(sessionToken),
     userRole: user?.role ?? null,
     hasTrackingConsent: known(consent.hasTrackingConsent),

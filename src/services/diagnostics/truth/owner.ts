@@ -1,5 +1,6 @@
 import { captureDiagnosticsAuth, isCurrentOwner } from '@/services/evidence/ownerScope';
-import { useAuthStore } from '@/store/authStore';
+import { useAuthStore, workerIdsOf } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 
@@ -13,14 +14,8 @@ export interface DiagnosticsOwner {
 }
 
 export function readDiagnosticsOwner(): DiagnosticsOwner {
-  const { user, workerId, sessionGeneration } = useAuthStore.getState();
-  const ids = [workerId, user?.workerId, user?.id].flatMap((id) => trimmedOrNull(id) ?? []);
-  return {
-    companyId: trimmedOrNull(user?.companyId),
-    workerId: ids[0] ?? null,
-    sessionGeneration: Number.isFinite(sessionGeneration) ? Math.trunc(sessionGeneration!) : null,
-    ids: [...new Set(ids)],
-  };
+  const { companyId, workerId, sessionGeneration } = captureSession();
+  return { companyId, workerId, sessionGeneration, ids: workerIdsOf(useAuthStore.getState()) };
 }
 
 const WORKER_FIELD = /worker_?id$/i;

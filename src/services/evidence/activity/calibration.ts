@@ -1,10 +1,10 @@
 import { hasModelTrainingAuthorization } from '@/services/attendanceCore/sensingPrivacy';
-import { isSignedIn, readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { convex } from '@/services/foundation/convex';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
 import { findOfflineSyncPartner } from '@/services/offlineSync/partners';
 import { readSessionToken } from '@/services/offlineSync/session';
 import { retryWithBackoff, withTimeout } from '@/services/offlineSync/timing';
+import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { evidencePass, failureText, passResult, SESSION_TOKEN_GONE } from '../failures';
 import { OWNER_CHANGED } from '../lanes';
 import { asBoolean, finite, inBatchesOf, pick } from '../values';

@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
 import { safeMessageOf } from '@/services/offlineSync/reporting';
+import { readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';

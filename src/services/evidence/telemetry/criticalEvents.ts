@@ -1,10 +1,10 @@
-import { isSignedIn, readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { convex } from '@/services/foundation/convex';
 import type { CriticalOperationEvent } from '@/services/foundation/reliability/criticalEvents';
 import { criticalOperationTelemetryService as journal } from '@/services/foundation/reliability/criticalTelemetry';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { readSessionToken } from '@/services/offlineSync/session';
 import { retryWithBackoff, withTimeout } from '@/services/offlineSync/timing';
+import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { evidencePass, findFinalRefusal, noteStrandedBatch, passResult, SESSION_TOKEN_GONE } from '../failures';
 import { asRecord } from '../values';
 

@@ -1,4 +1,4 @@
-import { useAuthStore } from '@/store/authStore';
+import { captureSession, hasUsableSession } from '@/store/signedIn';
 import { isSameWorker } from '../owners';
 import type { MobileAgentSession } from '../runtime/transport';
 import { getRelease1Session } from '../session';
@@ -6,10 +6,7 @@ import { getRelease1Session } from '../session';
 export const sessionChanged = () => new Error('conversation_session_changed');
 
 function conversationMemoryAuthorityKey(): string {
-  const { sessionToken, workerId, user, sessionGeneration, isAuthenticated, isLoading, needsReLogin } =
-    useAuthStore.getState();
-  const ofUser = [user?.workerId, user?.companyId, user?.sessionGeneration];
-  return JSON.stringify([sessionToken, workerId, sessionGeneration, ofUser, isAuthenticated, isLoading, needsReLogin]);
+  return JSON.stringify([captureSession(), hasUsableSession()]);
 }
 
 export const sameSigningSession = (one: MobileAgentSession | null, other: MobileAgentSession) =>

@@ -1,4 +1,4 @@
-import { useAuthStore } from '@/store/authStore';
+import { captureSession, hasUsableSession, isSignedIn } from '@/store/signedIn';
 import { demand } from '@/utils/importValues';
 import { sameSigningSession } from '../conversations/sessionGuard';
 import type { MobileAgentSession } from '../runtime/transport';
@@ -27,16 +27,9 @@ export const guardOfRequest =
 export async function assertSignedIn(session: MobileAgentSession): Promise<void> {
   const current = await getRelease1Session();
   demandSameSigningSession(current, session);
-  const { isAuthenticated, needsReLogin, sessionToken, user, workerId, sessionGeneration } = useAuthStore.getState();
-  const agrees = (held: unknown, expected: unknown) => (held ?? expected) === expected;
-  demand(
-    isAuthenticated &&
-      !needsReLogin &&
-      current?.sessionGeneration === session.sessionGeneration &&
-      agrees(sessionToken, session.sessionToken) &&
-      agrees(user?.companyId, session.companyId) &&
-      agrees(workerId, session.workerId) &&
-      agrees(sessionGeneration, session.sessionGeneration),
-    SESSION_CHANGED,
-  );
+  const isSame =
+    current?.sessionGeneration === session.sessionGeneration &&
+    captureSession().sessionToken === session.sessionToken &&
+    isSignedIn(session);
+  demand(isSame && hasUsableSession(), SESSION_CHANGED);
 }

@@ -1,7 +1,6 @@
 import type { NativeActiveSession } from '#platform/attendanceCore';
 import { isStoppedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
 import {
   getAttendanceContinuationState,
@@ -9,6 +8,7 @@ import {
 } from '@/services/attendanceMode/attendanceContinuationService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
+import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
 import { DUTY_REMINDER_TYPE, findContinuationRule, findInterval, planDutyReminders } from './plan';

@@ -1,10 +1,10 @@
 import { redactSecretsInString } from '@/config/redaction';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { isSignedIn, maySend } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { CheckOutRetryError, isSessionError, MutationTimeoutError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { messageOf } from '../reporting';
 import type { SyncPhase } from '../status';
@@ -78,9 +78,9 @@ function findScopeProblem(item: SyncQueueItem): string | null {
 }
 
 async function sendBatch(batch: Batch): Promise<void> {
-  const { engine, owner, items } = batch;
+  const { owner, items } = batch;
   for (const [index, item] of items.entries()) {
-    if (!isOwnerSignedIn(engine, owner)) return;
+    if (!maySend(owner, { evenWhenEnded: true })) return;
     try {
       await sendRow(batch, item);
     } catch (error) {
@@ -117,7 +117,7 @@ async function sendRow({ engine, owner, result }: Batch, item: SyncQueueItem): P
 async function settleFailure({ engine, owner, items, result }: Batch, index: number, error: unknown): Promise<boolean> {
   const offlineDb = offlineSyncPartner('offlineDb');
   const { id, table_name, record_id } = items[index]!;
-  const isOwnerHere = isOwnerSignedIn(engine, owner);
+  const isOwnerHere = isSignedIn(owner);
   // The row stays as one that is being sent, and is given back to the queue some minutes later.
   if (!isOwnerHere || error instanceof CheckOutRetryError || error instanceof MutationTimeoutError) {
     await offlineDb.recoverProcessingItems();

@@ -1,7 +1,7 @@
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { isSignedIn } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { readSessionToken } from '../session';
 
@@ -27,8 +27,8 @@ export function currentOwner(engine: OfflineSyncService): QueueOwner {
  * To be asked for right before the call. Another worker may have signed in while the row waited for its turn, and must
  * not send it as his own.
  */
-export function tokenFor({ engine, owner }: ItemPush): string | undefined {
-  if (!isOwnerSignedIn(engine, owner)) throw new Error('SYNC_SCOPE:legacy_queue_owner_changed');
+export function tokenFor({ owner }: ItemPush): string | undefined {
+  if (!isSignedIn(owner)) throw new Error('SYNC_SCOPE:legacy_queue_owner_changed');
   return readSessionToken() ?? undefined;
 }
 

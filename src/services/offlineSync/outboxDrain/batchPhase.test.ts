@@ -1,6 +1,6 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
-import { useAuthStore } from '@/store/authStore';
 import { OfflineSyncService } from '../offlineSyncService';
 import { sendInBatches } from './batchPhase';
 import type { ReceiptBatchRowOutcome } from './batchPush';
@@ -30,7 +30,6 @@ async function send(kinds: Kind[]) {
   };
   const engine = new OfflineSyncService();
   Object.assign(engine, {
-    resolveCriticalTelemetryContext: () => OWNER,
     async prepareOfflineV2ReceiptItem({ item }: { item: OutboxRowV2 }) {
       const kind = kindOf(item);
       if (kind === 'alone') return null;
@@ -56,8 +55,9 @@ async function send(kinds: Kind[]) {
   return { batches, sent: [...sent], claims, released, stranded, pushed: result.pushed };
 }
 
-beforeAll(() => {
-  jest.spyOn(useAuthStore, 'getState').mockReturnValue({ ...useAuthStore.getState(), sessionToken: 'token' });
+beforeAll(async () => {
+  await sessionStoreStarted();
+  signIn({ ...OWNER, sessionGeneration: 1 });
   jest.spyOn(releaseRuntimeEvidenceService, 'append').mockResolvedValue();
 });
 

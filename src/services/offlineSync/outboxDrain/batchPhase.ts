@@ -4,7 +4,7 @@ import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import type { ReceiptBatchRowOutcome } from './batchPush';
-import { type Drain, isOwnerSignedIn, notifyReview, settleAccepted } from './drain';
+import { type Drain, mayGoOn, notifyReview, settleAccepted } from './drain';
 import { getOfflineV2RetryDelayMs, MAX_RETRIES, waitsForReceiptIngest } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
 import { isReceiptNeedsReview } from './receiptErrors';
@@ -53,7 +53,7 @@ export async function sendInBatches(
     return { prepared, end };
   };
 
-  for (let start = 0; start < rows.length && isOwnerSignedIn(engine, drain); ) {
+  for (let start = 0; start < rows.length && mayGoOn(engine, drain); ) {
     const { prepared, end } = await collectRun(start);
     const isBatch = prepared.length >= MIN_BATCH;
     if (isBatch) await sendRun(engine, drain, prepared, sessionToken, sent);

@@ -1,4 +1,5 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { isSignedIn } from '@/store/signedIn';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { buildOfflineV2TransitionSeq, type OutboundReceiptPayload } from '../receiptWire';
@@ -10,7 +11,6 @@ import {
 } from '../serverTimeEntries';
 import { type CheckInConflictInfo, extractCheckInConflictInfo } from '../syncErrors';
 import { resolveTrustedCheckoutServerEntryAnchor } from './checkoutAnchor';
-import { isOwnerSignedIn } from './drain';
 import { type OfflineV2PushResult, requireOfflineV2Store } from './receiptSend';
 
 /** A row that the application itself committed, for a backend that takes no receipts. */
@@ -155,7 +155,7 @@ async function passOnAlerts(
 ): Promise<void> {
   const alerts = engine.normalizeComplianceAlerts(complianceAlerts);
   if (alerts.length === 0) return;
-  if (isOwnerSignedIn(engine, { companyId, workerId })) engine.emitComplianceAlertsForUi(alerts);
+  if (isSignedIn({ companyId, workerId })) engine.emitComplianceAlertsForUi(alerts);
   await engine.persistPolicyViolations({
     alerts,
     companyId,

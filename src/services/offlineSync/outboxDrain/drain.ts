@@ -1,4 +1,5 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { maySend } from '@/store/signedIn';
 import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { OfflineV2PushResult } from './receiptSend';
@@ -24,15 +25,8 @@ export interface Drain {
 }
 
 /** Once somebody else signs in, the remaining rows stay as they are until their own worker is back. */
-export function isOwnerSignedIn(
-  engine: OfflineSyncService,
-  { companyId, workerId }: { companyId: string | null; workerId: string | null },
-): boolean {
-  return engine.getAuthenticatedCompanyId() === companyId && engine.getAuthenticatedWorkerId() === workerId;
-}
-
-export function maySend(engine: OfflineSyncService, drain: Drain): boolean {
-  return drain.kioskOnly ? keepsKioskOf(engine, drain.companyId) : isOwnerSignedIn(engine, drain);
+export function mayGoOn(engine: OfflineSyncService, drain: Drain): boolean {
+  return drain.kioskOnly ? keepsKioskOf(engine, drain.companyId) : maySend(drain, { evenWhenEnded: true });
 }
 
 /** The backend has the row. */

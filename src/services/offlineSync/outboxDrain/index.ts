@@ -1,5 +1,6 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
+import { isSignedIn } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { MutationTimeoutError } from '../errors';
 import { listKioskBacklog } from '../kioskCustody';
@@ -8,7 +9,7 @@ import type { HeldRow } from '../replayOrder';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import { sendInBatches } from './batchPhase';
-import { type Drain, isOwnerSignedIn, maySend, notifyReview, type OfflineV2DrainResult, settleAccepted } from './drain';
+import { type Drain, mayGoOn, notifyReview, type OfflineV2DrainResult, settleAccepted } from './drain';
 import { getOfflineV2RetryDelayMs, routeFailure, routeKioskFailure } from './failureRoutes';
 import { followsUnsentVisit, listRowsToWaitFor, noteRetry, withOverdueRow } from './visitOrder';
 
@@ -62,7 +63,7 @@ async function sendKioskRows(engine: OfflineSyncService, own: Drain, isForced: b
   });
   for (const { workerId } of backlog) {
     const drain: Drain = { ...own, workerId, kioskOnly: true, result, unsent: new Set() };
-    if (!maySend(engine, drain) || !(await sendRows(engine, drain, isForced))) break;
+    if (!mayGoOn(engine, drain) || !(await sendRows(engine, drain, isForced))) break;
   }
   own.result.pushed += result.pushed;
 }
@@ -80,7 +81,7 @@ async function sendRows(engine: OfflineSyncService, drain: Drain, isForced: bool
   const alone = rows.filter(({ outboxId }) => !sentInBatch.has(outboxId));
   for (const item of alone) {
     if (followsUnsentVisit(drain.unsent, item)) continue;
-    if (!maySend(engine, drain) || !(await sendAlone(engine, drain, item))) return false;
+    if (!mayGoOn(engine, drain) || !(await sendAlone(engine, drain, item))) return false;
   }
   return true;
 }
@@ -181,9 +182,7 @@ async function settleFailure(
   const workerId = item.workerId.trim();
   if (workerId) engine.offlineV2AttendancePushFailedWorkerIds.add(workerId);
 
-  const route = drain.kioskOnly
-    ? routeKioskFailure(item, error)
-    : routeFailure(item, error, !isOwnerSignedIn(engine, drain));
+  const route = drain.kioskOnly ? routeKioskFailure(item, error) : routeFailure(item, error, !isSignedIn(drain));
   result.errors.push(route.report);
   switch (route.move) {
     case 'blocked_auth': {

@@ -2,6 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { findOfflineSyncPartner } from '../partners';
@@ -10,7 +11,7 @@ import type { SyncResult } from '../syncResult';
 import { retryWithBackoff } from '../timing';
 import { fetchBootstrap, followSessionStatus } from './bootstrap';
 import { pullProjects } from './projects';
-import { type PullScope, watchOwner } from './scope';
+import type { PullScope } from './scope';
 import { pullWorkers } from './workers';
 
 export type PullDataResult = Pick<SyncResult, 'pulled' | 'errors' | 'nonFatalErrors' | 'officialAttendanceDisplay'>;
@@ -25,7 +26,8 @@ export async function pullData(engine: OfflineSyncService): Promise<PullDataResu
     const { sessionToken, token } = useAuthStore.getState();
     if (!sessionToken && !token) return result;
 
-    const isCurrent = watchOwner(engine);
+    const session = captureSession();
+    const isCurrent = () => session.isSameSignIn();
     const bootstrap = sessionToken ? await fetchBootstrap(engine, sessionToken) : null;
     const scope: PullScope = { engine, sessionToken, storedCompanyId, bootstrap, isCurrent };
     if (sessionToken) {

@@ -4,12 +4,12 @@ import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
 import { ENTRY_SYNC_STATES } from '@/database/offlineV2/schema/states';
 import { sqlList } from '@/database/sql';
 import { convex } from '@/services/foundation/convex';
+import { captureSession } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import type { SyncResult } from '../syncResult';
 import { withTimeout } from '../timing';
-import { watchSession } from './scope';
 
 export interface OfficialAttendanceScope {
   companyId: string;
@@ -40,11 +40,11 @@ export async function pullOfficialAttendanceChanges(
 ): Promise<NonNullable<SyncResult['officialAttendanceDisplay']>> {
   engine.officialAttendancePullGeneration += 1;
   const generation = engine.officialAttendancePullGeneration;
-  const companyId = engine.getAuthenticatedCompanyId();
-  const workerId = engine.getAuthenticatedWorkerId();
-  const isSameSession = watchSession(engine, sessionToken);
-  const isCurrent = () => engine.officialAttendancePullGeneration === generation && isSameSession();
-  if (!companyId || !workerId || !isCurrent()) throw new Error('official_attendance_authority_changed');
+  const session = captureSession();
+  const { companyId, workerId } = session;
+  const isCurrent = () => engine.officialAttendancePullGeneration === generation && session.isCurrent();
+  if (!companyId || !workerId || session.sessionToken !== sessionToken)
+    throw new Error('official_attendance_authority_changed');
   const db = await openOfflineV2Database();
   if (!db) throw new Error('official_attendance_database_unavailable');
 

@@ -3,13 +3,13 @@ import { openOfflineV2Database } from '@/database/findLedger';
 import type { ReviewResolutionInput } from '@/database/offlineV2';
 import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
 import { convex } from '@/services/foundation/convex';
+import { captureSession } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
 import { safeMessageOf } from '../reporting';
 import { withTimeout } from '../timing';
-import { watchSession } from './scope';
 
 export interface ReviewScope {
   companyId: string;
@@ -66,14 +66,13 @@ export async function pullAttendanceReviewResolutions(
   authorityKey: string,
   onSkipped: (reason: string) => void = () => undefined,
 ): Promise<number> {
-  const companyId = engine.getAuthenticatedCompanyId();
-  const workerId = engine.getAuthenticatedWorkerId();
-  const isCurrent = watchSession(engine, sessionToken);
+  const session = captureSession();
+  const { companyId, workerId } = session;
+  const isCurrent = () => session.isCurrent();
   const assertCurrent = () => {
     if (!isCurrent()) throw new Error(CHANGED);
   };
-  if (!companyId || !workerId || !authorityKey) throw new Error(CHANGED);
-  assertCurrent();
+  if (!companyId || !workerId || !authorityKey || session.sessionToken !== sessionToken) throw new Error(CHANGED);
   const db = await openOfflineV2Database();
   if (!db) throw new Error('attendance_review_recovery_database_unavailable');
 

@@ -1,5 +1,4 @@
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
-import { useAuthStore } from '@/store/authStore';
 import type { OfflineSyncService } from '../offlineSyncService';
 
 /** For whom one pull asks, and what the backend has answered so far. */
@@ -11,21 +10,4 @@ export interface PullScope {
   bootstrap: MobileSessionBootstrap | null;
   /** False once somebody else has signed in: nothing that was asked for the one may be kept for the other. */
   isCurrent(): boolean;
-}
-
-/** Answers a test that holds as long as the same worker is signed in. */
-export function watchOwner(engine: OfflineSyncService): () => boolean {
-  const read = () => [
-    engine.getAuthenticatedCompanyId(),
-    engine.getAuthenticatedWorkerId(),
-    engine.getAuthenticatedSessionGeneration(),
-  ];
-  const owner = read();
-  return () => read().every((part, place) => part === owner[place]);
-}
-
-/** Answers a test that also fails when the session goes on under another token. */
-export function watchSession(engine: OfflineSyncService, sessionToken: string): () => boolean {
-  const isSameOwner = watchOwner(engine);
-  return () => useAuthStore.getState().sessionToken === sessionToken && isSameOwner();
 }

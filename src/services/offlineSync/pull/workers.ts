@@ -1,7 +1,7 @@
 import type { OfflineWorker, Unsaved } from '@/database/asyncStorageDb';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { convex } from '@/services/foundation/convex';
-import { useAuthStore } from '@/store/authStore';
+import { consentOwner, useAuthStore } from '@/store/authStore';
 import { recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../partners';
@@ -44,9 +44,10 @@ export async function pullWorkers(scope: PullScope): Promise<number> {
 async function listWorkers({ sessionToken, bootstrap, storedCompanyId }: PullScope): Promise<ServerWorker[]> {
   if (!sessionToken) return recordsOf(await withTimeout(convex.query<ServerWorker[]>('workers:list')));
   if (bootstrap?.status === 'ok' && bootstrap.worker) return [bootstrap.worker];
-  const { user, workerId } = useAuthStore.getState();
-  const _id = workerId || user?.workerId;
-  const companyId = user?.companyId || storedCompanyId;
+  const session = useAuthStore.getState();
+  const { user } = session;
+  const { workerId: _id, companyId: own } = consentOwner(session);
+  const companyId = own ?? storedCompanyId;
   if (!_id || !companyId) return [];
   const fullName = (user as { fullName?: string } | null)?.fullName;
   const name = user?.name || fullName || 'Muncitor';
@@ -74,7 +75,8 @@ async function followRemovals({ engine, isCurrent }: PullScope, companyId: strin
   const purgeable = removed.filter((id) => id !== protectedId && !unsent.has(id));
   if (purgeable.length > 0) await engine.offlineV2Store?.purgeWorkers(companyId, purgeable).catch(() => undefined);
 
-  const { workerId, markSessionInvalid } = useAuthStore.getState();
+  const { markSessionInvalid } = useAuthStore.getState();
+  const workerId = engine.getAuthenticatedWorkerId();
   if (!isCurrent() || !workerId || !removed.includes(workerId) || unsent.has(workerId)) return;
   await findOfflineSyncPartner('sessionAuthorityResolver')
     ?.clearStaleNativeProjection(REMOVED)

@@ -1,10 +1,10 @@
 import type { NeedsReviewRecord, OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import { isSupportOnlyDeadLetter } from '@/database/offlineV2/reviewRules';
+import { isSignedIn } from '@/store/signedIn';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getSyncQueueItemWorkerId, parseSyncQueueItemData } from '../legacyQueue/rows';
 import { type DeadLetterItem, loadSyncQueueDeadLetterItems } from '../legacyQueue/storedLists';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { isOwnerSignedIn } from '../outboxDrain/drain';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';
 import { reviewEventAt } from '../reviewNotice';
@@ -226,7 +226,7 @@ export async function replayOfflineV2DeadLetter(
     .catch((): OutboxRowV2[] => []);
   let requeued = 0;
   for (const row of rows) {
-    if (!isOwnerSignedIn(engine, owner)) break;
+    if (!isSignedIn(owner)) break;
     const answer = await store.requeueDeadLetterOutbox(row.outboxId, owner).catch(() => null);
     if (answer?.requeued) requeued += 1;
   }

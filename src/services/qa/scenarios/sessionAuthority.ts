@@ -3,8 +3,8 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
-import { useAuthStore } from '@/store/authStore';
-import { textOrNull, trimmedOrNull } from '@/utils/plainData';
+import { useAuthStore, workerIdsOf } from '@/store/authStore';
+import { textOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { isSameSession, playScenario, refuse, type Scene, type Verdict } from './frame';
 import { INVENTED_ENTRY_PREFIX, leavingNothing } from './leftovers';
@@ -97,11 +97,6 @@ async function serverBootstrap(request: QaScenarioRequest, scene: Scene): Promis
   });
 }
 
-function isSignedInWorker(id: string): boolean {
-  const { workerId, user } = useAuthStore.getState();
-  return [workerId, user?.workerId, user?.id].map(trimmedOrNull).includes(id);
-}
-
 /** On a shared phone the planted session would take the place of the real one. */
 async function hasVisitOnThisPhone(workerId: string): Promise<boolean> {
   const { companyId } = resolveCriticalTelemetryContext();
@@ -122,7 +117,8 @@ async function foreignProjection(request: QaScenarioRequest, scene: Scene): Prom
   if (!workerId) return early('missing_worker_id', null);
   if (!projectId || !projectName) return early('missing_project_identity', requested);
   const foreignWorkerId = request.foreignWorkerId ?? `qa_foreign_worker_${handledAt}`;
-  if (isSignedInWorker(foreignWorkerId)) return early('foreign_worker_is_signed_in', requested);
+  if (workerIdsOf(useAuthStore.getState()).includes(foreignWorkerId))
+    return early('foreign_worker_is_signed_in', requested);
   if (await hasVisitOnThisPhone(foreignWorkerId)) return early('foreign_worker_has_visit_here', requested);
 
   const planted = { workerId: foreignWorkerId, projectId, checkInTs: request.checkInTs ?? aMinuteBefore(handledAt) };

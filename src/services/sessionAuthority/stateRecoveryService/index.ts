@@ -3,9 +3,9 @@ import {
   isMobileNativeAttendanceAuthorityActive,
   submitNativeAuthorityCheckOut,
 } from '@/services/attendanceCore/authoritySubmit';
-import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
-import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { finiteOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { longestKnownShiftMs, longestShiftMs } from '../forgottenVisit';
@@ -74,10 +74,7 @@ function estimated(session: ActiveWorkSession, checkOut: number, method: 'auto' 
   };
 }
 
-function currentWorker(): string | null {
-  const state = attempt(() => useAuthStore.getState());
-  return [state?.workerId, state?.user?.workerId, state?.user?.id].map(trimmedOrNull).find(Boolean) ?? null;
-}
+const currentWorker = () => attempt(captureSession)?.workerId ?? null;
 
 function locationOf({ lastLatitude, lastLongitude }: ActiveWorkSession): string {
   return `${lastLatitude},${lastLongitude}`;

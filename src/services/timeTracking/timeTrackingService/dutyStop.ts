@@ -1,6 +1,6 @@
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
-import { readSignedInWorker } from '@/services/attendanceCore/signedInWorker';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { answerWithin } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';

@@ -7,7 +7,7 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
-import { HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '@/services/offlineSync/testing';
+import { ANDREI, HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '@/services/offlineSync/testing';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { TimeTrackingService } from '..';
@@ -77,6 +77,29 @@ test('a check-out waits in the queue while the phone is offline', async () => {
   time.passed += HOUR;
   expect(await service.checkOut()).toMatchObject({ success: true, fallbackStep: 'B', needsReview: false });
   engine.status.isOnline = true;
+  await engine.pushChanges();
+  expect(visitsSince(began)).toEqual([expect.any(Number)]);
+});
+
+test('a check-out that a colleague signs in during waits for its own worker', async () => {
+  const began = clock.now();
+  const checkOuts = () =>
+    backend()
+      .controls.readJournal()
+      .filter(({ name }) => name === 'timeEntries:checkOut').length;
+  await checkIn();
+  await engine.pushChanges();
+  time.passed += HOUR;
+  const before = checkOuts();
+  const { getTimeEntryById } = offlineDb;
+  jest.spyOn(offlineDb, 'getTimeEntryById').mockImplementationOnce(async (id) => {
+    await signIn(ANDREI);
+    return getTimeEntryById(id);
+  });
+  expect(await service.checkOut()).toMatchObject({ success: true, fallbackStep: 'B' });
+  expect(checkOuts()).toBe(before);
+
+  await signIn(ION);
   await engine.pushChanges();
   expect(visitsSince(began)).toEqual([expect.any(Number)]);
 });

@@ -9,6 +9,7 @@ import type { ReliabilityEvent } from '@/services/foundation/reliability/vocabul
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { isUsableConvexTimeEntryId } from '@/services/offlineSync/serverTimeEntries';
 import { readSessionToken, resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { maySend } from '@/store/signedIn';
 import { dropUndefined, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getRomaniaDayStart } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
@@ -154,13 +155,14 @@ async function checkOutDirectly(
   request: QueuedCheckOut,
   operationId: string,
 ): Promise<void> {
-  const { checkOutEntryId, checkOutTime, location, notes } = request;
+  const { companyId, workerId, checkOutEntryId, checkOutTime, location, notes } = request;
   const serverEntryId = (await offlineDb.getTimeEntryById(checkOutEntryId))?.convex_id;
   if (!syncEngine().getStatus().isOnline) throw new Error('NETWORK_OFFLINE');
   if (!isUsableConvexTimeEntryId(serverEntryId)) {
     throw new Error('SYNC_CONFLICT: missing convex id for direct checkout');
   }
-  const sessionToken = readSessionToken();
+  // Somebody else may have signed in since he tapped.
+  const sessionToken = maySend({ companyId, workerId }) ? readSessionToken() : null;
   if (!sessionToken) throw new Error('SYNC_SESSION_EXPIRED');
   await persistLocalCheckOutSnapshot(request, operationId, { status: 'pending', synced: 0 });
   const call = convex.mutation(
