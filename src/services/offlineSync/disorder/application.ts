@@ -17,6 +17,7 @@ import { StartupEffects } from '@/startup/effects/runner';
 import { runSafetyIncidents } from '@/startup/effects/safetyEffects';
 import { createSubmissionSync } from '@/startup/effects/submissionsEffects';
 import { type AuthState, type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
+import { readSignedInWorker } from '@/store/signedIn';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
 import { offlineSyncService } from '../offlineSyncService';
 import { outboxRows } from '../testing/visits';
@@ -134,8 +135,8 @@ function startSendingPapers(): void {
 }
 
 function configurationFor(projectIds: string[]): NativeRuntimeConfig {
-  const { workerId, user, sessionGeneration } = useAuthStore.getState();
-  const owner = { companyId: user!.companyId, workerId: workerId! };
+  const { sessionGeneration } = useAuthStore.getState();
+  const owner = readSignedInWorker()!;
   const now = clock.now();
   const [from, until] = [now - DAY, now + 30 * DAY];
   return {

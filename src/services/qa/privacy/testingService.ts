@@ -1,5 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { isSameOwner, useAuthStore } from '@/store/authStore';
+import { readSignedInWorker } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { toRomanianDate, toRomanianDateTime } from './auditReport';
@@ -121,7 +122,7 @@ export class TestingService {
   }
 
   async getWorkerId(): Promise<string | null> {
-    this.workerId = useAuthStore.getState().workerId;
+    this.workerId = readSignedInWorker()?.workerId ?? null;
     return this.workerId;
   }
 
@@ -218,7 +219,7 @@ export class TestingService {
         return { passed: false, details: 'Date de consimțământ corupte în storage', errors: ['JSON parse error'] };
       }
       // The last worker's choice says nothing of this one's.
-      const isOwn = isRecord(consent) && (!workerId || isSameOwner(consent.owner, ownerOnPhone()));
+      const isOwn = isRecord(consent) && (!workerId || isSameOwner(consent.owner, readSignedInWorker()));
       logs.push(`Consimțământ stocat: ${isOwn ? 'Da' : 'Nu'}`);
       if (!isOwn) {
         const hasData = !!workerId && (await this.requireAudit(workerId)).summary.totalDataPoints > 0;
@@ -349,11 +350,6 @@ function parse(text: string): unknown {
   } catch {
     return undefined;
   }
-}
-
-function ownerOnPhone() {
-  const { user, workerId } = useAuthStore.getState();
-  return { companyId: user?.companyId, workerId };
 }
 
 export const testingService = new TestingService();
