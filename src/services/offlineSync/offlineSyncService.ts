@@ -38,8 +38,6 @@ import * as ownership from './legacyQueue/ownership';
 import * as legacyPush from './legacyQueue/push';
 import * as legacyRows from './legacyQueue/rows';
 import { enforceQueueLimit, queueChange } from './legacyQueue/withoutCore/queueChange';
-import * as localRecording from './localRecording';
-import * as openSession from './localRecording/openSession';
 import * as mediaGate from './mediaGate';
 import * as nativeRoad from './nativeRoad';
 import { ackNativeAttendanceOutboxResult } from './nativeRoad/acknowledgement';
@@ -47,6 +45,7 @@ import { materializeNativeAttendanceOutboxRow } from './nativeRoad/rowCommit';
 import { deriveStartupConvergenceWorkerId, getBlockingStartupConvergenceRun } from './nativeRoad/scope';
 import * as network from './network';
 import * as occasions from './occasions';
+import * as openSession from './openSession';
 import * as outboxDrain from './outboxDrain';
 import { pushPreparedOfflineV2ReceiptBatch } from './outboxDrain/batchPush';
 import { prepareOfflineV2ReceiptItem } from './outboxDrain/preparation';
@@ -74,6 +73,7 @@ import { setSyncPhase } from './storedState';
 import * as syncLock from './syncLock';
 import type { SyncResult } from './syncResult';
 import * as telemetry from './telemetry';
+import * as localRecording from './withoutCore/localRecording';
 import * as withoutLedger from './withoutLedger/push';
 
 export * from './errors';
@@ -289,7 +289,7 @@ export class OfflineSyncService {
   readonly inferSyncTelemetryErrorCode = inferSyncTelemetryErrorCode;
   readonly isAttendanceCoreNativeAuthorityActive = isMobileNativeAttendanceAuthorityActive;
 
-  // Check-ins and check-outs recorded here: offlineSync/localRecording
+  // Who is checked in, and the visits that no native core records: offlineSync/openSession, withoutCore
   readonly createLocalTimeEntry = this.bind(localRecording.createLocalTimeEntry);
   readonly createRecoveredEntry = this.bind(localRecording.createRecoveredEntry);
   readonly updateLocalTimeEntry = this.bind(localRecording.updateLocalTimeEntry);

@@ -3,10 +3,10 @@ import { generateOperationId } from '@/services/foundation/reliability/operation
 import { getRomaniaTodayStart } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { refuseWhileReadOnly } from '../legacyQueue/withoutCore/queueChange';
-import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from '../localRecording/visit';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { reportFailure } from '../reporting';
+import { type CheckIn, type CheckOut, checkOutKey, hoursBetween, type RecoveredVisit } from '../withoutCore/visit';
 
 const DAY_MS = 86_400_000;
 

@@ -13,7 +13,6 @@ import {
   createIdempotencyKey,
   type Ending,
   entryIdOf,
-  isStorageFull,
   type NewCheckIn,
   type Recorded,
   type Refusal,
@@ -68,15 +67,11 @@ export async function commitCheckIn(
     return { fallbackStep: 'A', needsReview: false, operationId };
   } catch (error) {
     reportFailure(error, 'offline_v2_checkin_commit_failed');
-    return isStorageFull(error)
-      ? {
-          error: 'Pontajul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
-          errorCode: 'not_saved_storage_full',
-        }
-      : {
-          error: 'Pontajul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
-          errorCode: 'local_storage_write_failed',
-        };
+    return notSaved(
+      error,
+      'Pontajul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
+      'Pontajul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
+    );
   }
 }
 
@@ -185,14 +180,17 @@ async function commit(
     return { fallbackStep: 'A', needsReview: false, operationId };
   } catch (error) {
     reportFailure(error, 'offline_v2_checkout_commit_failed');
-    return isStorageFull(error)
-      ? {
-          error: 'Check-out-ul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
-          errorCode: 'not_saved_storage_full',
-        }
-      : {
-          error: 'Check-out-ul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
-          errorCode: 'local_storage_write_failed',
-        };
+    return notSaved(
+      error,
+      'Check-out-ul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
+      'Check-out-ul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
+    );
   }
+}
+
+function notSaved(error: unknown, whenFull: string, otherwise: string): Refusal {
+  const isFull = (error as { code?: unknown } | null)?.code === 'not_saved_storage_full';
+  return isFull
+    ? { error: whenFull, errorCode: 'not_saved_storage_full' }
+    : { error: otherwise, errorCode: 'local_storage_write_failed' };
 }

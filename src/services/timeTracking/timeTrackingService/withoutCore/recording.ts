@@ -64,10 +64,6 @@ export function versionRefusal(): string | null {
   return upgradeRequired ? getSessionVersionGateMessage({ upgradeRequired, minimumVersion, message }) : null;
 }
 
-export function isStorageFull(error: unknown): boolean {
-  return (error as { code?: unknown } | null)?.code === 'not_saved_storage_full';
-}
-
 export function createIdempotencyKey(action: 'checkin' | 'checkout', workerId: string, at: number): string {
   return `${action}_${workerId}_${at}_${crypto.random().toString(36).slice(2, 10)}`;
 }

@@ -4,11 +4,11 @@ import { requestNativeAuthoritySync } from '@/services/attendanceCore/authorityS
 import { convex } from '@/services/foundation/convex';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
-import type { OfflineSyncService } from '../offlineSyncService';
-import { offlineSyncPartner } from '../partners';
-import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
-import { readSessionToken } from '../session';
-import { retryWithBackoff, withTimeout } from '../timing';
+import type { OfflineSyncService } from './offlineSyncService';
+import { offlineSyncPartner } from './partners';
+import { isUsableConvexTimeEntryId } from './serverTimeEntries';
+import { readSessionToken } from './session';
+import { retryWithBackoff, withTimeout } from './timing';
 
 const COMPANY_KEY = '@user_company_id';
 const MAX_NATIVE_ROWS = 25;
