@@ -73,6 +73,11 @@ export class AuthTransitionTelemetryService {
     return [...this.timeline.records].sort((a, b) => b.timestamp - a.timestamp).slice(0, toLimit(limit, 200, 1000));
   }
 
+  /** Newest first, in the order in which they came: the phone's clock may have been set in between. */
+  getEventsAsWritten(): AuthTransitionEvent[] {
+    return [...this.timeline.records].reverse();
+  }
+
   getStats(): { total: number; errors: number; warnings: number } {
     const count = (severity: AuthTransitionSeverity) =>
       this.timeline.records.filter((event) => event.severity === severity).length;

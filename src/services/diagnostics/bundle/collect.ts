@@ -13,7 +13,7 @@ import { phoneTime } from '@/utils/time';
 import { collectActiveSessionMirrorConsistency } from '../truth/activeSessionMirror';
 import { ask } from '../truth/ask';
 import { type DiagnosticsOwner, holdSignedInOwner, withoutForeignRecords } from '../truth/owner';
-import { readPhoneHolder } from '../truth/phoneHolder';
+import { isTimeOfHolder, readPhoneHolder } from '../truth/phoneHolder';
 import { collectAutomation } from './automation';
 import { collectSamples, NO_SAMPLES, SAMPLE_LIMIT } from './samples';
 import { collectAuthTransitions, collectOperations } from './telemetry';
@@ -85,7 +85,7 @@ export async function collectBundle(testRunId?: string | null) {
   const operations = await ask(() => collectOperations(holder), null);
   const authTransitionTimeline = await ask(() => collectAuthTransitions(holder), null);
   const scan = await ask(() => startupIntegrityScannerService.getLastScanResult(), undefined);
-  const lastScan = scan && scan.scannedAt >= holder.heldSince ? scan : null;
+  const lastScan = scan && isTimeOfHolder(holder, scan.scannedAt) ? scan : null;
   const automation = await collectAutomation(holder, {
     ...{ status, sampleStoreHealth, pontajConfig, operations, lastScan },
     hasActiveSession: activeSession !== null,

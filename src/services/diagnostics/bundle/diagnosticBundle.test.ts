@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
+import { offlineDb } from '@/database/asyncStorageDb';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { diagnosticsIncidentStore } from '../incidents/store';
@@ -47,6 +48,19 @@ test('outside a run the bundle is saved and shared, and no source that fails kee
 
   phone.share.setFailing(true);
   await expect(service.exportBundle()).rejects.toThrow('Failed to open share dialog');
+});
+
+test('the health of everybody’s samples does not tell when a colleague came', async () => {
+  const sqlite = { totalSamples: 2, unsyncedLocation: 0, unsyncedActivity: 0, pendingBackfill: 0 };
+  const health = {
+    ...(await offlineDb.getSampleStoreHealth()),
+    sqlite: { ...sqlite, oldestTimestamp: 5, newestTimestamp: 9 },
+  };
+  jest.spyOn(offlineDb, 'getSampleStoreHealth').mockResolvedValueOnce(health);
+  const { automation } = await service.collectBundle();
+  expect(automation.sampleStoreHealth).toMatchObject({
+    sqlite: { totalSamples: 2, oldestTimestamp: null, newestTimestamp: null },
+  });
 });
 
 test('what is too long for one text goes as the saved file', async () => {

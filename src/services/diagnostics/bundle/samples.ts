@@ -65,7 +65,10 @@ export const NO_SAMPLES: SampleSection = {
 };
 
 export async function collectSamples({ workerId, companyId }: DiagnosticsOwner): Promise<SampleSection> {
-  const sampleStoreHealth = await offlineDb.getSampleStoreHealth();
+  const health = await offlineDb.getSampleStoreHealth();
+  // The store is everybody's: its first and last sample would tell when a colleague came.
+  const sqlite = health.sqlite && { ...health.sqlite, oldestTimestamp: null, newestTimestamp: null };
+  const sampleStoreHealth = { ...health, sqlite };
   if (!workerId) return { ...NO_SAMPLES, sampleStoreHealth };
   const own = { workerId };
   const recent = await offlineDb.getLocationSamplesByWorker(workerId, SAMPLE_LIMIT);

@@ -4,20 +4,33 @@ import { type DiagnosticsOwner, readDiagnosticsOwner, withoutForeignRecords } fr
 export interface PhoneHolder extends DiagnosticsOwner {
   /** What has no name on it and is older may have been left by whoever had the phone before. */
   heldSince: number;
+  /** By a clock that was ahead, whoever had the phone before may have left things in the holder's time. */
+  notBetween: { from: number; until: number } | null;
 }
 
 const ALL = 1000;
+/** How long somebody may have worked on after the last that the journal says of him. */
+const SHIFT_MS = 86_400_000;
 
 export async function readPhoneHolder(): Promise<PhoneHolder> {
   const owner = readDiagnosticsOwner();
   await authTransitionTelemetryService.initialize();
-  const newestFirst = authTransitionTelemetryService.getRecentEvents(ALL);
+  const newestFirst = authTransitionTelemetryService.getEventsAsWritten();
   const own = new Set(withoutForeignRecords(newestFirst, owner).map(({ id }) => id));
   const lastOfOther = newestFirst.findIndex(({ id }) => !own.has(id));
   // The journal forgets, and cannot always be read: it answers for its own time only.
-  if (lastOfOther === -1) return { ...owner, heldSince: newestFirst.at(-1)?.timestamp ?? Number.POSITIVE_INFINITY };
+  if (lastOfOther === -1) {
+    return { ...owner, heldSince: newestFirst.at(-1)?.timestamp ?? Number.POSITIVE_INFINITY, notBetween: null };
+  }
   const firstOfHolder = newestFirst.slice(0, lastOfOther).findLast(({ workerId }) => workerId);
-  return { ...owner, heldSince: (firstOfHolder ?? newestFirst[lastOfOther]!).timestamp };
+  const heldSince = (firstOfHolder ?? newestFirst[lastOfOther]!).timestamp;
+  const ahead = newestFirst.slice(lastOfOther).flatMap(({ timestamp }) => (timestamp > heldSince ? timestamp : []));
+  const notBetween = ahead.length > 0 ? { from: Math.min(...ahead), until: Math.max(...ahead) + SHIFT_MS } : null;
+  return { ...owner, heldSince, notBetween };
+}
+
+export function isTimeOfHolder({ heldSince, notBetween }: PhoneHolder, time: number): boolean {
+  return time >= heldSince && !(notBetween && time >= notBetween.from && time <= notBetween.until);
 }
 
 /** Whoever signed in on this phone, as far as its journal of sign-ins has been read. */
@@ -36,6 +49,6 @@ export function recordsOfHolder<T extends object>(
     return holder.ids.some((id) => text.includes(JSON.stringify(id)));
   };
   return withoutForeignRecords([...records], holder).filter(
-    (record) => timeOf(record) >= holder.heldSince || namesHolder(record),
+    (record) => isTimeOfHolder(holder, timeOf(record)) || namesHolder(record),
   );
 }

@@ -15,7 +15,7 @@ import { isRecord, type PlainRecord, recordsOf, trimmedOrNull } from '@/utils/pl
 import { ask } from './ask';
 import { type DiagnosticsOwner, withoutForeignRecords } from './owner';
 import { ownOperationTimelines } from './ownOperations';
-import { readPhoneHolder } from './phoneHolder';
+import { isTimeOfHolder, readPhoneHolder } from './phoneHolder';
 import { readTrackingDiagnostics } from './trackingHealth';
 
 export type TruthSources = Awaited<ReturnType<typeof readTruthSources>>;
@@ -71,7 +71,7 @@ export async function readTruthSources() {
     queue,
     failedItems,
     startup,
-    lastScan: scan && scan.scannedAt >= holder.heldSince ? withoutForeignRecords(scan, holder) : null,
+    lastScan: scan && isTimeOfHolder(holder, scan.scannedAt) ? withoutForeignRecords(scan, holder) : null,
     timelines: ownOperationTimelines(holder, { operationLimit: 10, perOperationLimit: 20 }),
     surface: routeVisibilityService.getSnapshot(),
     status: offlineSyncService.getStatus(),

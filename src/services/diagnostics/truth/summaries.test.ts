@@ -159,6 +159,21 @@ test('what has no name on it belongs to whoever had the phone then', async () =>
   useAuthStore.setState({ user: null, workerId: null });
 });
 
+test('a colleague’s clock that was a day ahead neither shows his trail nor hides the holder’s', async () => {
+  const DAY = 86_400_000;
+  await authTransitionTelemetryService.clearAll();
+  useAuthStore.setState({ user: { id: 'ana', workerId: 'ana', companyId: 'firm' } as never, workerId: 'ana' });
+  for (const [workerId, timestamp] of [
+    ['bogdan', DAY + 10],
+    ['ana', 20],
+  ] as const) {
+    await authTransitionTelemetryService.captureEvent({ eventCode: 'login', workerId, companyId: 'firm', timestamp });
+  }
+  const records = [{ at: 15 }, { at: 21 }, { at: DAY + 11 }, { at: 3 * DAY }];
+  expect(recordsOfHolder(records, await readPhoneHolder(), ({ at }) => at)).toEqual([{ at: 21 }, { at: 3 * DAY }]);
+  useAuthStore.setState({ user: null, workerId: null });
+});
+
 describe('the copy of the open visit', () => {
   const KEY = '@time_tracking_active_session';
   const visit = { workerId: 'ana', projectId: 'p', checkInTime: 5, offlineV2EntryId: 'e' };

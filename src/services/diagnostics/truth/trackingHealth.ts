@@ -5,15 +5,15 @@ import {
   type TrackingDiagnosticSnapshotV2,
   trackingDiagnosticSnapshotService,
 } from '@/services/autoTracking/trackingDiagnosticSnapshotService';
-import type { PhoneHolder } from './phoneHolder';
+import { isTimeOfHolder, type PhoneHolder } from './phoneHolder';
 
 /** What automatic attendance last published of itself for this worker; put together now where that is nothing yet. */
 export async function readTrackingDiagnostics(
-  { heldSince }: PhoneHolder,
+  holder: PhoneHolder,
   added: RawTrackingDiagnostics = {},
 ): Promise<TrackingDiagnosticSnapshotV2> {
   const published = await trackingDiagnosticSnapshotService.getSnapshot();
-  if (published && !(published.refreshedAt < heldSince)) return published;
+  if (published && isTimeOfHolder(holder, published.refreshedAt)) return published;
   const live = seamlessTracking.getTrackingHealthStateV2();
   return buildTrackingDiagnosticSnapshotV2({
     ...live,
