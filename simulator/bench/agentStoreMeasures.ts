@@ -15,7 +15,7 @@ async function openOutboxWith(delivered: number) {
     const copy = { operation_id: 'n', idempotency_key: 'n', state: "'done'", created_at: earlier, updated_at: earlier };
     await copyFirstRow(db, 'field_action_outbox_v1', delivered, copy);
   }
-  let now = NOW;
+  let now: number = NOW;
   async function run() {
     // The last lease is over, so the same rows wait again.
     now += LEASE_MS;

@@ -13,6 +13,7 @@ import {
 } from '@/services/mobileAgent/conversations/draftStore';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type OfficeTime, officeTime } from '@/utils/time';
 import { addMessage, threadFor } from '../backend/rules/agent/threads';
 import { closeEntry, openEntry } from '../backend/rules/entries';
 import { shiftsOfDay } from '../backend/rules/schedule';
@@ -108,12 +109,12 @@ async function fillAgent(
   const scope = { ...owner, deviceId, sessionGeneration: 1 };
   const lease = { scope, owner: 'bench' };
   const cursor = await store.getPullCursor(scope);
-  const pull = async (commands: PulledCommand[], nextCursor: string | null, receivedAt: number) =>
+  const pull = async (commands: PulledCommand[], nextCursor: string | null, receivedAt: OfficeTime) =>
     store.persistPulledPage(
       page({ scope, commands, fromCursor: await store.getPullCursor(scope), nextCursor, receivedAt }),
     );
   for (let age = days; age > 0; age -= 1) {
-    const at = now - age * DAY;
+    const at = officeTime.told(now - age * DAY);
     const id = `day_${age}`;
     await pull([command(id, { createdAt: at }, scope)], id, at);
     const leased = await store.claimNextCommand({ ...lease, now: at });
@@ -135,7 +136,7 @@ async function fillAgent(
       await db.run(`UPDATE ${table} SET state = 'done', synced_at = ?1, updated_at = ?1 WHERE state <> 'done'`, [at]);
     }
   }
-  await pull([], cursor, now);
+  await pull([], cursor, officeTime.told(now));
   // The next opening forgets what is too old.
   await db.run("DELETE FROM mobile_agent_meta_v1 WHERE key = 'content_retention_last_run_at'");
 }

@@ -31,7 +31,7 @@ import {
 } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { type AuthState, consentOwner, useAuthStore } from '@/store/authStore';
 import { isRealWorker } from '@/store/signedIn';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { useLiveQuery } from './useLiveQuery';
 
 interface MobileSessionBootstrapOptions {
@@ -198,7 +198,7 @@ function useProjectScope(session: Session, enabled: boolean, bootstrap: MobileSe
   const present = useSyncExternalStore(subscribe, revision, revision);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cache answers anew with each revision
   const scope = useMemo(() => manualAttendanceScopeCache.get(owner, bootstrap), [owner, bootstrap, present]);
-  return scope && scope.validUntil! > phoneTime.now() ? scope : null;
+  return scope && scope.validUntil! > officeTime.now() ? scope : null;
 }
 
 function useSections(isAsked: boolean, sessionToken: string | null, workerId: string | null, limit: number) {

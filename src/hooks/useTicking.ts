@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { onDayChange, romaniaToday } from '@/utils/dayChange';
+import { officeToday, onDayChange, onOfficeDayChange, romaniaToday } from '@/utils/dayChange';
 import { timers } from '@/utils/time';
 
 function everySecond(run: () => void): () => void {
@@ -14,7 +14,12 @@ export function useTicking(isRunning: boolean, read: () => number): number {
   return useSyncExternalStore(isRunning ? everySecond : never, read, read);
 }
 
-/** Today's Romania day, on every screen the same from midnight on. */
+/** Today by the phone's clock, as its visits have it, on every screen the same from midnight on. */
 export function useRomaniaToday(): string {
   return useSyncExternalStore(onDayChange, romaniaToday, romaniaToday);
+}
+
+/** Today as the office has it. */
+export function useOfficeToday(): string {
+  return useSyncExternalStore(onOfficeDayChange, officeToday, officeToday);
 }

@@ -3,7 +3,7 @@ import { useMobileCopy } from '@/i18n';
 import type { MachineDeadline } from '@/services/fieldWork/machines/siteMachines';
 import { deadlineWords, isDeadline, machineHolderWords } from '@/services/fieldWork/machines/wording';
 import { type PlainRecord, textOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { fieldLayout, IconLine } from '../fieldWork/pieces';
 import { type } from '../pageStyles';
 import { CopyText, FontScaleText } from '../text';
@@ -22,7 +22,7 @@ export function DeadlineLines({ deadlines, now }: { deadlines: readonly MachineD
 }
 
 /** Where a machine is, who has it and what falls due, from a payload in which anything may be missing. */
-export function MachineFacts({ payload, now = phoneTime.now() }: { payload: PlainRecord; now?: number }) {
+export function MachineFacts({ payload, now = officeTime.now() }: { payload: PlainRecord; now?: number }) {
   const { copy } = useMobileCopy();
   const site = textOrNull(payload.projectName);
   const place = [site && copy('Pe {{site}}', { site }), machineHolderWords(payload)].filter(Boolean);

@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { runOpeningTransaction } from '../openingTransaction';
 import { sqlList } from '../sql';
 import { MOBILE_AGENT_V1_CONTENT_RETENTION_MS } from './constants';
@@ -57,7 +57,7 @@ export function mayBeBlanked(state: MobileAgentCommandState, payloadJson: string
 /** Forgets what the server has had for thirty days, at most once a day. Nothing unsent is touched. */
 export async function runMobileAgentV1Retention(
   db: SqliteConnection,
-  now = phoneTime.now(),
+  now: number = officeTime.now(),
 ): Promise<{ ran: boolean; cutoff: number }> {
   const cutoff = now - MOBILE_AGENT_V1_CONTENT_RETENTION_MS;
   const lastRunAt = Number((await readMeta(db, LAST_RUN_KEY)) ?? Number.NaN);

@@ -20,7 +20,7 @@ import {
   recordedHoursOf,
 } from '@/services/submissions/disputeForm';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { useWorkerPrivateSessionCurrent } from '../useWorkerPrivateSessionCurrent';
 
@@ -62,7 +62,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   const { weekEntries = [], initialMessage, onClose } = opening;
   const initialDay = instantOrNull(opening.initialDate);
   const isCurrent = useWorkerPrivateSessionCurrent();
-  const [fields, setFields] = useState(() => emptyDisputeFields(initialDay ?? phoneTime.now(), initialMessage ?? ''));
+  const [fields, setFields] = useState(() => emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''));
   const [step, setStep] = useState<'type' | 'details' | 'success'>('type');
   const [hasDayError, setDayError] = useState(false);
   const [isBusy, setBusy] = useState(false);
@@ -77,7 +77,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     if (initialMessage) setFields((earlier) => ({ ...earlier, message: initialMessage }));
   }, [initialMessage]);
 
-  const days = useMemo(() => dayChoices(phoneTime.now(), initialDay), [initialDay]);
+  const days = useMemo(() => dayChoices(officeTime.now(), initialDay), [initialDay]);
   const recordedHours = recordedHoursOf(weekEntries, fields.day);
 
   // The receipt names the day and the type: they stay those that were queued.
@@ -146,7 +146,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
       setDayError(false);
     },
     typeDay(typedDay: string) {
-      change({ typedDay, day: readTypedDay(typedDay, phoneTime.now()) ?? fields.day });
+      change({ typedDay, day: readTypedDay(typedDay, officeTime.now()) ?? fields.day });
       setDayError(false);
     },
     chooseType(type: DisputeType) {

@@ -10,7 +10,7 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { useLatest } from '../useLatest';
 import { useFieldStoreRead, wakeThen } from './useFieldStoreRead';
 
@@ -60,7 +60,7 @@ export function useTaskSteps(options: TaskStepsOptions) {
   function prepare(payload: FieldActionInput['payload']): FieldActionInput {
     const fingerprint = JSON.stringify([key, payload]);
     if (prepared.current?.fingerprint !== fingerprint) {
-      const occurredAt = phoneTime.now();
+      const occurredAt = officeTime.now();
       const operationId = createMobileFieldOperationId(occurredAt);
       const input: FieldActionInput = {
         actionType: 'task_event',

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { loadMyConsumption, loadMyRequests } from '@/services/materials/myMaterials';
 import { type LucrareMaterialRow, lucrareMaterialRows } from '@/services/materials/taskMaterials';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { useFocusedRun } from '../useFocusedRun';
 
 const REQUESTS_READ = 30;
@@ -21,7 +21,7 @@ export function useTaskMaterials(
     const answers = await Promise.all(reads).catch(() => null);
     if (!answers || !isCurrent()) return;
     const [requests, declarations] = answers;
-    setHeld({ key, rows: lucrareMaterialRows(taskId, requests.rows, declarations.rows, phoneTime.now()) });
+    setHeld({ key, rows: lucrareMaterialRows(taskId, requests.rows, declarations.rows, officeTime.now()) });
   });
   return held?.key === key ? held.rows : null;
 }

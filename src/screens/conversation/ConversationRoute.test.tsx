@@ -5,7 +5,7 @@ import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
-import { mobileAgentV1Store } from '@/database/mobileAgentV1';
+import { type MediaManifest, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { convex } from '@/services/foundation/convex';
 import { getRelease1Session } from '@/services/mobileAgent/bridge';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
@@ -111,6 +111,19 @@ test('the office’s answer stands below the message of a phone whose clock is a
   serverTimeOffsetService.reset();
   const [reply] = await mobileAgentV1Store.listWorkerReplies((await getRelease1Session())!, { threadId });
   expect(reply!.createdAt).toBeLessThan(before);
+});
+
+test('a proof photo has the office’s time on a phone whose clock is an hour ahead', async () => {
+  intent = 'proof_request';
+  await open();
+  serverTimeOffsetService.setServerTime(clock.now() - 3_600_000);
+  const before = clock.now() - 3_000_000;
+  await press('Fotografiază dovada cerută');
+  await waitFor(async () => expect(await captured()).toHaveLength(1));
+  serverTimeOffsetService.reset();
+  const [{ occurredAt, metadata }] = (await captured()) as [MediaManifest];
+  const { capturedAt, evidence } = metadata as { capturedAt: number; evidence: { capturedAt: number } };
+  expect(Math.max(occurredAt, capturedAt, evidence.capturedAt)).toBeLessThan(before);
 });
 
 test('the worker stays while the draft cannot be stored', async () => {

@@ -7,7 +7,7 @@ import {
   recordMobileAgentRelease1WorkerPhotoProof,
 } from '@/services/mobileAgent/bridge';
 import { evidenceForPhoto } from '@/services/mobileAgent/conversations/proofEvidence';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import type { MediaDestination } from './conversationRules';
 import type { ScreenLink } from './useHeldView';
 
@@ -32,7 +32,7 @@ async function savePhoto({ expectedSessionToken, destination, replyToMessageId, 
   const taken = await camera.takePhoto({ quality: PHOTO_QUALITY });
   if (!taken) return false;
   const { uri: photoUri, mimeType, width, height } = taken;
-  const photo = { expectedSessionToken, photoUri, mimeType, width, height, capturedAt: phoneTime.now() };
+  const photo = { expectedSessionToken, photoUri, mimeType, width, height, capturedAt: officeTime.now() };
   try {
     if (isProof && replyToMessageId) {
       const evidence = evidenceForPhoto(await getMobileAgentRelease1VerifiedEvidence(), photo.capturedAt);

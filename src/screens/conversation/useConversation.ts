@@ -10,7 +10,7 @@ import {
 } from '@/services/mobileAgent/bridge';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import { queueConversationText, requeueConversationText } from '@/services/mobileAgent/conversations/sending';
-import { messageTime } from '@/services/mobileAgent/messageTime';
+import { officeTime } from '@/utils/time';
 import { type Capture, takeConversationPhoto } from './capture';
 import {
   asksForProof,
@@ -67,7 +67,7 @@ export function useConversation(opened: ConversationAddress) {
     try {
       const { revision, text, submission } = await editor.prepareSubmission(value.revision, {
         clientMessageId: createWorkerReplyClientMessageId(),
-        occurredAt: messageTime(),
+        occurredAt: officeTime.now(),
         threadId,
         replyToMessageId: view.replyToMessageId,
         subject: subjectOfText(address, draft),

@@ -12,7 +12,7 @@ import {
   listMobileAgentRelease1ConversationDestinations,
 } from '@/services/mobileAgent/bridge';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 
 /** The backend names no more of a worker's sites than this. */
 const MOST_ASSIGNED = 100;
@@ -26,7 +26,7 @@ export interface DestinationRow {
 const byTitle = (rows: DestinationRow[]) => rows.sort((one, other) => one.title.localeCompare(other.title));
 
 const isInForce = ({ validUntil }: ManualAttendanceScope) =>
-  validUntil === undefined || (Number.isSafeInteger(validUntil) && validUntil > phoneTime.now());
+  validUntil === undefined || (Number.isSafeInteger(validUntil) && validUntil > officeTime.now());
 
 /** The worker's sites, and after them the field work that the phone holds. */
 export function useDestinations() {

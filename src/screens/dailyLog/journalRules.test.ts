@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import {
   dayHeaderLabel,
   entriesWord,
@@ -44,6 +45,13 @@ test('an entry stands under the day that it is for, and a week has seven days', 
     'MARȚI, 9 IUN.',
   ]);
   expect(dayHeaderLabel('never')).toBe('—');
+});
+
+test('today is the office’s day on a phone whose clock is a day ahead', () => {
+  serverTimeOffsetService.setServerTime(NOW - 86_400_000);
+  const today = localMidnight();
+  serverTimeOffsetService.reset();
+  expect(today).toBe(localMidnight(NOW, -1));
 });
 
 test('a card is read out whole, also at zero degrees', () => {

@@ -3,7 +3,7 @@ import { copy, getMobileLocale } from '@/i18n/copy';
 import { pluralSuffix } from '@/i18n/plurals';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
 import type { JournalWeather } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
 
 // The journal follows the phone's own calendar, unlike the rest of the application: its backend keeps the phone's
@@ -21,7 +21,7 @@ export interface JournalLocation {
   name?: string;
 }
 
-export function localMidnight(time = phoneTime.now(), days = 0): number {
+export function localMidnight(time: number = officeTime.now(), days = 0): number {
   const date = new Date(time);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();
 }

@@ -17,6 +17,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { TerenDetaliuScreen } from './detail/TerenDetaliuScreen';
 import { TerenScreen } from './list/TerenScreen';
 import { TerenProblemaScreen } from './problem/TerenProblemaScreen';
@@ -223,6 +224,19 @@ test('a machine’s hours are offered its own site’s tasks, and saving them ke
     { hoursUsed: 7.5, taskId: 'zid' },
     { action: 'report', reason: 'Curge ulei' },
   ]);
+});
+
+test('a machine’s hours are of the office’s day on a phone whose clock is a day ahead', async () => {
+  subjects.push(['equipment', 'm', { custodyState: 'held' }]);
+  await showDetail('equipment', 'm');
+  await press('Mai multe');
+  await type('Ore', '7,5');
+  serverTimeOffsetService.setServerTime(clock.now() - 86_400_000);
+  const yesterday = clock.now() - 86_000_000;
+  await press('Salvează utilizarea');
+  await waitFor(() => expect(recorded()).toHaveLength(1), PATIENCE);
+  serverTimeOffsetService.reset();
+  expect(recorded()[0]!.occurredAt).toBeLessThan(yesterday);
 });
 
 test('a machine’s handover that was signed offline is not asked for again when its page is opened anew', async () => {

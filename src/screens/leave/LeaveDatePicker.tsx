@@ -8,7 +8,7 @@ import { useMobileCopy, useTranslation } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { dayKeysOfMonth, layoutMonthWeeks, monthOfDay, noonOfDay, shiftMonth } from '@/utils/calendarMonth';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 
 interface LeaveDatePickerProps {
@@ -28,7 +28,7 @@ const MONTH = { month: 'long', year: 'numeric', timeZone: 'UTC' } as const;
 export function LeaveDatePicker({ value, minimum = '', title, onSelect, onClose }: LeaveDatePickerProps) {
   const { language } = useMobileCopy();
   const { t } = useTranslation();
-  const [month, setMonth] = useState(() => monthOfDay(value || minimum || toRomaniaDateKey(phoneTime.now())));
+  const [month, setMonth] = useState(() => monthOfDay(value || minimum || toRomaniaDateKey(officeTime.now())));
   const monthName = formatWorkerDate(noonOfDay(`${month}-01`), MONTH);
   const dayKeys = dayKeysOfMonth(month);
   const choose = (day: string) => {

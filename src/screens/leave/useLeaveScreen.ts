@@ -12,7 +12,7 @@ import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionC
 import { drainPendingSubmissions, pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
 import { periodOf } from '@/services/submissions/leaveDraftService';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import type { AbsenceRow, AnnualLeaveBalance, PeriodEnd } from './leaveRules';
 
 const PAGE_SIZE = 20;
@@ -25,7 +25,7 @@ export function useLeaveScreen(showNotices: () => void) {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const draft = useLeaveDraft(companyId, workerId);
   const queued = usePendingLeaveSubmissions(companyId, workerId);
-  const year = Number(toRomaniaDateKey(phoneTime.now()).slice(0, 4));
+  const year = Number(toRomaniaDateKey(officeTime.now()).slice(0, 4));
   const balance = useLiveQuery<AnnualLeaveBalance>('leaveEntitlements:getWorkerSessionAnnualBalance', {
     sessionToken,
     year,

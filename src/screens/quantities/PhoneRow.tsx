@@ -5,7 +5,7 @@ import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { dayWords, quantityWords } from '@/services/worksiteQuantities/quantityRules';
+import { DAY_TO_COME, dayWords, quantityWords } from '@/services/worksiteQuantities/quantityRules';
 import type { QuantityEntry } from '@/services/worksiteQuantities/quantityRuntime';
 import { TONES, withOpacity } from '@/theme/ink';
 
@@ -14,6 +14,11 @@ const BADGES = {
   rejected: { text: 'Refuzată', color: TONES.red.base },
   pending: { text: 'Pe telefon', color: TONES.amber.base },
 };
+
+function waitingWords({ lastErrorCode, attemptCount }: QuantityEntry): string {
+  if (lastErrorCode === DAY_TO_COME) return 'Ziua nu a venit încă. Verifică data telefonului.';
+  return attemptCount > 0 ? 'Nu a plecat încă: se reîncearcă când ai semnal.' : 'Pleacă singură când ai semnal.';
+}
 
 interface PhoneRowProps {
   row: QuantityEntry;
@@ -44,13 +49,7 @@ export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
         </FontScaleText>
       </View>
       <FontScaleText style={type.small}>{facts.filter(Boolean).join(' · ')}</FontScaleText>
-      {state === 'pending' && (
-        <FontScaleText style={type.small}>
-          {copy(
-            row.attemptCount > 0 ? 'Nu a plecat încă: se reîncearcă când ai semnal.' : 'Pleacă singură când ai semnal.',
-          )}
-        </FontScaleText>
-      )}
+      {state === 'pending' && <FontScaleText style={type.small}>{copy(waitingWords(row))}</FontScaleText>}
       {state === 'rejected' && (
         <View>
           <FontScaleText style={materialSheetStyles.error}>

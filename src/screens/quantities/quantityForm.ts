@@ -5,6 +5,7 @@ import {
   checkQuantityDraft,
   correctionReasonLength,
   type DevizLine,
+  isDayToCome,
   matchLines,
   measuredText,
   phoneMilliByLine,
@@ -111,7 +112,7 @@ export function inputOf(form: QuantityForm, { line, delta }: Assessment, site: S
 /** A refused quantity as it stood when it was saved. Its line may be gone from the estimate. */
 export function formOfRefused(row: QuantityEntry, lines: readonly DevizLine[]): QuantityForm {
   return {
-    ...emptyForm(row.dayKey),
+    ...emptyForm(isDayToCome(row.dayKey) ? undefined : row.dayKey),
     siteId: row.projectId,
     line: lines.find(({ lineCode }) => lineCode === row.lineCode) ?? null,
     text: measuredText(row.quantityDeltaMilli, row.unitMultiplier),
@@ -135,5 +136,5 @@ export function withLine(form: QuantityForm, line: DevizLine, siteId: string): Q
 
 /** A refused quantity may go back to its own day, and the day that would be saved is always seen. */
 export const daysToChoose = (offered: readonly string[], { refused, dayKey }: QuantityForm): readonly string[] => [
-  ...new Set([...offered, refused?.dayKey ?? dayKey, dayKey]),
+  ...new Set([...offered, ...(refused && refused.dayKey <= offered[0]! ? [refused.dayKey] : []), dayKey]),
 ];

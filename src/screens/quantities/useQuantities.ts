@@ -7,7 +7,7 @@ import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useStateOf } from '@/hooks/useStateOf';
-import { useRomaniaToday } from '@/hooks/useTicking';
+import { useOfficeToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import { emptyForm, isUntouched, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
@@ -97,7 +97,7 @@ export function useQuantities(showForm: () => void) {
   }, [records.phoneRows]);
   const [query, setQuery] = useStateOf(site?.id ?? '', '');
   const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(siteId));
-  const today = useRomaniaToday();
+  const today = useOfficeToday();
   // The screen may stay open overnight: what is then begun was not done yesterday.
   useEffect(() => {
     setForm((last) => (isUntouched(last) && last.dayKey !== today ? { ...last, dayKey: today } : last));

@@ -1,7 +1,7 @@
 import { copy } from '@/i18n/copy';
 import { convex } from '@/services/foundation/convex';
 import { recordsOf } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { amountWords } from './amountWords';
 
@@ -114,7 +114,10 @@ function preparationWords({ onTheWay, ordered }: MyRequestRow, now: number): str
 }
 
 /** Where a request is now, in a sentence. */
-export function requestWhereWords(row: MyRequestRow, now = phoneTime.now()): { text: string; tone: WhereTone } {
+export function requestWhereWords(
+  row: MyRequestRow,
+  now: number = officeTime.now(),
+): { text: string; tone: WhereTone } {
   const { rejectionReason, cancellationReason } = row;
   switch (row.status) {
     case 'pending':

@@ -6,7 +6,7 @@ import type {
   WorkerInboxKind,
 } from '@/database/mobileAgentV1';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 
 /** Tells the executor whether another attempt can help. Any other error counts as one that may pass. */
 export class MobileAgentCommandExecutionError extends Error {
@@ -201,5 +201,5 @@ async function reportHealth(command: MobileAgentCommand, store: CommandStore, ad
     expectedAuth: context?.expectedAuth,
   });
   context?.assertCurrent();
-  return { capturedAt: phoneTime.now(), requestedFields, localStore, ...collected };
+  return { capturedAt: officeTime.now(), requestedFields, localStore, ...collected };
 }

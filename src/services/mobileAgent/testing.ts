@@ -7,7 +7,7 @@ export const SESSION: MobileAgentSession = { ...ME, sessionToken: 'token' };
 
 /** The phone's clock stands still in each test until the test moves it. */
 export function withStoppedClock() {
-  const time = { now: NOW };
+  const time: { now: number } = { now: NOW };
   beforeEach(() => {
     time.now = NOW;
     jest.spyOn(clock, 'now').mockImplementation(() => time.now);

@@ -3,7 +3,7 @@ import { network } from '#platform/network';
 import { convex } from '@/services/foundation/convex';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { errorText } from '@/utils/errorText';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import {
   alertsOf,
   remindersOf,
@@ -41,7 +41,7 @@ export class SSMService {
   }
 
   getTrainingReminders(workerId: string): Promise<TrainingReminder[]> {
-    return this.derive(workerId, 'ssm_training_reminders', (status) => remindersOf(status, phoneTime.now()));
+    return this.derive(workerId, 'ssm_training_reminders', (status) => remindersOf(status, officeTime.now()));
   }
 
   cacheData(key: string, value: unknown): Promise<void> {

@@ -2,7 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { createChain } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { type Identity, identifyLeaveRequest, identifyWithdrawal } from './leaveIdentity';
 import {
   itemsOfType,
@@ -36,7 +36,7 @@ export class PendingSubmissionsService {
   ): Promise<PendingSubmission<Type>> {
     return this.inTurn(async () => {
       const queue = await this.read();
-      const createdAt = phoneTime.now();
+      const createdAt = officeTime.now();
       let count = this.added + 1;
       const isTaken = () => queue.some((item) => item.id === `${type}-${createdAt}-${count}`);
       // Under a clock that was set back, an earlier process may have given the same one: sent, it would take both away.

@@ -1,4 +1,5 @@
 import type { CompleteSessionOwner } from '@/store/authStore';
+import type { OfficePayload, OfficeTime } from '@/utils/time';
 
 export const LEAVE_TYPES = ['CO', 'CM', 'CFP', 'CIC'] as const;
 export type LeaveType = (typeof LEAVE_TYPES)[number];
@@ -42,7 +43,9 @@ export interface SubmissionPayloads {
   leave_request: LeaveRequestSubmission;
   leave_withdrawal: LeaveWithdrawalSubmission;
   /** Only earlier versions of the application queued these. */
-  material_request: Partial<Record<'projectId' | 'materialName' | 'quantity' | 'unit' | 'urgency' | 'notes', unknown>>;
+  material_request: Partial<
+    Pick<OfficePayload, 'projectId' | 'materialName' | 'quantity' | 'unit' | 'urgency' | 'notes'>
+  >;
 }
 
 export type SubmissionType = keyof SubmissionPayloads;
@@ -51,7 +54,7 @@ export interface PendingSubmission<Type extends SubmissionType = SubmissionType>
   /** Also the operation id under which the backend hears of it, at every attempt. */
   id: string;
   type: Type;
-  createdAt: number;
+  createdAt: OfficeTime;
   payload: SubmissionPayloads[Type];
   /** Items of earlier versions have none, and are never sent. */
   owner?: CompleteSessionOwner;

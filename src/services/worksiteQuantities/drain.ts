@@ -1,8 +1,8 @@
 import { files } from '#platform/files';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { callAsChief } from './chiefCalls';
 import { removeQuantityPhotos, uploadQuantityPhoto } from './quantityPhotos';
-import { classifyQuantityFailure, retryDelayMs } from './quantityRules';
+import { classifyQuantityFailure, isDatedAhead, retryDelayMs } from './quantityRules';
 import {
   type QuantityEntry,
   type QuantityScope,
@@ -88,12 +88,12 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
     } catch (error) {
       const { kind, code, message } = classifyQuantityFailure(error);
       if (kind === 'session' || kind === 'blocked') return { ...result, stopped: kind, message };
-      if (kind === 'rejected') {
+      if (kind === 'rejected' || isDatedAhead(code, row.dayKey)) {
         await store.markRejected(row.operationKey, code, message);
         result.rejected += 1;
         continue;
       }
-      await store.markRetry(row.operationKey, code, phoneTime.now() + retryDelayMs(row.attemptCount));
+      await store.markRetry(row.operationKey, code, officeTime.now() + retryDelayMs(row.attemptCount));
       result.retrying += 1;
       if (code === 'network' || code === 'timeout') return { ...result, stopped: 'offline', message };
     }
@@ -103,7 +103,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
 
 /** What has failed lately goes last: rows that never get through must not fill each pass, nor stop it. */
 async function rowsToSend(scope: QuantityScope, isForced: boolean): Promise<QuantityEntry[]> {
-  const now = phoneTime.now();
+  const now = officeTime.now();
   const ready = await store.listReady(scope, now);
   if (!isForced) return ready;
   const waiting = await store.listReady(scope, Number.MAX_SAFE_INTEGER);

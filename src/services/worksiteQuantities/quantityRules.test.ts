@@ -1,3 +1,6 @@
+import { clock } from '#platform/clock';
+import { addDaysToKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import {
   checkQuantityDraft,
   classifyQuantityFailure,
@@ -14,6 +17,7 @@ import {
   quantityWords,
   recentFirst,
   retryDelayMs,
+  todayDayKey,
   waitingOnPhoneWords,
 } from './quantityRules';
 
@@ -97,6 +101,26 @@ test('what the fetched figures lack is added to them, refused quantities never',
   const entries = [entry('pending', 1, 1), entry('sent', 5, 10), entry('sent', 6, 100), entry('rejected', 9, 1000)];
   expect([...phoneMilliByLine(entries, 5)]).toEqual([['01', 101]]);
   expect([...phoneMilliByLine(entries, null)]).toEqual([['01', 1]]);
+});
+
+test('what was sent under a clock a day ahead is not added to the figures that hold it', () => {
+  const sent = {
+    lineCode: '01',
+    state: 'sent',
+    updatedAt: 86_400_005,
+    serverRecordedAt: 5,
+    quantityDeltaMilli: 1,
+  } as const;
+  expect([...phoneMilliByLine([sent], 6)]).toEqual([]);
+  expect([...phoneMilliByLine([sent], 4)]).toEqual([['01', 1]]);
+});
+
+test('a phone whose clock is a day ahead offers the days that have come', () => {
+  const today = todayDayKey();
+  serverTimeOffsetService.setServerTime(clock.now() - 86_400_000);
+  const offered = offeredDayKeys();
+  serverTimeOffsetService.reset();
+  expect(offered[0]).toBe(addDaysToKey(today, -1));
 });
 
 test.each<[object | string, string, string, RegExp]>([

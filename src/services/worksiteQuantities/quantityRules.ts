@@ -4,7 +4,7 @@ import { readCallFailure } from '@/services/foundation/callFailure';
 import { formatNumber } from '@/utils/formatters';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDateString } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { withoutAccents } from '@/utils/workerSearch';
 import type { QuantityEntry } from './worksiteQuantitiesStore';
 
@@ -48,6 +48,7 @@ export interface QuantityFailure {
 export const CORRECTION_NOTE_MIN = 8;
 export const MAX_QUANTITY_PHOTOS = 5;
 export const DAYS_OFFERED = 7;
+export const DAY_TO_COME = 'worksite_quantity_future';
 
 const LARGEST = 1_000_000_000_000;
 const MINUTE_MS = 60_000;
@@ -119,12 +120,14 @@ export function measuredText(milli: number, multiplier = 1): string {
   return measured(milli, multiplier).replaceAll('.', '');
 }
 
-export function todayDayKey(time = phoneTime.now()): string {
+export function todayDayKey(time: number = officeTime.now()): string {
   return getRomaniaDateString(time);
 }
 
+export const isDayToCome = (dayKey: string) => dayKey > todayDayKey();
+
 /** Newest first. */
-export function offeredDayKeys(time = phoneTime.now(), count = DAYS_OFFERED): string[] {
+export function offeredDayKeys(time: number = officeTime.now(), count = DAYS_OFFERED): string[] {
   return Array.from({ length: count }, (_, daysAgo) => addDaysToKey(todayDayKey(time), -daysAgo));
 }
 
@@ -132,7 +135,7 @@ export function periodKeyOf(dayKey: string): string {
   return dayKey.slice(0, 7);
 }
 
-export function dayWords(dayKey: string, time = phoneTime.now()): string {
+export function dayWords(dayKey: string, time: number = officeTime.now()): string {
   const today = todayDayKey(time);
   if (dayKey === today) return 'azi';
   if (dayKey === addDaysToKey(today, -1)) return 'ieri';
@@ -169,13 +172,16 @@ export function matchLines(lines: readonly DevizLine[], query: string, limit = 4
   return found;
 }
 
-type CountedEntry = Pick<QuantityEntry, 'lineCode' | 'state' | 'updatedAt' | 'quantityDeltaMilli'>;
+type CountedEntry = Pick<QuantityEntry, 'lineCode' | 'state' | 'updatedAt' | 'quantityDeltaMilli'> &
+  Partial<Pick<QuantityEntry, 'serverRecordedAt'>>;
 
 /** What the server's figures, as they were fetched, do not hold yet. */
 export function phoneMilliByLine(entries: readonly CountedEntry[], fetchedAt: number | null): Map<string, number> {
   const totals = new Map<string, number>();
-  for (const { lineCode, state, updatedAt, quantityDeltaMilli } of entries) {
-    const isMissing = state === 'pending' || (state === 'sent' && fetchedAt !== null && updatedAt > fetchedAt);
+  for (const { lineCode, state, updatedAt, serverRecordedAt, quantityDeltaMilli } of entries) {
+    // The phone's clock may have been ahead when it was sent.
+    const sentAt = serverRecordedAt ?? updatedAt;
+    const isMissing = state === 'pending' || (state === 'sent' && fetchedAt !== null && sentAt > fetchedAt);
     if (isMissing) totals.set(lineCode, (totals.get(lineCode) ?? 0) + quantityDeltaMilli);
   }
   return totals;
@@ -215,6 +221,9 @@ const SESSION_CODES = new Set([
 
 export const CHIEFS_ONLY = 'Cantitățile din deviz le trece șeful de șantier.';
 
+/** The day is still to come. Around midnight it soon has; one that the phone dated wrongly is the chief's to mend. */
+export const isDatedAhead = (code: string, dayKey: string) => code === DAY_TO_COME && isDayToCome(dayKey);
+
 /** What becomes of a quantity whose call failed. A refusal is for good, so everything unclear is a retry. */
 export function classifyQuantityFailure(error: unknown): QuantityFailure {
   const data = isRecord(error) && isRecord(error.data) ? error.data : {};
@@ -232,7 +241,7 @@ export function classifyQuantityFailure(error: unknown): QuantityFailure {
     }
     case 'worksite_quantity_session_forbidden':
       return { kind: 'blocked', code, message: said ?? CHIEFS_ONLY };
-    case 'worksite_quantity_future':
+    case DAY_TO_COME:
     case 'finance_deviz_two_in_force':
       return { kind: 'retry', code, message: said ?? 'Nu poate fi primită încă. Mai încercăm.' };
     default:

@@ -9,7 +9,9 @@ import { connectToBackend, convex, createBackendClient } from '@/services/founda
 import { drainPendingSubmissions, pendingSubmissionsService } from '@/services/submissions';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
+import { addDaysToKey } from '@/utils/romaniaDay';
 import { drainQuantityQueue } from './drain';
+import { todayDayKey } from './quantityRules';
 import {
   countPhoneQuantitiesWaiting,
   drainWorksiteQuantities,
@@ -142,6 +144,18 @@ test.each<[string, Fault, string[], string | null]>([
   expect(await statesOf()).toEqual(states);
   await force();
   expect(arrived().sort()).toEqual(states[0]!.startsWith('rejected') ? ['01.02'] : ['01.01', '01.02']);
+});
+
+test('a quantity that was noted under a clock two days ahead tells so, and can be taken back', async () => {
+  await save('01.01', { dayKey: addDaysToKey(todayDayKey(), 2) });
+  await force();
+  const [row] = await listPhoneQuantities(projectId);
+  expect(row).toMatchObject({
+    state: 'rejected',
+    lastErrorMessage: 'Ziua nu a venit încă. Verifică data telefonului.',
+  });
+  await removeRefusedQuantity(row!.operationKey);
+  expect(await listPhoneQuantities(projectId)).toEqual([]);
 });
 
 test('a correction never overtakes what it corrects, and a quantity that always fails stops no other for long', async () => {

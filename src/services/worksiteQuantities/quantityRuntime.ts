@@ -1,4 +1,4 @@
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { callAsChief, currentQuantityScope, noSessionError } from './chiefCalls';
 import { drainQuantityQueue, type QuantityDrainResult } from './drain';
 import { keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
@@ -130,7 +130,7 @@ export async function loadSiteLines(projectId: string): Promise<SiteLinesResult>
   if (!scope) return { source: 'refused', message: CHIEFS_ONLY };
   try {
     const answer = await callAsChief<FieldLinesAnswer>(scope, 'query', 'listFieldLinesForSession', { projectId });
-    const fetchedAt = phoneTime.now();
+    const fetchedAt = officeTime.now();
     await store.cacheLines(scope, projectId, answer, fetchedAt).catch(() => undefined);
     return { source: 'server', answer, fetchedAt };
   } catch (error) {
@@ -159,6 +159,6 @@ export async function drainWorksiteQuantities({ force = false } = {}): Promise<Q
   const scope = currentQuantityScope();
   if (!scope) return null;
   await tidyPhotos();
-  await store.pruneSent(scope, phoneTime.now() - SENT_STAYS_MS);
+  await store.pruneSent(scope, officeTime.now() - SENT_STAYS_MS);
   return drainQuantityQueue(scope, force);
 }

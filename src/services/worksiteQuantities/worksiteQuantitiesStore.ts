@@ -1,9 +1,9 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedWrite } from '@/database/atomicTransaction';
-import { findRow, insertRow, updateRow } from '@/database/sql';
+import { findRow, insertRow, updateRow, WRITTEN_AHEAD } from '@/database/sql';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { inCurrentContainer } from '@/utils/currentContainer';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { MAX_QUANTITY_PHOTOS } from './quantityRules';
 
 /** The site chief whose quantities are meant. */
@@ -126,7 +126,7 @@ export class WorksiteQuantitiesStore {
   constructor(private readonly provider: { getDb(): Promise<SqliteConnection> }) {}
 
   /** A repeated key answers the row that it made, and changes nothing. */
-  async enqueue(scope: QuantityScope, operationKey: string, quantity: QuantityInput, now = phoneTime.now()) {
+  async enqueue(scope: QuantityScope, operationKey: string, quantity: QuantityInput, now: number = officeTime.now()) {
     return this.write((db) => this.insert(db, scope, operationKey, quantity, now));
   }
 
@@ -134,7 +134,7 @@ export class WorksiteQuantitiesStore {
   async replaceRejected(scope: QuantityScope, rejectedKey: string, operationKey: string, quantity: QuantityInput) {
     const db = await this.provider.getDb();
     return runAtomicTransaction(db, 'replace_rejected_quantity', async () => {
-      const { row } = await this.insert(db, scope, operationKey, quantity, phoneTime.now());
+      const { row } = await this.insert(db, scope, operationKey, quantity, officeTime.now());
       const freedPhotos = await this.takeRejected(db, scope, rejectedKey);
       // Whoever took it away may have sent its correction already.
       if (!freedPhotos) throw new Error(NOT_REFUSED);
@@ -193,12 +193,12 @@ export class WorksiteQuantitiesStore {
   }
 
   /** Oldest first. `now` is the time by which a row's waiting must be over. */
-  async listReady(scope: QuantityScope, now = phoneTime.now(), limit = READY_ROWS): Promise<QuantityEntry[]> {
+  async listReady(scope: QuantityScope, now: number = officeTime.now(), limit = READY_ROWS): Promise<QuantityEntry[]> {
     const { company_id, worker_id } = ownerColumns(scope);
     const rows = await (await this.provider.getDb()).all<OutboxRow>(
       `SELECT * FROM ${OUTBOX} WHERE company_id = ? AND worker_id = ? AND state = 'pending'
-        AND (next_attempt_at IS NULL OR next_attempt_at <= ?) ORDER BY created_at, rowid LIMIT ?`,
-      [company_id, worker_id, now, within(limit, 1, 100)],
+        AND (next_attempt_at IS NULL OR next_attempt_at <= ? OR ${WRITTEN_AHEAD}) ORDER BY created_at, rowid LIMIT ?`,
+      [company_id, worker_id, now, now, within(limit, 1, 100)],
     );
     return rows.map(mapRow);
   }
@@ -250,7 +250,12 @@ export class WorksiteQuantitiesStore {
     return this.countPendingOn(await this.provider.getDb(), scope);
   }
 
-  async setPhotoUploaded(operationKey: string, index: number, storageId: string, now = phoneTime.now()): Promise<void> {
+  async setPhotoUploaded(
+    operationKey: string,
+    index: number,
+    storageId: string,
+    now: number = officeTime.now(),
+  ): Promise<void> {
     await this.write(async (db) => {
       const row = await this.find(db, operationKey);
       if (!row) throw new Error('quantity_not_found');
@@ -264,7 +269,7 @@ export class WorksiteQuantitiesStore {
   async markSent(
     operationKey: string,
     { entryId, recordedAt }: { entryId: string; recordedAt: number },
-    now = phoneTime.now(),
+    now: number = officeTime.now(),
   ): Promise<void> {
     const changes = {
       state: 'sent',
@@ -278,7 +283,12 @@ export class WorksiteQuantitiesStore {
     await this.write((db) => updateRow(db, OUTBOX, { operation_key: operationKey }, changes));
   }
 
-  async markRejected(operationKey: string, code: string, message: string, now = phoneTime.now()): Promise<void> {
+  async markRejected(
+    operationKey: string,
+    code: string,
+    message: string,
+    now: number = officeTime.now(),
+  ): Promise<void> {
     await this.write((db) =>
       db.run(
         `UPDATE ${OUTBOX} SET state = 'rejected', last_error_code = ?, last_error_message = ?, next_attempt_at = NULL,
@@ -288,7 +298,12 @@ export class WorksiteQuantitiesStore {
     );
   }
 
-  async markRetry(operationKey: string, code: string, nextAttemptAt: number, now = phoneTime.now()): Promise<void> {
+  async markRetry(
+    operationKey: string,
+    code: string,
+    nextAttemptAt: number,
+    now: number = officeTime.now(),
+  ): Promise<void> {
     await this.write((db) =>
       db.run(
         `UPDATE ${OUTBOX} SET last_error_code = ?, next_attempt_at = ?, attempt_count = attempt_count + 1,
@@ -330,7 +345,7 @@ export class WorksiteQuantitiesStore {
     scope: QuantityScope,
     projectId: string,
     answer: object,
-    fetchedAt = phoneTime.now(),
+    fetchedAt: number = officeTime.now(),
   ): Promise<void> {
     const { company_id, worker_id } = ownerColumns(scope);
     await this.write((db) =>

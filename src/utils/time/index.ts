@@ -9,6 +9,18 @@ declare const byTheOffice: unique symbol;
 /** Milliseconds since 1970 by the office's clock. The phone's own time is refused where one is asked for. */
 export type OfficeTime = number & { readonly [byTheOffice]: true };
 
+declare const byThePhone: unique symbol;
+
+/** A reading of the phone's clock: any number passes for one, but it does not pass for the office's time. */
+export type PhoneTime = number & { readonly [byThePhone]?: true };
+
+type NotByThePhone = { readonly [byThePhone]?: never };
+
+/** What an outbox takes. A reading of the phone's clock is refused in it, whatever its member is called. */
+export type OfficePayload = {
+  [member: string]: string | boolean | null | undefined | (number & NotByThePhone) | (object & NotByThePhone);
+};
+
 /** For all that the office will read, and for what is compared with a time from the office. */
 export const officeTime = {
   /** As the phone's clock has it, until the phone has learnt the difference. */
@@ -20,6 +32,6 @@ export const officeTime = {
 };
 
 /** The phone's own clock, for what only this phone shows, keeps or measures. The worker can set it wrong. */
-export const phoneTime: Pick<Clock, 'now' | 'monotonic'> = clock;
+export const phoneTime: Pick<Clock, 'monotonic'> & { now(): PhoneTime } = clock;
 
 export const timers: Omit<Clock, 'now' | 'monotonic'> = clock;

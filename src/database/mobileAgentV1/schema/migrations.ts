@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { runOpeningTransaction } from '../../openingTransaction';
 import { MOBILE_AGENT_V1_SCHEMA_VERSION } from '../constants';
 import { readMeta, writeMeta } from '../meta';
@@ -61,5 +61,5 @@ export async function applyMigrations(db: SqliteConnection, plan: readonly Mobil
 }
 
 function setSchemaVersion(db: SqliteConnection, version: number): Promise<void> {
-  return writeMeta(db, VERSION_KEY, String(version), phoneTime.now());
+  return writeMeta(db, VERSION_KEY, String(version), officeTime.now());
 }

@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import { COLLEAGUE, command, ME, NOW, openTestStore, page } from '../testing';
 import type { MobileAgentScope } from '../types';
 
@@ -16,14 +17,16 @@ test("commands are leased in the server's order; one that must wait is held back
   expect(await store.claimNextCommand({ ...lease, scope: COLLEAGUE })).toBeNull();
   const leased = await Promise.all(commands.map(() => store.claimNextCommand(lease)));
   expect(leased.map((one) => one?.commandId)).toEqual(['expired', 'second', 'unnumbered', undefined]);
-  expect(await store.claimNextCommand({ ...lease, now: NOW + 1 })).toMatchObject({ commandId: 'later' });
+  expect(await store.claimNextCommand({ ...lease, now: officeTime.told(NOW + 1) })).toMatchObject({
+    commandId: 'later',
+  });
 });
 
 test('a command whose executor died is leased again, and completed once', async () => {
   const { store, journal } = await openTestStore();
   await store.persistPulledPage(page({ commands: [command('a')] }));
   await store.claimNextCommand({ ...lease, owner: 'dead' });
-  await store.claimNextCommand({ ...lease, now: NOW + 60_000 });
+  await store.claimNextCommand({ ...lease, now: officeTime.told(NOW + 60_000) });
   await expect(store.markCommandSucceeded('a', 'dead')).rejects.toThrow(
     'MobileAgentV1 transaction failed [complete_command]: command a is not leased by dead',
   );
@@ -50,9 +53,9 @@ test('the server hears of a failure only when the attempts are used up', async (
   await store.claimNextCommand(lease);
   expect(await store.markCommandFailed(failure)).toBe('retry_waiting');
   expect(await store.listReceipts()).toHaveLength(1);
-  expect(await store.claimNextCommand({ ...lease, now: NOW + 14_999 })).toBeNull();
+  expect(await store.claimNextCommand({ ...lease, now: officeTime.told(NOW + 14_999) })).toBeNull();
 
-  await store.claimNextCommand({ ...lease, now: NOW + 15_000 });
+  await store.claimNextCommand({ ...lease, now: officeTime.told(NOW + 15_000) });
   expect(await store.markCommandFailed(failure)).toBe('dead_letter');
   expect((await store.listReceipts())[1]).toMatchObject({
     receiptId: 'command_result:a:1',
@@ -76,7 +79,7 @@ describe('the inbox', () => {
   test('keeps apart two workers of one phone who are given the same task', async () => {
     const { store, present } = await openInbox();
     await present(ME, 'for me');
-    await present(COLLEAGUE, 'for him', NOW + 1);
+    await present(COLLEAGUE, 'for him', officeTime.told(NOW + 1));
     await store.recordNotificationOpened({ scope: COLLEAGUE, messageId: 'task:wall', openedAt: NOW });
     await store.recordTaskWorkerEvent({ scope: ME, taskId: 'wall', eventType: 'seen' });
 
@@ -90,9 +93,14 @@ describe('the inbox', () => {
     const { store, present } = await openInbox();
     await present(ME, 'first');
     for (const openedAt of [NOW + 1, NOW + 2]) {
-      await store.recordNotificationOpened({ scope: ME, messageId: 'task:wall', commandId: 'unknown', openedAt });
+      await store.recordNotificationOpened({
+        scope: ME,
+        messageId: 'task:wall',
+        commandId: 'unknown',
+        openedAt: officeTime.told(openedAt),
+      });
     }
-    expect(await present(ME, 'second', NOW - 5)).toMatchObject({
+    expect(await present(ME, 'second', officeTime.told(NOW - 5))).toMatchObject({
       body: 'second',
       commandId: 'second',
       payload: command('second').payload,

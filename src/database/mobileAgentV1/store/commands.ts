@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { type OfficeTime, officeTime } from '@/utils/time';
 import { allEqual, type Columns } from '../../sql';
 import type {
   ClaimRequest,
@@ -19,10 +19,13 @@ import { ownerColumns } from './rows';
 
 const RETRY_DELAY_MS = 15_000;
 
+/** When a command begins and ends is the office's to say. */
+type CommandClaim = Omit<ClaimRequest, 'limit' | 'now'> & { now?: OfficeTime };
+
 /** Also hands out commands of another generation, cancelled and expired ones: the executor closes them. */
 export async function claimNextCommand(
   source: ConnectionSource,
-  { scope, owner, now = phoneTime.now(), leaseMs = DEFAULT_LEASE_MS }: Omit<ClaimRequest, 'limit'>,
+  { scope, owner, now = officeTime.now(), leaseMs = DEFAULT_LEASE_MS }: CommandClaim,
 ): Promise<MobileAgentCommand | null> {
   assertScope(scope);
   assertNonEmpty(owner, 'owner');
@@ -55,7 +58,7 @@ export function completeCommand(
   owner: string,
   state: 'succeeded' | IgnoredCommandState,
   result: PlainRecord = {},
-  now = phoneTime.now(),
+  now: number = officeTime.now(),
 ): Promise<void> {
   return transact(source, 'complete_command', async (db) => {
     const command = mapCommand(await requireLeased(db, COMMANDS, commandId, owner));
@@ -90,7 +93,7 @@ export function markCommandFailed(
   source: ConnectionSource,
   failure: FailureReport & { commandId: string },
 ): Promise<StateAfterFailure> {
-  const { commandId, errorCode, errorMessage, now = phoneTime.now() } = failure;
+  const { commandId, errorCode, errorMessage, now = officeTime.now() } = failure;
   return transact(source, 'fail_command', async (db) => {
     const command = mapCommand(await requireLeased(db, COMMANDS, commandId, failure.owner));
     const isRetried = failure.retryable && command.attemptCount < command.maxAttempts;

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { isFilled, isRecord, type PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { readMeta, writeMeta } from '../meta';
 import type { DocumentPdfCacheRecord, MobileAgentScope, SavedDocumentConfirmation } from '../types';
 import { assertScope, serializeBoundedObject } from './checks';
@@ -78,7 +78,7 @@ export async function saveDocumentConfirmation(
       const cached = await readPdfCache(db, documentPdfCacheKey(scope));
       demand(refersTo(payload, cached?.snapshot), 'document_pdf_cache_changed');
     }
-    await writeMeta(db, key, JSON.stringify({ operationId, payload, receipt: null }), phoneTime.now());
+    await writeMeta(db, key, JSON.stringify({ operationId, payload, receipt: null }), officeTime.now());
   });
 }
 
@@ -93,7 +93,7 @@ export async function completeDocumentConfirmation(
     const saved = await readConfirmation(db, key);
     demand(saved?.operationId === operationId, 'document_confirmation_mismatch');
     const receipt = JSON.parse(serializeBoundedObject(answer, 'document confirmation receipt', MAX_RECEIPT_CHARS));
-    await writeMeta(db, key, JSON.stringify({ ...saved, receipt }), phoneTime.now());
+    await writeMeta(db, key, JSON.stringify({ ...saved, receipt }), officeTime.now());
   });
 }
 
@@ -118,6 +118,6 @@ export async function putDocumentPdfCache(
   return transact(source, 'putDocumentPdfCache', async (db) => {
     const saved = await readConfirmation(db, documentConfirmationKey(scope));
     demand(!saved || saved.receipt || refersTo(saved.payload, snapshot), 'document_confirmation_unresolved');
-    await writeMeta(db, key, text, phoneTime.now());
+    await writeMeta(db, key, text, officeTime.now());
   });
 }

@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
 import { demand } from '@/utils/importValues';
-import { phoneTime } from '@/utils/time';
+import { officeTime, phoneTime } from '@/utils/time';
 import { findRow, hasValues, insertRow, insertUnlessKnown } from '../../sql';
 import type {
   ClaimRequest,
@@ -57,7 +57,7 @@ function createId(): string {
 
 /** Answers the id of the event that is stored under the idempotency key, which may be an earlier one. */
 export async function recordTaskWorkerEvent(source: ConnectionSource, request: NewTaskWorkerEvent): Promise<string> {
-  const { scope, taskId, payload = {}, occurredAt = phoneTime.now() } = request;
+  const { scope, taskId, payload = {}, occurredAt = officeTime.now() } = request;
   assertScope(scope);
   assertNonEmpty(taskId, 'taskId');
   const id = { event_id: request.eventId ?? createId() };
@@ -93,7 +93,7 @@ export async function recordTaskWorkerEvent(source: ConnectionSource, request: N
 /** However often a worker opens a message, there is one event of it. */
 export async function recordNotificationOpened(
   source: ConnectionSource,
-  { scope, messageId, threadId, commandId, openedAt = phoneTime.now() }: NewNotificationOpenedEvent,
+  { scope, messageId, threadId, commandId, openedAt = officeTime.now() }: NewNotificationOpenedEvent,
 ): Promise<void> {
   assertScope(scope);
   assertNonEmpty(messageId, 'messageId');

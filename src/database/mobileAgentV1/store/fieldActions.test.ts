@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import { COLLEAGUE, copyFirstRow, fieldAction, fieldReceipt, ME, NOW, openTestStore, taskSnapshot } from '../testing';
 import type { FieldActionReceipt, FieldActionRequest, FieldEvidenceEnvelope } from '../types';
 
@@ -97,7 +98,7 @@ test.each<[string, Partial<FieldActionReceipt>]>([
 test("lists the newest actions oldest first, and finds a task's latest steps", async () => {
   const { store } = await openTestStore();
   const payload = { eventType: 'steps_submitted_v1' };
-  await store.enqueueFieldAction(fieldAction('start', { occurredAt: NOW + 1 }));
+  await store.enqueueFieldAction(fieldAction('start', { occurredAt: officeTime.told(NOW + 1) }));
   for (const id of ['z', 'steps']) await store.enqueueFieldAction(fieldAction(id, { payload }));
   expect(await store.listFieldActions(ME, 2)).toMatchObject([{ operationId: 'steps' }, { operationId: 'start' }]);
   expect(await store.getLatestTaskStepsAction(ME, 'task')).toMatchObject({ operationId: 'steps' });

@@ -1,6 +1,6 @@
 import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { allEqual, type Columns, listRows } from '../../sql';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
@@ -67,7 +67,7 @@ export async function enqueueFieldAction(
   source: ConnectionSource,
   request: FieldActionRequest,
 ): Promise<EnqueueOutcome & { action: FieldAction }> {
-  const { scope, operationId, subject, occurredAt = phoneTime.now() } = request;
+  const { scope, operationId, subject, occurredAt = officeTime.now() } = request;
   assertScope(scope);
   const content = toContentColumns(request);
   demand(isTimestamp(occurredAt), 'field action timestamp is invalid');
@@ -160,7 +160,7 @@ export async function requeueDeadLetterFieldAction(
   source: ConnectionSource,
   scope: MobileAgentScope,
   operationId: string,
-  now = phoneTime.now(),
+  now: number = officeTime.now(),
 ): Promise<boolean> {
   const key = ownedKey(FIELD_ACTIONS, scope, operationId);
   return transact(source, 'requeue_dead_field_action', (db) =>

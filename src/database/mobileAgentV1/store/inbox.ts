@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { type Columns, findRow, insertRow, listRows, updateRow } from '../../sql';
 import type { MobileAgentWorker, NewInboxItem, WorkerInboxItem } from '../types';
 import { assertNonEmpty, boundedCount } from './checks';
@@ -23,7 +23,7 @@ async function findInboxItem(db: SqliteConnection, worker: MobileAgentWorker, me
 }
 
 export async function upsertInboxFromCommand(source: ConnectionSource, input: NewInboxItem): Promise<WorkerInboxItem> {
-  const { command, messageId, kind, receivedAt: now = phoneTime.now() } = input;
+  const { command, messageId, kind, receivedAt: now = officeTime.now() } = input;
   assertNonEmpty(messageId, 'messageId');
   assertNonEmpty(input.threadId, 'threadId');
   assertNonEmpty(input.body, 'body');

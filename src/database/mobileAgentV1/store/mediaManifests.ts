@@ -1,6 +1,6 @@
 import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { type Columns, listRows } from '../../sql';
 import type {
   ClaimRequest,
@@ -94,7 +94,11 @@ export async function listMediaManifests(
   return rows.map(mapMediaManifest);
 }
 
-export async function hasReadyMediaManifests(source: ConnectionSource, scope: MobileAgentScope, now = phoneTime.now()) {
+export async function hasReadyMediaManifests(
+  source: ConnectionSource,
+  scope: MobileAgentScope,
+  now: number = officeTime.now(),
+) {
   assertScope(scope);
   return (await listClaimable(await source.getDb(), MANIFESTS, scope, now, 1)).length > 0;
 }

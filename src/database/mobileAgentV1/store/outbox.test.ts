@@ -1,3 +1,4 @@
+import { type OfficeTime, officeTime } from '@/utils/time';
 import {
   COLLEAGUE,
   command,
@@ -25,7 +26,7 @@ type Row = Omit<MobileAgentOutboxRow, 'maxAttempts'> & MobileAgentScope;
 
 /** The six outboxes behind one face. */
 interface Face {
-  add(name: string, at: number): Promise<unknown>;
+  add(name: string, at: OfficeTime): Promise<unknown>;
   claim(request: ClaimRequest): Promise<Row[]>;
   /** These settle the row that was added as "a". */
   done(owner: string): Promise<void>;
@@ -144,8 +145,8 @@ describe.each(CASES)('the outbox of $name', ({ faceOf, givesUp, takesOverGenerat
 
   test('hands the oldest rows to their owner alone, also after a new sign-in', async () => {
     const { outbox } = await openWithOneRow();
-    await outbox.add('older', NOW - 1);
-    await outbox.add('newer', NOW + 1);
+    await outbox.add('older', officeTime.told(NOW - 1));
+    await outbox.add('newer', officeTime.told(NOW + 1));
     expect(await outbox.claim({ ...lease, scope: COLLEAGUE })).toEqual([]);
     expect(await outbox.claim({ ...lease, scope: { ...ME, deviceId: 'tablet' } })).toEqual([]);
 
@@ -180,7 +181,7 @@ describe.each(CASES)('the outbox of $name', ({ faceOf, givesUp, takesOverGenerat
   test(`retries ${givesUp ? 'nine times' : 'without end'}`, async () => {
     const { store, outbox } = await openWithOneRow();
     const states: string[] = [];
-    for (let now = NOW; states.length < 10; now += 30_000) {
+    for (let now: number = NOW; states.length < 10; now += 30_000) {
       if (states.length > 0) expect(await outbox.claim({ ...lease, now: now - 1 })).toEqual([]);
       await outbox.claim({ ...lease, now });
       states.push(await outbox.fail({ ...failure, now }));

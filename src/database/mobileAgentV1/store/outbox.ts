@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { allEqual, type Columns, findRow, hasValues, insertRow, placeholders, updateRow } from '../../sql';
 import { AGENT_STATES } from '../states';
 import { isOneOf } from '../typeLists';
@@ -131,7 +131,7 @@ export async function listClaimable(
 export async function claim<Item>(
   source: ConnectionSource,
   outbox: Outbox<Item>,
-  { scope, owner, now = phoneTime.now(), leaseMs = outbox.leaseMs, limit = outbox.batch.usual }: ClaimRequest,
+  { scope, owner, now = officeTime.now(), leaseMs = outbox.leaseMs, limit = outbox.batch.usual }: ClaimRequest,
 ): Promise<Item[]> {
   assertScope(scope);
   assertNonEmpty(owner, 'owner');
@@ -172,7 +172,7 @@ export function settle(
   source: ConnectionSource,
   outbox: AnyOutbox,
   id: string,
-  { owner, now = phoneTime.now(), within, readReceipt }: Settlement,
+  { owner, now = officeTime.now(), within, readReceipt }: Settlement,
 ): Promise<void> {
   return transact(source, outbox.labels.done, async (db) => {
     const row = await requireLeased(db, outbox, id, owner, within);
@@ -185,7 +185,7 @@ export function fail(
   source: ConnectionSource,
   outbox: AnyOutbox,
   id: string,
-  { owner, retryable, errorCode, errorMessage, nextRetryAt, now = phoneTime.now() }: FailureReport,
+  { owner, retryable, errorCode, errorMessage, nextRetryAt, now = officeTime.now() }: FailureReport,
   within?: Columns,
 ): Promise<StateAfterFailure> {
   return transact(source, outbox.labels.fail, async (db) => {

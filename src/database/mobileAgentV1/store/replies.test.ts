@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import { COLLEAGUE, copyFirstRow, DAY, ME, ME_AGAIN, NOW, openTestStore, reply } from '../testing';
 import type { NewWorkerReply } from '../types';
 
@@ -27,8 +28,8 @@ test.each<[string, Partial<NewWorkerReply>]>([
   ['worker reply identifier exceeds the safety limit', { threadId: 'x'.repeat(201) }],
   ['worker reply body is required', { body: '  ' }],
   ['worker reply body exceeds 4000 characters', { body: 'x'.repeat(4001) }],
-  ['worker reply context is not serializable', { context: { size: 1n } }],
-  ['worker reply timestamp is invalid', { createdAt: 0 }],
+  ['worker reply context is not serializable', { context: { size: 1n as never } }],
+  ['worker reply timestamp is invalid', { createdAt: officeTime.told(0) }],
   ['worker reply id collision: a', { body: 'Other words' }],
   ['worker reply id collision: a', { context: { two: 2, one: 1 } }],
   ['worker reply id collision: a', { scope: COLLEAGUE }],
@@ -59,14 +60,14 @@ test('a new reply makes room among the delivered ones only', async () => {
 
   await store.enqueueWorkerReply(reply('soon'));
   expect((await ids()).slice(0, 3)).toEqual(['unsent', '3', '4']);
-  await store.enqueueWorkerReply(reply('late', { createdAt: NOW + 31 * DAY }));
+  await store.enqueueWorkerReply(reply('late', { createdAt: officeTime.told(NOW + 31 * DAY) }));
   expect(await ids()).toEqual(['unsent', 'soon', 'late']);
 });
 
 test('lists a thread from either end', async () => {
   const { store } = await openTestStore();
   const others = [reply('elsewhere', { threadId: 'other' }), reply('his', { scope: COLLEAGUE })];
-  for (const one of [reply('b'), reply('a'), reply('c', { createdAt: NOW - 1 }), ...others])
+  for (const one of [reply('b'), reply('a'), reply('c', { createdAt: officeTime.told(NOW - 1) }), ...others])
     await store.enqueueWorkerReply(one);
   const idsOf = async (options: Parameters<typeof store.listWorkerReplies>[1]) =>
     (await store.listWorkerReplies(ME, options)).map(({ clientMessageId }) => clientMessageId);

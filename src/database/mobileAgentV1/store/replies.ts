@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { allEqual, type Columns, listRows } from '../../sql';
 import {
   MAX_ACTIVE_WORKER_REPLIES_PER_SCOPE,
@@ -69,7 +69,7 @@ export async function enqueueWorkerReply(
   source: ConnectionSource,
   request: NewWorkerReply,
 ): Promise<EnqueueOutcome & { reply: WorkerReply }> {
-  const { scope, clientMessageId, createdAt = phoneTime.now() } = request;
+  const { scope, clientMessageId, createdAt = officeTime.now() } = request;
   assertScope(scope);
   const content = toContentColumns(request);
   demand(isTimestamp(createdAt), 'worker reply timestamp is invalid');
@@ -147,7 +147,7 @@ export async function requeueDeadLetterWorkerReply(
   source: ConnectionSource,
   scope: MobileAgentScope,
   clientMessageId: string,
-  now = phoneTime.now(),
+  now: number = officeTime.now(),
 ): Promise<boolean> {
   const key = ownedKey(REPLIES, scope, clientMessageId);
   return transact(source, 'requeue_dead_worker_reply', (db) =>

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { FieldSubjectType } from '../typeLists';
 import type { FieldSubjectSnapshot, MobileAgentScope, PulledFieldSubjectSnapshot } from '../types';
@@ -36,7 +36,7 @@ function keyOf(scope: MobileAgentScope, subjectType: FieldSubjectType, subjectId
 
 export async function upsertFieldSubjectSnapshotTx(
   db: SqliteConnection,
-  { scope, subject, serverRevision, payload, deletedAt = null, receivedAt = phoneTime.now() }: SnapshotUpsert,
+  { scope, subject, serverRevision, payload, deletedAt = null, receivedAt = officeTime.now() }: SnapshotUpsert,
 ): Promise<SnapshotUpsertResult> {
   assertScope(scope);
   assertFieldSubject(subject);

@@ -1,4 +1,4 @@
-import type { PlainRecord } from '@/utils/plainData';
+import type { OfficePayload } from '@/utils/time';
 import {
   COLLEAGUE,
   copyFirstRow,
@@ -18,10 +18,10 @@ function event(changes: Partial<NewTaskWorkerEvent> = {}): NewTaskWorkerEvent {
   return { scope: ME, taskId: 'task', eventType: 'started', occurredAt: NOW, guardPendingTask: true, ...changes };
 }
 
-const started = (taskBaseRevision?: unknown) => ({ eventType: 'started', taskBaseRevision });
+const started = (taskBaseRevision?: number | string) => ({ eventType: 'started', taskBaseRevision });
 const STEPS = { eventType: 'steps_submitted_v1' };
 
-test.each<[string, PlainRecord, FieldActionReceiptStatus | null, number | null, boolean]>([
+test.each<[string, OfficePayload, FieldActionReceiptStatus | null, number | null, boolean]>([
   ['unsent', started(), null, 9, true],
   ['delivered, and the revision has not moved', started(5), 'accepted', 5, true],
   ['delivered, and the revision has moved', started(5), 'accepted', 6, false],

@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import type {
   FieldActionReceipt,
   FieldActionRequest,
@@ -11,7 +12,7 @@ import type {
   SealedMediaFields,
 } from '../types';
 
-export const NOW = Date.UTC(2026, 2, 2, 7);
+export const NOW = officeTime.told(Date.UTC(2026, 2, 2, 7));
 export const DAY = 24 * 3_600_000;
 
 export const ME: MobileAgentScope = { companyId: 'firm', workerId: 'ion', deviceId: 'phone', sessionGeneration: 1 };

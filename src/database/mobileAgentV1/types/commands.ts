@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/utils/plainData';
+import type { OfficeTime } from '@/utils/time';
 import type { MobileAgentCommandType } from '../typeLists';
 import type { MobileAgentScope, MobileAgentWorker } from './scope';
 
@@ -79,5 +80,5 @@ export interface NewInboxItem {
   title?: string | null;
   /** The command's when absent. */
   payload?: PlainRecord;
-  receivedAt?: number;
+  receivedAt?: OfficeTime;
 }

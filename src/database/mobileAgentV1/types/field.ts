@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/utils/plainData';
+import type { OfficePayload, OfficeTime } from '@/utils/time';
 import type { FieldActionType, FieldSubjectType } from '../typeLists';
 import type { FailureDisposition, MobileAgentOutboxRow, MobileAgentOutboxState } from './outboxes';
 import type { MobileAgentScope, MobileAgentWorker } from './scope';
@@ -48,9 +49,9 @@ export interface FieldActionRequest {
   payloadHash: string;
   actionType: FieldActionType;
   subject: FieldSubject;
-  payload: PlainRecord;
+  payload: OfficePayload;
   evidence?: FieldEvidenceEnvelope | null;
-  occurredAt?: number;
+  occurredAt?: OfficeTime;
   maxAttempts?: number;
   guardPendingTask?: boolean;
 }

@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/utils/plainData';
+import type { OfficePayload, OfficeTime } from '@/utils/time';
 import type { MobileAgentOutboxRow } from './outboxes';
 import type { MobileAgentScope } from './scope';
 
@@ -38,8 +39,8 @@ export interface NewMediaManifest extends SealedMediaFields {
   clientMessageId: string;
   threadId: string;
   replyToMessageId?: string | null;
-  metadata: PlainRecord;
-  occurredAt: number;
+  metadata: OfficePayload;
+  occurredAt: OfficeTime;
 }
 
 export interface MediaReceipt {

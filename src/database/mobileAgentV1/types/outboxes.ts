@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/utils/plainData';
+import type { OfficePayload, OfficeTime } from '@/utils/time';
 import type { MobileAgentScope } from './scope';
 
 export type MobileAgentOutboxState = 'pending' | 'processing' | 'retry_waiting' | 'done' | 'dead_letter';
@@ -68,10 +69,10 @@ export interface NewTaskWorkerEvent {
   taskId: string;
   /** "started" is stored as "in_progress". */
   eventType: string;
-  payload?: PlainRecord;
+  payload?: OfficePayload;
   eventId?: string;
   idempotencyKey?: string;
-  occurredAt?: number;
+  occurredAt?: OfficeTime;
   guardPendingTask?: boolean;
 }
 
@@ -89,7 +90,7 @@ export interface NewNotificationOpenedEvent {
   messageId: string;
   threadId?: string | null;
   commandId?: string | null;
-  openedAt?: number;
+  openedAt?: OfficeTime;
 }
 
 export interface WorkerReply extends MobileAgentScope, MobileAgentOutboxRow {
@@ -106,8 +107,8 @@ export interface NewWorkerReply {
   clientMessageId: string;
   threadId: string;
   body: string;
-  context?: PlainRecord;
-  createdAt?: number;
+  context?: OfficePayload;
+  createdAt?: OfficeTime;
   maxAttempts?: number;
 }
 

@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/utils/plainData';
+import type { OfficeTime } from '@/utils/time';
 import type { MobileAgentCommandType } from '../typeLists';
 import type { MobileAgentCommandCancellation } from './commands';
 import type { PulledFieldSubjectSnapshot } from './field';
@@ -53,7 +54,7 @@ export interface PulledPageInput extends MobileAgentPullPage {
   scope: MobileAgentScope;
   /** The cursor that the page was asked for with. */
   fromCursor: string | null;
-  receivedAt?: number;
+  receivedAt?: OfficeTime;
 }
 
 export interface PullPersistResult {

@@ -1,4 +1,5 @@
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import type { OfficeTime } from '@/utils/time';
 
 export const SAFETY_INCIDENT_WIRE_VERSION = 'safety_incident_v2';
 export const SAFETY_REPORT_RECEIPT_VERSION = 'safety_report_receipt_v2';
@@ -8,6 +9,7 @@ const SEMANTIC_HASH_VERSION = 'safety_report_semantics_v1';
 export interface SafetyIncidentFacts {
   type: 'fall_detected' | 'manual_sos';
   localAlertId: string;
+  /** By the phone's clock. */
   occurredAt: number;
   workerId: string;
   projectId?: string | null;
@@ -16,6 +18,7 @@ export interface SafetyIncidentFacts {
 }
 
 export interface SafetyReportInput extends SafetyIncidentFacts {
+  occurredAt: OfficeTime;
   outboxId: string;
   companyId: string;
   operationId: string;
@@ -30,7 +33,9 @@ export interface SafetyIncidentReceipt {
   acceptedAt: number;
 }
 
-type ReportIdentity = Pick<SafetyReportInput, 'operationId' | 'idempotencyKey' | 'localAlertId' | 'occurredAt'>;
+export type ReportIdentity = Pick<SafetyReportInput, 'operationId' | 'idempotencyKey' | 'localAlertId'> & {
+  occurredAt: number;
+};
 
 const DELIVERY_ID = /^[A-Za-z0-9._:-]{8,128}$/;
 const isPositiveWhole = (value: unknown) => Number.isSafeInteger(value) && (value as number) > 0;

@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import '@simulator/testing/phone';
 import { openFreshLedger } from '../testing/freshLedger';
 import type { SafetyReportInput } from './report';
@@ -15,7 +16,7 @@ const fall = (name: string, changes: Partial<SafetyReportInput> = {}): SafetyRep
   operationId: `operation:${name}`,
   idempotencyKey: `the-key:${name}`,
   localAlertId: `the-alert:${name}`,
-  occurredAt: NOW,
+  occurredAt: officeTime.told(NOW),
   createdAt: NOW,
   type: 'fall_detected',
   ...changes,
@@ -46,7 +47,7 @@ test.each([
   [{ companyId: ' ' }, 'safety_company_id_required'],
   [{ outboxId: 'seven77' }, 'safety_outbox_id_invalid'],
   [{ localAlertId: 'the alert' }, 'safety_local_alert_id_invalid'],
-  [{ occurredAt: 1.5 }, 'safety_occurred_at_invalid'],
+  [{ occurredAt: officeTime.told(1.5) }, 'safety_occurred_at_invalid'],
 ])('a report with %j is refused', (changes, code) =>
   expect(outbox.enqueueReport(fall('a', changes))).rejects.toThrow(code),
 );

@@ -1,10 +1,7 @@
-import type { SafetyReportInput } from './report';
+import type { ReportIdentity } from './report';
 
 /** What the backend answers to a report with these identities. */
-export function receiptFor(
-  report: Pick<SafetyReportInput, 'operationId' | 'idempotencyKey' | 'localAlertId' | 'occurredAt'>,
-) {
-  const { operationId, idempotencyKey, localAlertId, occurredAt } = report;
+export function receiptFor({ operationId, idempotencyKey, localAlertId, occurredAt }: ReportIdentity) {
   return {
     wireVersion: 'safety_incident_v2',
     receiptVersion: 'safety_report_receipt_v2',

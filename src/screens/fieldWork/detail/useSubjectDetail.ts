@@ -15,7 +15,7 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { timedId } from '@/services/mobileAgent/ids';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 
 export interface AskedSubject {
   subjectType: FieldSubjectType;
@@ -74,7 +74,7 @@ export function useSubjectDetail(asked: AskedSubject) {
         subject: snapshot.subject,
         payload: dropUndefined({ ...payload, taskBaseRevision: isTaskEvent ? snapshot.serverRevision : undefined }),
         evidence,
-        occurredAt: phoneTime.now(),
+        occurredAt: officeTime.now(),
       }).catch(() => null);
       if (result?.status !== 'recorded') return complain(NOT_RECORDED);
       setMessage({ kind: 'success', text: successText });

@@ -18,7 +18,7 @@ import {
 } from '@/services/fieldWork/fieldSubjects';
 import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { INK_SURFACES, TONES } from '@/theme/ink';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 
 export function SubjectCard({
   snapshot,
@@ -34,7 +34,7 @@ export function SubjectCard({
   const [title, summary, status] = [fieldSubjectTitle, fieldSubjectSummary, fieldSubjectStatusLabel].map((read) =>
     read(snapshot),
   );
-  const meta = fieldTaskMeta(snapshot, locale, phoneTime.now(), {
+  const meta = fieldTaskMeta(snapshot, locale, officeTime.now(), {
     today: copy('azi'),
     tomorrow: copy('mâine'),
     urgent: copy('urgentă'),

@@ -10,7 +10,7 @@ import { layout } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { useMobileCopy } from '@/i18n';
 import { planFieldRows } from '@/services/fieldWork/fieldPlan';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { AboveList, BelowList, InPlaceOfList } from './ListParts';
 import { listSubtitle } from './listRules';
 import { SubjectCard } from './SubjectCard';
@@ -22,7 +22,7 @@ export function TerenScreen() {
   const { top, bottom } = useSafeAreaInsets();
   const screen = useFieldList();
   const sections = useMemo(
-    () => planFieldRows(screen.rows, phoneTime.now()).map(({ rows, ...section }) => ({ ...section, data: rows })),
+    () => planFieldRows(screen.rows, officeTime.now()).map(({ rows, ...section }) => ({ ...section, data: rows })),
     [screen.rows],
   );
   const title = copy('Lucrări și cereri');

@@ -17,7 +17,7 @@ import {
   listMobileAgentRelease1TaskEvents,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
 
 const UNREAD: FieldListState = {
@@ -34,7 +34,7 @@ const readStoppedPapers = async () =>
   stoppedFieldPapers(
     await listMobileAgentRelease1FieldActions(),
     await listMobileAgentRelease1TaskEvents(),
-    phoneTime.now(),
+    officeTime.now(),
   );
 
 /** One stay of one worker on the screen. After its end nothing that it began is shown. */

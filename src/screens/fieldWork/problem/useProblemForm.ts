@@ -16,7 +16,7 @@ import {
   recordMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { captureSession, isSignedIn } from '@/store/signedIn';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { draftHasContent, type ReportEntry } from './problemRules';
 import { useLeaveGuard } from './useLeaveGuard';
 
@@ -72,7 +72,7 @@ export function useProblemForm(entry: ReportEntry) {
     try {
       const submission = value.submission ?? {
         operationId: `field_issue:${crypto.randomUuid()}`,
-        occurredAt: phoneTime.now(),
+        occurredAt: officeTime.now(),
         evidence: await getMobileAgentRelease1VerifiedEvidence(),
       };
       if (!stillHolds()) return;

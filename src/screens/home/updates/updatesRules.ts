@@ -2,7 +2,7 @@ import { authorPrefixOf, previewOf } from '@/components/conversations/wording';
 import { copy } from '@/i18n/copy';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import type { WorkerNotification } from '@/services/notifications';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
 
 const isOfMessage = ({ receiptTarget, route }: WorkerNotification) =>
@@ -46,6 +46,6 @@ export function officePreview({ last, isBlocked, loading, error }: OfficeState):
 
 export function timeLabel(time: number | undefined): string {
   if (time === undefined || !Number.isFinite(time)) return '';
-  const isToday = new Date(time).toDateString() === new Date(phoneTime.now()).toDateString();
+  const isToday = new Date(time).toDateString() === new Date(officeTime.now()).toDateString();
   return isToday ? formatWorkerTime(time) : formatWorkerDate(time, { day: 'numeric', month: 'short' });
 }

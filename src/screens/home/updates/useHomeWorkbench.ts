@@ -8,7 +8,7 @@ import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
 import { handleMobileAgentRelease1Wake, listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
 import { singleFlight } from '@/utils/async';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { type HomeWorkItem, homeWorkbenchItems, type WorkbenchInput } from './workbenchItems';
 
 interface WorkbenchOptions extends Pick<WorkbenchInput, 'messages' | 'work'> {
@@ -53,7 +53,7 @@ export function useHomeWorkbench({ messages, work, offline, isCurrent }: Workben
     };
   }, [isFocused, offline, isCurrent]);
 
-  const plan = homeWorkbenchItems({ companyId, workerId, subjects, messages, work, now: phoneTime.now() });
+  const plan = homeWorkbenchItems({ companyId, workerId, subjects, messages, work, now: officeTime.now() });
   const taskIds = [...plan.now, ...plan.tomorrow].flatMap(({ taskId }) => taskId ?? []);
   return {
     plan,

@@ -8,7 +8,7 @@ import { useMobileCopy } from '@/i18n';
 import type { SiteMachineRow } from '@/services/fieldWork/machines/siteMachines';
 import { deadlineWords, machineStateWords, machineTitle } from '@/services/fieldWork/machines/wording';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { useSiteMachines } from './useSiteMachines';
 
 const NOT_SHOWN = {
@@ -37,7 +37,7 @@ export function SiteMachinesList({ sessionToken, onOpen }: ListProps) {
   if (machines.rows.length === 0) {
     return <CopyText style={type.muted}>Niciun utilaj nu e acum pe șantierele tale.</CopyText>;
   }
-  const now = phoneTime.now();
+  const now = officeTime.now();
   return (
     <View style={fieldLayout.group}>
       {machines.rows.map((row) => (

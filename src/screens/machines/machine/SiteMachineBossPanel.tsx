@@ -12,7 +12,7 @@ import type { SiteMachineCommandScope } from '@/services/fieldWork/machines/comm
 import { hasOpenDefect, type SiteMachine } from '@/services/fieldWork/machines/siteMachines';
 import { machineTitle } from '@/services/fieldWork/machines/wording';
 import { TONES } from '@/theme/ink';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { FieldPage } from '../../fieldWork/FieldPage';
 import { DoorFormCard, Doors } from './DoorParts';
 import { handoverWords, placeWords, returnWords } from './machineWords';
@@ -82,7 +82,7 @@ function MachineHead({ machine }: { machine: SiteMachine }) {
       {returnRequest && <IconLine icon="return-down-back-outline" text={returnWords(returnRequest)} />}
       {deadlines.length > 0 && (
         <View>
-          <DeadlineLines deadlines={deadlines} now={phoneTime.now()} />
+          <DeadlineLines deadlines={deadlines} now={officeTime.now()} />
         </View>
       )}
     </View>

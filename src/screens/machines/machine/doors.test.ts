@@ -1,4 +1,5 @@
 import type { SiteMachine } from '@/services/fieldWork/machines/siteMachines';
+import { officeTime } from '@/utils/time';
 import { EMPTY_FORM, offeredDoors, payloadOf } from './doors';
 
 const ION = { workerId: 'ion', name: 'Ion' };
@@ -26,5 +27,5 @@ test.each([
   ['24,5', '', null],
   ['8', '10001', null],
 ])('hours "%s" and litres "%s"', (hours, litres, payload) => {
-  expect(payloadOf('hours', { ...EMPTY_FORM, hours, litres }, MACHINE, 9)).toStrictEqual(payload);
+  expect(payloadOf('hours', { ...EMPTY_FORM, hours, litres }, MACHINE, officeTime.told(9))).toStrictEqual(payload);
 });

@@ -7,7 +7,8 @@ import {
 } from '@/services/fieldWork/machines/command';
 import { hasOpenDefect, recipientsOf, type SiteMachine } from '@/services/fieldWork/machines/siteMachines';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
-import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import { dropUndefined } from '@/utils/plainData';
+import type { OfficePayload, OfficeTime } from '@/utils/time';
 
 export const DOORS: Record<Door, { label: string; finished: string; question?: string }> = {
   hours: { label: 'Notez orele', finished: 'Orele sunt notate.', question: 'Observație opțională' },
@@ -73,7 +74,12 @@ export function isFilledIn(door: Door, { note, toWorkerId }: DoorForm): boolean 
 }
 
 /** Null when the hours' form holds no amount that can be. */
-export function payloadOf(door: Door, form: DoorForm, machine: SiteMachine, occurredAt: number): PlainRecord | null {
+export function payloadOf(
+  door: Door,
+  form: DoorForm,
+  machine: SiteMachine,
+  occurredAt: OfficeTime,
+): OfficePayload | null {
   const note = form.note.trim() || undefined;
   const expectedCustodyRevision = machine.custody.revision;
   switch (door) {
@@ -101,7 +107,7 @@ export function newCommand(
   { companyId, workerId, equipmentId }: SiteMachineCommandScope,
   projectId: string,
   door: Door,
-  payload: PlainRecord,
+  payload: OfficePayload,
 ): SiteMachineCommand {
   const operationId = `site-machine-${door}:${equipmentId}:${crypto.randomUuid()}`;
   const identity = { operationId, idempotencyKey: operationId };

@@ -4,7 +4,7 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { type DoorForm, EMPTY_FORM, isFilledIn, newCommand, payloadOf } from './doors';
 import { sendCommand } from './sendCommand';
 import { useMachineRead } from './useMachineRead';
@@ -51,7 +51,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope, sessionToken: st
 
   function submit(chosen: Door): void {
     if (!machine || pending !== null || !isFilledIn(chosen, form)) return;
-    const payload = payloadOf(chosen, form, machine, phoneTime.now());
+    const payload = payloadOf(chosen, form, machine, officeTime.now());
     if (payload) void send(newCommand(scope, machine.projectId, chosen, payload));
     else setMessage({ kind: 'error', text: 'Scrie ore între 0 și 24 și/sau litri de combustibil.' });
   }

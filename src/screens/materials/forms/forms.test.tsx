@@ -7,6 +7,7 @@ import { emptyMaterialUseDraft, materialUseDraftService } from '@/services/mater
 import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
+import { officeTime } from '@/utils/time';
 import { type MaterialPreset, refusedRequest } from './formRules';
 import { useRequestForm } from './useRequestForm';
 import { useUsageForm } from './useUsageForm';
@@ -155,7 +156,7 @@ test('a refused request goes once its correction is on the phone, whatever that 
 
 test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {
   const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2' };
-  const frozen = materialRequestDraftService.frozen(asked, 'bloc', 1_750_000_000_000);
+  const frozen = materialRequestDraftService.frozen(asked, 'bloc', officeTime.told(1_750_000_000_000));
   await materialRequestDraftService.save(BOGDAN, frozen);
   record.mockClear();
   record.mockResolvedValueOnce({ status: 'disabled' } as never);
@@ -177,7 +178,10 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
 
 test('a declaration that was being saved leaves the form also when its site is closed since', async () => {
   const used = { ...emptyMaterialUseDraft(), materialId: 'm', materialName: 'Ciment', quantity: '2' };
-  await materialUseDraftService.save(BOGDAN, materialUseDraftService.frozen(used, 'hala', 1_750_000_000_000));
+  await materialUseDraftService.save(
+    BOGDAN,
+    materialUseDraftService.frozen(used, 'hala', officeTime.told(1_750_000_000_000)),
+  );
   record.mockClear();
   const { result } = renderHook(() => useUsageForm(propsOf({ preset: null })));
   await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialUseDraft()));

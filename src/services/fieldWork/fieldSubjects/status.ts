@@ -1,6 +1,6 @@
 import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
 import { trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 
 /** As much of a snapshot as is shown and decided on. */
 export type ShownSubject = Pick<FieldSubjectSnapshot, 'subject' | 'payload'>;
@@ -51,7 +51,7 @@ export function fieldSubjectNeedsAction(snapshot: ShownSubject): boolean {
     case 'task':
       return OPEN_TASK.includes(status);
     case 'document':
-      return UNSIGNED.includes(status) && typeof expiresAt === 'number' && expiresAt > phoneTime.now();
+      return UNSIGNED.includes(status) && typeof expiresAt === 'number' && expiresAt > officeTime.now();
     case 'equipment':
       return pendingCustodyEvent !== null || defectState === 'reported';
     case 'material_request':

@@ -1,11 +1,12 @@
 import { keyValue } from '#platform/keyValue';
+import { officeTime } from '@/utils/time';
 import { emptyFieldIssueDraft, type FieldIssueDraftScope, fieldIssueDraftSubmissionInput, requireDraft } from './draft';
 import { DraftEditor } from './draftEditor';
 import { fieldIssueDraftService, fieldIssueDraftStorageKey } from './fieldIssueDraftService';
 
 const scope: FieldIssueDraftScope = { companyId: 'c1', workerId: 'w1', entryProjectId: null, entryCategory: 'other' };
 const KEY = '@field_issue_draft_v1:c1:w1:%5Bnull%2C%22other%22%5D';
-const submission = { operationId: 'field_issue:1', occurredAt: 5, evidence: null };
+const submission = { operationId: 'field_issue:1', occurredAt: officeTime.told(5), evidence: null };
 const stored = () => fieldIssueDraftService.load(scope);
 
 async function openEditor(): Promise<DraftEditor> {

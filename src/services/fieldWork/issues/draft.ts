@@ -1,6 +1,7 @@
 import { crypto } from '#platform/crypto';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { dropUndefined, isRecord } from '@/utils/plainData';
+import type { OfficeTime } from '@/utils/time';
 
 /** Whoever shows a caption looks it up. */
 export const ISSUE_CATEGORY_CAPTIONS = {
@@ -28,7 +29,7 @@ export interface FieldIssueDraftScope {
 /** Fixed at the first press of "save", so that every later press records the very same report. */
 export interface FieldIssueSubmission {
   operationId: string;
-  occurredAt: number;
+  occurredAt: OfficeTime;
   evidence: FieldEvidenceEnvelope | null;
 }
 

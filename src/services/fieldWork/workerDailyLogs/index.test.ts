@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
+import { officeTime } from '@/utils/time';
 import {
   isWaitingForDelivery,
   mergeWorkerDailyLogs,
@@ -10,7 +11,7 @@ import {
   type WorkerDailyLog,
 } from './index';
 
-const NINE = Date.parse('2026-06-15T06:00:00Z');
+const NINE = officeTime.told(Date.parse('2026-06-15T06:00:00Z'));
 const ana = { companyId: 'firma', workerId: 'ana' };
 
 function queued(operationId: string, changes: Partial<QueuedFieldAction> = {}): QueuedFieldAction {

@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
+import { officeTime } from '@/utils/time';
 import { JournalDraftEditor } from './journalDraftEditor';
 import {
   emptyJournalDraft,
@@ -10,7 +11,7 @@ import {
 
 const ION = { companyId: 'firma', workerId: 'ion' };
 const KEY = journalDraftStorageKey(ION);
-const MONDAY = Date.UTC(2026, 5, 14, 21);
+const MONDAY = officeTime.told(Date.UTC(2026, 5, 14, 21));
 const FULL = [{ store: 'keyValue', operation: 'write', effect: 'full' }] as const;
 
 async function open(owner: { companyId: string; workerId: string | null } = ION) {
@@ -125,7 +126,7 @@ test.each([
   ['1,2,3', 'journal_draft_temperature_invalid'],
   ['0x10', 'journal_draft_temperature_invalid'],
 ])('the temperature "%s" becomes %s', (temperature, outcome) => {
-  const submission = { operationId: 'field_daily_log:1', occurredAt: 1 };
+  const submission = { operationId: 'field_daily_log:1', occurredAt: MONDAY };
   const input = () => journalDraftCreateInput(ION, { ...emptyJournalDraft(), ...frozen, temperature, submission });
   if (typeof outcome === 'string') expect(input).toThrow(outcome);
   else expect(input().temperature).toBe(outcome);

@@ -1,7 +1,7 @@
 import { crypto } from '#platform/crypto';
 import { changes, type DraftState, OpenDraft } from '@/services/foundation/drafts/openDraft';
 import { isCompleteOwner, type SessionOwner } from '@/store/authStore';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { hasJournalDraftEdits, type JournalDraft, journalDraftService } from './journalDraftService';
 
 export type JournalDraftState = DraftState<JournalDraft>;
@@ -41,7 +41,7 @@ export class JournalDraftEditor extends OpenDraft<SessionOwner, JournalDraft> {
     const draft = await this.flush();
     const { projectId, date, workDescription } = draft;
     if (!projectId || !date || !workDescription.trim()) throw new Error('journal_draft_incomplete');
-    const fresh = { operationId: `field_daily_log:${crypto.randomUuid()}`, occurredAt: phoneTime.now() };
+    const fresh = { operationId: `field_daily_log:${crypto.randomUuid()}`, occurredAt: officeTime.now() };
     const prepared = { ...draft, submission: draft.submission ?? fresh };
     await this.write(prepared);
     return prepared;

@@ -2,6 +2,7 @@ import { crypto } from '#platform/crypto';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
+import type { OfficeTime } from '@/utils/time';
 import type { NewDailyLog } from './queued';
 
 export const JOURNAL_WEATHER = ['sunny', 'partly_cloudy', 'cloudy', 'rainy'] as const;
@@ -10,7 +11,7 @@ export type JournalWeather = (typeof JOURNAL_WEATHER)[number];
 /** What an entry keeps through every retry, so that it is recorded once. */
 export interface JournalDraftSubmission {
   operationId: string;
-  occurredAt: number;
+  occurredAt: OfficeTime;
 }
 
 /** The journal entry that a worker is writing. */

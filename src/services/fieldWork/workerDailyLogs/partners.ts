@@ -1,3 +1,5 @@
+import type { OfficePayload, OfficeTime } from '@/utils/time';
+
 /** One thing that the worker did at a site, on its way to the backend. */
 export interface QueuedFieldAction {
   operationId: string;
@@ -19,8 +21,8 @@ export interface NewFieldAction {
   idempotencyKey: string;
   actionType: 'daily_log_create';
   subject: { subjectType: 'site'; subjectId: string; projectId: string };
-  payload: Record<string, unknown>;
-  occurredAt: number;
+  payload: OfficePayload;
+  occurredAt: OfficeTime;
   /** Refuses to record it for anybody else. */
   expectedOwner?: { companyId: string; workerId: string };
 }

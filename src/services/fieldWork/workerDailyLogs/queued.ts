@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { appState } from '#platform/appState';
 import { crypto } from '#platform/crypto';
-import { phoneTime, timers } from '@/utils/time';
+import { type OfficeTime, officeTime, timers } from '@/utils/time';
 import { DAILY_LOG_ACTION } from './merge';
 import { findFieldActionQueue, type QueuedFieldAction } from './partners';
 
@@ -16,7 +16,7 @@ export interface NewDailyLog {
   /** Of an entry that was sent off before, and may have been recorded. */
   submission?: {
     operationId: string;
-    occurredAt: number;
+    occurredAt: OfficeTime;
     expectedOwner: { companyId: string; workerId: string };
   };
 }
@@ -57,7 +57,7 @@ export class QueuedDailyLogs {
 
   /** Answers the operation id. */
   readonly create = async ({ projectId, submission, ...entry }: NewDailyLog): Promise<string> => {
-    const occurredAt = submission?.occurredAt ?? phoneTime.now();
+    const occurredAt = submission?.occurredAt ?? officeTime.now();
     const tail = crypto.random().toString(36).slice(2, 12);
     const operationId = submission?.operationId ?? `field_daily_log:${occurredAt.toString(36)}:${tail}`;
     const { date = occurredAt, weather, temperature, workDescription, issues, notes } = entry;

@@ -1,7 +1,7 @@
 import { changes, OpenDraft } from '@/services/foundation/drafts/openDraft';
 import { recordMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
 import { type CompleteSessionOwner, isCompleteOwner, type SessionOwner } from '@/store/authStore';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import type { MaterialDraft, MaterialDraftService } from './draftService';
 
 export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<CompleteSessionOwner, Draft> {
@@ -18,7 +18,7 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<
   };
 
   readonly prepare = async (projectId: string): Promise<Draft> => {
-    const frozen = this.service.frozen(this.loaded(), projectId, phoneTime.now());
+    const frozen = this.service.frozen(this.loaded(), projectId, officeTime.now());
     await this.write(frozen);
     return frozen;
   };

@@ -1,12 +1,13 @@
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
-import { isRecord, type PlainRecord } from '@/utils/plainData';
+import { isRecord } from '@/utils/plainData';
+import type { OfficePayload, OfficeTime } from '@/utils/time';
 
 /** Fixed when the worker sends, so that every later try records the very same action. */
 export interface DraftSubmission {
   operationId: string;
-  occurredAt: number;
+  occurredAt: OfficeTime;
 }
 
 /** What both material forms ask for. Quantities stay as they were typed. */
@@ -39,9 +40,9 @@ export interface DraftKind<Draft extends MaterialDraft> {
   /** Whether it says enough to be sent. */
   isComplete(draft: Draft): boolean;
   /** What a submission carries beyond its id and time, worked out from that time. */
-  detailsOf?(occurredAt: number): PlainRecord;
+  detailsOf?(occurredAt: OfficeTime): OfficePayload;
   /** Without absent fields, and always in one order: the outbox knows a repeat by its text. */
-  payloadOf(draft: Draft): PlainRecord;
+  payloadOf(draft: Draft): OfficePayload;
   /** Before each try to record it: every list of what waits is read again as soon as that is done. */
   beforeRecording?(owner: CompleteSessionOwner, draft: Draft): Promise<void>;
 }
@@ -84,7 +85,7 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     const { operationId, occurredAt } = submission;
     const hasIdentity = isText(operationId) && operationId.length <= 200 && /^field:[A-Za-z0-9:-]+$/.test(operationId);
     if (!hasIdentity || !Number.isSafeInteger(occurredAt) || (occurredAt as number) <= 0) return false;
-    const details = Object.entries(kind.detailsOf?.(occurredAt as number) ?? {});
+    const details = Object.entries(kind.detailsOf?.(occurredAt as OfficeTime) ?? {});
     return details.every(([name, value]) => submission[name] === value) && kind.isComplete(draft);
   }
 
@@ -115,7 +116,7 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     beforeRecording: kind.beforeRecording,
 
     /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
-    frozen(draft: Draft, projectId: string, occurredAt: number): Draft {
+    frozen(draft: Draft, projectId: string, occurredAt: OfficeTime): Draft {
       if (draft.submission) return draft;
       const operationId = createMobileFieldOperationId(occurredAt);
       return checked({

@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
+import { officeTime } from '@/utils/time';
 import { MaterialDraftEditor } from './draftEditor';
 import { emptyMaterialRequestDraft, materialRequestDraftInput, materialRequestDraftService } from './requestDraft';
 import { emptyMaterialUseDraft, materialUseDraftInput, materialUseDraftService } from './usageDraft';
@@ -8,7 +9,7 @@ const ION = { companyId: 'c1', workerId: 'ion' };
 const REQUESTS = '@material_request_draft_v2:c1:ion';
 const USES = '@material_use_draft_v1:c1:ion';
 /** 23:30 in Romania, on 9 March. */
-const LATE = Date.UTC(2025, 2, 9, 21, 30);
+const LATE = officeTime.told(Date.UTC(2025, 2, 9, 21, 30));
 const submission = { operationId: 'field:1', occurredAt: LATE };
 const cement = { materialName: ' Ciment ', quantity: '2,5', unit: 'sac', projectId: 'p' };
 

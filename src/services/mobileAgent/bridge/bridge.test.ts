@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
 import { publishSubject } from '@simulator/backend/rules/agent/subjects';
@@ -13,6 +14,7 @@ import { clearTray, idsInTray } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { computeMobileFieldActionPayloadHash } from '../fieldActionIdentity';
 import * as bridge from '.';
 
@@ -85,6 +87,15 @@ test('each of the office’s notices shows once when wakes overlap, and a cancel
   await until(() => expect(atOffice().messages).toMatchObject([{ status: 'seen' }]));
   await signIn(ion);
   expect(idsInTray()).toHaveLength(3);
+});
+
+test('a notice comes when the office wants it, by a phone whose clock is hours behind', async () => {
+  const now = Date.now() + time.passed;
+  const command = { commandType: 'present_task_v1', payload: { taskId: 't', body: 'Zid' } } as const;
+  office().sendAgentCommand({ workerId: ion, command: { ...command, notBefore: now + 3_600_000 } });
+  serverTimeOffsetService.setServerTime(now + 2 * 3_600_000);
+  await wake().finally(() => serverTimeOffsetService.reset());
+  expect(idsInTray()).toHaveLength(1);
 });
 
 test('a notice that the feed could not store is not reported as shown, and comes later', async () => {
@@ -177,7 +188,7 @@ const photo = async () => ({
   threadId: 'office:primary',
   width: 4,
   height: 3,
-  capturedAt: 1_000_000,
+  capturedAt: officeTime.told(1_000_000),
 });
 
 test('what I leave on the phone is not sent or shown for the next worker, and goes out when I am back', async () => {
@@ -268,7 +279,9 @@ test('media that could never be sent is refused at once, and its file stays', as
   await expect(proof({ expectedSessionToken: 'earlier' })).rejects.toThrow('conversation_session_changed');
   await expect(proof({ replyToMessageId: '' })).rejects.toThrow('photo_proof_request_required');
   await expect(proof({ evidence: null })).rejects.toThrow('photo_proof_metadata_invalid');
-  await expect(proof({ capturedAt: taken.capturedAt + 1 })).rejects.toThrow('photo_proof_evidence_invalid');
+  await expect(proof({ capturedAt: officeTime.told(taken.capturedAt + 1) })).rejects.toThrow(
+    'photo_proof_evidence_invalid',
+  );
   await expect(proof({ threadId: 'local:task:t' })).rejects.toThrow('conversation_media_destination_invalid');
   await expect(voice(999)).rejects.toThrow('voice_note_duration_invalid');
   await expect(voice(120_001)).rejects.toThrow('voice_note_duration_invalid');

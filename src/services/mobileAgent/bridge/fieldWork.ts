@@ -9,7 +9,7 @@ import {
   type TaskWorkerEvent,
 } from '@/database/mobileAgentV1';
 import { dropUndefined } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { isSameWorker } from '../owners';
 import type { FieldActionInput, TaskEventInput } from '../runtime/hostTypes';
 import { getRelease1Session } from '../session';
@@ -77,7 +77,7 @@ export async function readMobileAgentTaskSteps({ taskId, ...owner }: MobileAgent
 /** Points at a recent position that the backend holds already; it carries no coordinates. Never rejects. */
 export async function getMobileAgentRelease1VerifiedEvidence(): Promise<FieldEvidenceEnvelope> {
   const session = await getRelease1Session();
-  const now = phoneTime.now();
+  const now = officeTime.now();
   const found =
     session &&
     (await findOfflineV2Store()

@@ -1,5 +1,6 @@
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { type OfficeTime, officeTime } from '@/utils/time';
 import {
   type ConversationMediaSubject,
   conversationMediaTarget,
@@ -10,7 +11,6 @@ import { timedId } from '../ids';
 import type { MediaCaptureRequest } from '../media/begunCaptures';
 import { photoMimeType, voiceMimeType } from '../media/mimeTypes';
 import { MobileAgentMediaOutbox, waitForRunningDrain } from '../media/outbox';
-import { messageTime } from '../messageTime';
 import { getRelease1Session } from '../session';
 import { createMobileAgentMediaRemote } from '../wire/mediaRemote';
 import type { MobileAgentWire } from '../wire/wire';
@@ -22,7 +22,7 @@ interface Captured {
   /** Of the session in which the screen was opened. */
   expectedSessionToken: string;
   threadId: string;
-  occurredAt?: number;
+  occurredAt?: OfficeTime;
   wire?: MobileAgentWire;
 }
 
@@ -31,7 +31,7 @@ interface Photo extends Captured {
   mimeType?: string | null;
   width: number;
   height: number;
-  capturedAt: number;
+  capturedAt: OfficeTime;
 }
 
 export interface VoiceNoteInput extends Captured {
@@ -77,7 +77,7 @@ type Item = Omit<MediaCaptureRequest, 'scope' | 'mediaId' | 'threadId' | 'occurr
 
 /** `describe` runs once the session is known to be the screen's, and may refuse the item. */
 async function record(
-  { expectedSessionToken, threadId, occurredAt = messageTime(), wire }: Captured,
+  { expectedSessionToken, threadId, occurredAt = officeTime.now(), wire }: Captured,
   describe: () => Item,
 ) {
   const scope = await getRelease1Session();

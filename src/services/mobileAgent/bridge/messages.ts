@@ -1,6 +1,6 @@
 import { mobileAgentV1Store, type WorkerReply } from '@/database/mobileAgentV1';
 import { captureNotificationScope } from '@/services/notifications';
-import { messageTime } from '../messageTime';
+import { officeTime } from '@/utils/time';
 import type { MobileAgentRecordResult, NotificationOpenedInput, WorkerReplyInput } from '../runtime/hostTypes';
 import { getRelease1Session } from '../session';
 import { teamThreadId } from '../teamBinding';
@@ -36,7 +36,7 @@ export function recordMobileAgentRelease1TeamReply({ teamId, membershipRevision,
     team,
     clientMessageId,
     body,
-    occurredAt: messageTime(),
+    occurredAt: officeTime.now(),
   });
 }
 

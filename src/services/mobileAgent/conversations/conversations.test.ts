@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
 import { addMessage, threadFor } from '@simulator/backend/rules/agent/threads';
@@ -36,7 +37,7 @@ const submission = (threadId: string) => ({
   clientMessageId: bridge.createWorkerReplyClientMessageId(),
   threadId,
   replyToMessageId: null,
-  occurredAt: Date.now(),
+  occurredAt: officeTime.now(),
   subject: null,
 });
 
@@ -106,7 +107,11 @@ describe('the view', () => {
     phone.network.disconnect();
     for (let number = 1; number <= 202; number += 1) {
       const threadId = number === 1 ? 'old' : 'new';
-      const reply = { ...submission(threadId), body: `${number}`, occurredAt: Date.now() - 1000 + number };
+      const reply = {
+        ...submission(threadId),
+        body: `${number}`,
+        occurredAt: officeTime.told(Date.now() - 1000 + number),
+      };
       await bridge.recordMobileAgentRelease1WorkerReply(reply);
     }
     const { threadId, messages } = await read({ localOnly: true });

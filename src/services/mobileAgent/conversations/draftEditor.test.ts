@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
+import { officeTime } from '@/utils/time';
 import { ConversationDraftEditor } from './draftEditor';
 import { conversationDraftStorageKey, emptyConversationDraft, threadConversationKey } from './draftStore';
 
@@ -9,7 +10,7 @@ const SITE = { subjectType: 'site', subjectId: 's' } as const;
 
 const submission = (clientMessageId: string, threadId = 'office:primary') => ({
   ...{ clientMessageId, threadId },
-  ...{ replyToMessageId: null, occurredAt: 5, subject: null },
+  ...{ replyToMessageId: null, occurredAt: officeTime.told(5), subject: null },
 });
 
 async function opened(scope = SCOPE) {

@@ -3,6 +3,7 @@ import { FIELD_SUBJECT_TYPES, type FieldSubject, isOneOf } from '@/database/mobi
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
+import type { OfficeTime } from '@/utils/time';
 import { isSameSubject, OFFICE_THREAD_ID } from '../conversationMessages';
 import { isInstant } from '../wire/wire';
 
@@ -26,7 +27,7 @@ export interface ConversationDraftSubmission {
   clientMessageId: string;
   threadId: string;
   replyToMessageId: string | null;
-  occurredAt: number;
+  occurredAt: OfficeTime;
   subject: FieldSubject | null;
 }
 

@@ -4,7 +4,7 @@ import { http } from '#platform/http';
 import type { MediaKind } from '@/database/mobileAgentV1';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { officeTime } from '@/utils/time';
 import { type ConversationMediaPlaybackGrant, MobileAgentConversationMediaCache } from '../media/conversationCache';
 import { SHA256_HEX } from '../media/vault';
 import type { MobileAgentSession } from '../runtime/transport';
@@ -64,7 +64,7 @@ async function fetchConversationMediaPlaybackGrant(
   };
   const isSound =
     answer.mediaKind === mediaKind &&
-    grant.expiresAt > serverTimeOffsetService.correctedNow() &&
+    grant.expiresAt > officeTime.now() &&
     grant.url.startsWith('https://') &&
     SHA256_HEX.test(grant.sha256) &&
     Number.isSafeInteger(grant.byteLength) &&

@@ -1,6 +1,6 @@
 import { demand } from '@/utils/importValues';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { officeTime } from '@/utils/time';
 import { isInstant, optionalText, requiredText } from '../wire/wire';
 import { isWholeBetween, parseWorkerDocumentContent } from './content';
 import type {
@@ -34,9 +34,8 @@ const namesOf = (raw: PlainRecord) => ({
   templateName: requiredText(raw.templateName, 'document_template_name'),
 });
 
-/** By the server's time, where the phone knows it: its own clock may be days ahead. */
 export const isStillValid = (expiresAt: unknown): expiresAt is number =>
-  (finiteOrNull(expiresAt) ?? 0) > serverTimeOffsetService.correctedNow();
+  (finiteOrNull(expiresAt) ?? 0) > officeTime.now();
 
 /** Whether it has expired is no question here: the server lists what it waits for, and one that ends hides no other. */
 export function readSignIntent(raw: unknown): WorkerDocumentSignIntent {

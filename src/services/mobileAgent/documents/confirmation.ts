@@ -3,7 +3,6 @@ import { failureCode } from '@/services/foundation/callFailure';
 import { demand } from '@/utils/importValues';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
 import { requireRelease1Session } from '../conversations/sessionGuard';
-import { messageTime } from '../messageTime';
 import type { MobileAgentSession } from '../runtime/transport';
 import type { MobileAgentWire } from '../wire/wire';
 import { isStillValid } from './answers';
@@ -53,9 +52,7 @@ export async function saveWorkerDocumentConfirmation(
   // Without a download this proves that the phone holds the very PDF that was read.
   if (reviewedContent) await cache.open({ scope, snapshot: { ...intent, content: reviewedContent }, assertCurrent });
 
-  const position = await getMobileAgentRelease1VerifiedEvidence();
-  // The server refuses for good what seems to come from the future, as from a phone whose clock is ahead.
-  const evidence = position.archiveRef ? position : { ...position, capturedAt: messageTime() };
+  const evidence = await getMobileAgentRelease1VerifiedEvidence();
   await assertCurrent();
   demand(isStillValid(intent.expiresAt), 'document_sign_intent_expired');
   await store.saveDocumentConfirmation(scope, operationId, { intent, signatureData, evidence, reviewedContent });

@@ -8,8 +8,7 @@ import {
   mobileAgentV1Store,
 } from '@/database/mobileAgentV1';
 import { errorText } from '@/utils/errorText';
-import { phoneTime } from '@/utils/time';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { officeTime } from '@/utils/time';
 import { type FreeSpace, hasRoomFor, MAX_MEDIA_BYTES } from './limits';
 import { discard, openRow, sealedFields } from './sealedRows';
 import { INTEGRITY_FAILURES, MobileAgentMediaVault, SHA256_HEX } from './vault';
@@ -108,9 +107,9 @@ export class MobileAgentConversationMediaCache {
   ): Promise<ConversationMediaContent> {
     const { remote, availableDiskSpace = () => files.availableBytes() } = this.options;
     if (!remote) throw new Error('conversation media is unavailable offline');
-    const cachedAt = phoneTime.now();
+    const cachedAt = officeTime.now();
     const grant = await remote.getGrant({ messageId: identity.messageId, mediaKind });
-    if (!isSound(grant, mediaKind, serverTimeOffsetService.correctedNow()))
+    if (!isSound(grant, mediaKind, officeTime.now()))
       throw new Error('conversation media playback grant integrity failed');
     const bytes = await remote.download(grant);
     if (bytes.length !== grant.byteLength) throw new Error('conversation media download size integrity failed');

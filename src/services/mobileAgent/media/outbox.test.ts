@@ -1,7 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import type { MediaManifest, MediaReceipt } from '@/database/mobileAgentV1';
-import { COLLEAGUE, openTestStore } from '@/database/mobileAgentV1/testing';
+import { COLLEAGUE, NOW, openTestStore } from '@/database/mobileAgentV1/testing';
 import { damage, emptyVault, SESSION, sealedFiles, withStoppedClock } from '../testing';
 import { listBegunCaptures, noteCaptureBegun, noteCaptureEnded } from './begunCaptures';
 import { type MediaRemote, MobileAgentMediaOutbox } from './outbox';
@@ -42,7 +42,7 @@ async function setUp(
     mediaKind: 'voice',
     mimeType: 'audio/mp4',
     metadata: {},
-    occurredAt: 1,
+    occurredAt: NOW,
   } as const;
   return {
     outbox,

@@ -7,7 +7,7 @@ import {
 } from '@/database/mobileAgentV1';
 import { createChain } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { mediaRetryDelayMs } from '../retryDelays';
 import { countOf } from '../runtime/batches';
 import type { MobileAgentSession } from '../runtime/transport';
@@ -197,7 +197,7 @@ export class MobileAgentMediaOutbox {
     const message = errorText(error);
     const code = STORAGE_REFUSAL.test(message) ? message : errorCode;
     console.warn('[MobileAgentMediaOutbox] delivery deferred', { stage, code, retryable });
-    const now = phoneTime.now();
+    const now = officeTime.now();
     const state = await this.store.markMediaManifestFailed({
       scope,
       mediaId,

@@ -1,7 +1,7 @@
 import type { FailureReport, StateAfterFailure } from '@/database/mobileAgentV1';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { errorText } from '@/utils/errorText';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { receiptRetryDelayMs } from '../retryDelays';
 import type { DeliveryFailure, MobileAgentRejection } from './transport';
 
@@ -12,7 +12,7 @@ export async function claimWhenOnline<Row>(claim: () => Promise<Row[]>): Promise
 
 export function failureReport(owner: string, attemptCount: number, failure: DeliveryFailure): FailureReport {
   const { code: errorCode, message: errorMessage, retryable } = failure;
-  const now = phoneTime.now();
+  const now = officeTime.now();
   return { owner, errorCode, errorMessage, retryable, now, nextRetryAt: now + receiptRetryDelayMs(attemptCount) };
 }
 

@@ -1,6 +1,6 @@
 import { type MobileAgentV1Store, MOBILE_AGENT_V1_CAPABILITY_MANIFEST as manifest } from '@/database/mobileAgentV1';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { randomDigits } from '../ids';
 import { type BatchOutcome, sendBatch } from './batches';
 import {
@@ -91,7 +91,7 @@ export class MobileAgentSyncCoordinator {
   async publishCapabilities(session: MobileAgentSession): Promise<boolean> {
     if (!this.transport.publishCapabilities) return false;
     await this.transport.publishCapabilities({ session, manifest });
-    await this.store.setMeta('capabilities_last_published_at', String(phoneTime.now()));
+    await this.store.setMeta('capabilities_last_published_at', String(officeTime.now()));
     return true;
   }
 

@@ -6,8 +6,7 @@ import type {
 } from '@/database/mobileAgentV1';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { type OfficeTime, officeTime } from '@/utils/time';
 import {
   executeMobileAgentCommand,
   type MobileAgentCommandAdapters,
@@ -56,12 +55,11 @@ export class MobileAgentCommandExecutor {
     const { store, owner } = this;
     const summary = { ...NOTHING_EXECUTED };
     while (summary.claimed < MAX_COMMANDS_PER_RUN) {
-      const now = phoneTime.now();
+      const now = officeTime.now();
       const command = await store.claimNextCommand({ scope, owner, leaseMs: LEASE_MS, now });
       if (!command) break;
       summary.claimed += 1;
-      // The office set the end: a phone whose clock is ahead would close its messages unread.
-      const ignored = await this.reasonToIgnore(command, scope, serverTimeOffsetService.correctedNow());
+      const ignored = await this.reasonToIgnore(command, scope, now);
       if (ignored) await store.markCommandIgnored(command.commandId, owner, ...ignored, now);
       summary[ignored ? 'ignored' : await this.execute(command)] += 1;
     }
@@ -71,7 +69,7 @@ export class MobileAgentCommandExecutor {
   private async reasonToIgnore(
     { commandId, cancelledAt, expiresAt, targetDeviceId, sessionGeneration }: MobileAgentCommand,
     scope: MobileAgentScope,
-    now: number,
+    now: OfficeTime,
   ): Promise<[IgnoredCommandState, details: PlainRecord] | null> {
     if (cancelledAt !== null) {
       const tombstone = await this.store.getCancellation(commandId);
@@ -103,7 +101,7 @@ export class MobileAgentCommandExecutor {
     } catch (error) {
       const { code, retryable } =
         error instanceof MobileAgentCommandExecutionError ? error : { code: 'adapter_failure', retryable: true };
-      const now = phoneTime.now();
+      const now = officeTime.now();
       const nextRetryAt = now + commandRetryDelayMs(attemptCount);
       const failure = { errorCode: code, errorMessage: errorText(error), retryable };
       return countOf(await store.markCommandFailed({ commandId, owner, ...failure, now, nextRetryAt }));

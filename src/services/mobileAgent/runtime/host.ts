@@ -5,7 +5,7 @@ import {
   type MobileAgentWorker,
   mobileAgentV1Store,
 } from '@/database/mobileAgentV1';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { computeMobileFieldActionPayloadHash, createMobileFieldOperationId } from '../fieldActionIdentity';
 import { isSameWorker } from '../owners';
 import { bindToTeam } from '../teamBinding';
@@ -96,7 +96,7 @@ export class MobileAgentV1Host {
   recordFieldAction({ expectedOwner, ...input }: FieldActionInput): Promise<MobileAgentRecordResult> {
     return this.withSession(async (scope) => {
       checkOwner(scope, expectedOwner, 'field_action_owner_changed');
-      const { occurredAt = phoneTime.now(), operationId = createMobileFieldOperationId(occurredAt) } = input;
+      const { occurredAt = officeTime.now(), operationId = createMobileFieldOperationId(occurredAt) } = input;
       const { action } = await this.store.enqueueFieldAction({
         ...input,
         scope,

@@ -4,6 +4,7 @@ import type {
   NewNotificationOpenedEvent,
   NewTaskWorkerEvent,
 } from '@/database/mobileAgentV1';
+import type { OfficeTime } from '@/utils/time';
 import type { MobileAgentCommandAdapters } from '../commandExecution';
 import type { MobileAgentCycleResult } from './cycleResult';
 import type { MobileAgentSession, MobileAgentTransport, MobileAgentWorkerReplyDrain } from './transport';
@@ -60,7 +61,7 @@ export interface WorkerReplyInput extends ForOwner {
   clientMessageId: string;
   threadId: string;
   body: string;
-  occurredAt?: number;
+  occurredAt?: OfficeTime;
   replyToMessageId?: string | null;
   team?: { id: string; membershipRevision: string };
 }

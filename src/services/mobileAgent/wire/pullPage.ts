@@ -10,7 +10,7 @@ import {
   type PulledFieldSubjectSnapshot,
 } from '@/database/mobileAgentV1';
 import { finiteOrNull, isRecord, type PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import type { MobileAgentPullRequest } from '../runtime/transport';
 import { invalid, isInstant, optionalText, recordOrEmpty, requiredText } from './wire';
 
@@ -57,7 +57,7 @@ function readCommand(raw: PlainRecord, request: MobileAgentPullRequest): PulledC
     commandType,
     schemaVersion: 1,
     payload: recordOrEmpty(raw.payload),
-    createdAt: finiteOrNull(raw.createdAt) ?? phoneTime.now(),
+    createdAt: finiteOrNull(raw.createdAt) ?? officeTime.now(),
     notBefore: finiteOrNull(raw.notBefore),
     expiresAt: finiteOrNull(raw.expiresAt),
     cancelledAt: null,

@@ -1,4 +1,3 @@
-import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { mobileAgentV1Store } from '@/database/mobileAgentV1';
@@ -40,6 +39,7 @@ import {
 } from '@/services/worksiteQuantities/quantityRuntime';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
+import { officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
 import type { Paper } from './story';
@@ -93,7 +93,7 @@ export const FORMS: Record<Paper, Form> = {
       const send = async () => {
         const { revision, text, submission } = await editor.prepareSubmission(editor.value!.revision, {
           clientMessageId: createWorkerReplyClientMessageId(),
-          occurredAt: clock.now(),
+          occurredAt: officeTime.now(),
           threadId: OFFICE,
           replyToMessageId: null,
           subject: null,
@@ -124,7 +124,7 @@ export const FORMS: Record<Paper, Form> = {
         photoUri,
         width: number,
         height: 1,
-        capturedAt: clock.now(),
+        capturedAt: officeTime.now(),
       });
     },
     async list() {
@@ -158,7 +158,7 @@ export const FORMS: Record<Paper, Form> = {
       const send = async () => {
         const submission = {
           operationId: `field_issue:${crypto.randomUuid()}`,
-          occurredAt: clock.now(),
+          occurredAt: officeTime.now(),
           evidence: null,
         };
         const prepared = await editor.prepareSubmission(editor.store.getState().value!.revision, SITE, submission);
@@ -183,7 +183,7 @@ export const FORMS: Record<Paper, Form> = {
         phase: 'detected',
         type: 'fall_detected',
         localAlertId: `alert:nr.${number}`,
-        occurredAt: clock.now(),
+        occurredAt: officeTime.now(),
         workerId: owner.workerId,
         projectId: SITE,
       });
@@ -217,7 +217,7 @@ export const FORMS: Record<Paper, Form> = {
       };
       if (editor.store.getState().value!.workDescription) await send();
       if (number === null) return;
-      await editor.start(SITE, clock.now());
+      await editor.start(SITE, officeTime.now());
       editor.update({ workDescription: wordsOf(number) });
       await editor.flush();
       await send();
@@ -246,7 +246,12 @@ export const FORMS: Record<Paper, Form> = {
   dispute: {
     async fillIn(owner, number) {
       if (number === null) return;
-      const dispute = { type: 'missing_hours', date: clock.now(), message: wordsOf(number), claimedHours: 8 } as const;
+      const dispute = {
+        type: 'missing_hours',
+        date: officeTime.now(),
+        message: wordsOf(number),
+        claimedHours: 8,
+      } as const;
       await answerWithin(sendAtOnce(await pendingSubmissionsService.enqueue('dispute', dispute, owner)), PATIENCE_MS);
     },
     list: () => listSubmissions('dispute'),

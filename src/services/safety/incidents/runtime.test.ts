@@ -5,6 +5,7 @@ import { SafetyIncidentOutboxRepository } from '@/database/offlineV2';
 import { receiptFor } from '@/database/offlineV2/safetyOutbox/testing';
 import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
 import type { PlainRecord } from '@/utils/plainData';
+import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import type { DetectedSafetyIncident, ReportIncident } from '../fallDetection/alarm';
 import { SafetyIncidentRuntime, type SafetyRuntimeDependencies } from './runtime';
@@ -89,7 +90,7 @@ test('the cycles of a quiet hour leave the outbox alone, until something is writ
   for (let cycle = 0; cycle < 3; cycle += 1) await runtime.reconcile(ION);
   expect(claim).not.toHaveBeenCalled();
   const ids = { outboxId: 'another-way:outbox', operationId: 'another-way:op', idempotencyKey: 'another-way:key' };
-  await outbox.enqueueReport({ ...fall('by-another-way'), ...ids, companyId: 'firm' });
+  await outbox.enqueueReport({ ...fall('by-another-way'), ...ids, companyId: 'firm', occurredAt: officeTime.now() });
   await runtime.reconcile(ION);
   await expectRows({ state: 'accepted' });
 });

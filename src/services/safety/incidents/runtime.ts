@@ -4,8 +4,7 @@ import { countDatabaseWrites } from '@/database/atomicTransaction';
 import type { SafetyIncidentOutboxRepository, SafetyIncidentOutboxRow } from '@/database/offlineV2';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { phoneTime, type TimerHandle, timers } from '@/utils/time';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { officeTime, phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { DetectedSafetyIncident, ReportIncident } from '../fallDetection/alarm';
 import { backOffMs, classifySafetyIncidentSendError, failureText } from './sendErrors';
@@ -113,7 +112,7 @@ export class SafetyIncidentRuntime {
     const outbox = await this.dependencies.getOutbox();
     const projectId = resolveOutboundProjectId(incident)?.projectId;
     // A fall in the future is refused for good, and nobody comes.
-    const occurredAt = Math.round(incident.occurredAt + (serverTimeOffsetService.currentOffsetMs() ?? 0));
+    const occurredAt = officeTime.at(incident.occurredAt);
     const owned = { companyId: context.companyId, projectId, occurredAt };
     const stored = await outbox.enqueueReport({ ...incident, ...identities, ...owned });
     this.startDrain(context);

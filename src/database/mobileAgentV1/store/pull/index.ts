@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import type { FieldSubjectSyncPage, PulledPageInput, PullPersistResult } from '../../types';
 import { type ConnectionSource, transact } from '../context';
 import { upsertFieldSubjectSnapshotTx } from '../snapshots';
@@ -15,7 +15,7 @@ export { getFieldSubjectPullCursor, getNegotiationState, getPullCursor, getRunti
 /** A page is stored whole, with both its cursors, or not at all. */
 export async function persistPulledPage(source: ConnectionSource, page: PulledPageInput): Promise<PullPersistResult> {
   assertPage(page);
-  const { scope, subjectSync, negotiation, runtimeEnabled, nextCursor, receivedAt = phoneTime.now() } = page;
+  const { scope, subjectSync, negotiation, runtimeEnabled, nextCursor, receivedAt = officeTime.now() } = page;
 
   return transact(source, 'persist_pulled_page', async (db) => {
     const isReplay = await judgeCommandCursor(db, page);

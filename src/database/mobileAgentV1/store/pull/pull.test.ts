@@ -1,3 +1,4 @@
+import { officeTime } from '@/utils/time';
 import { runMobileAgentV1Retention } from '../../retention';
 import {
   COLLEAGUE,
@@ -127,7 +128,8 @@ test('a new sign-in takes over a command that was running, and may run it once i
   await store.claimNextCommand(lease);
   await store.persistPulledPage(page({ scope: ME_AGAIN, commands: [command('a', {}, ME_AGAIN)] }));
 
-  const claimAt = (now: number) => store.claimNextCommand({ scope: ME_AGAIN, owner: 'next process', now });
+  const claimAt = (now: number) =>
+    store.claimNextCommand({ scope: ME_AGAIN, owner: 'next process', now: officeTime.told(now) });
   expect(await claimAt(NOW + 59_999)).toBeNull();
   expect(await claimAt(NOW + 60_000)).toMatchObject({ commandId: 'a', sessionGeneration: 2 });
 });
