@@ -123,7 +123,7 @@ describe('a form that was begun', () => {
     await showSignedIn(<CantitatiScreen />);
     await become(BOGDAN, 'sef_santier');
     await waitFor(async () => expect(await quantityDrafts.load(BOGDAN)).toMatchObject({ siteId: null, line: null }));
-    screen.getByRole('button', { name: '01 Zid la Bloc' });
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
   });
 
   test('is empty when the chief comes back to it after he has saved it on a second screen', async () => {
