@@ -1,4 +1,3 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import type { CriticalUnsyncedSummary } from '@/store/authStore';
@@ -8,6 +7,7 @@ import type { OfflineSyncService } from './offlineSyncService';
 import { getOutboxActiveCount } from './outboxCounts';
 import { offlineSyncPartner } from './partners';
 import { recount } from './pendingCounts';
+import { readableLedger } from './readableLedger';
 import { safeMessageOf } from './reporting';
 import { readFailedNativeTransition } from './reviewItems/nativeFailure';
 import { normalizeWorkerScopeId, readSessionToken } from './session';
@@ -117,10 +117,9 @@ async function countLedger(
   engine: OfflineSyncService,
   givenWorkerId: string | null,
 ): Promise<{ unsent: number; deadLetters: number }> {
-  const store = engine.offlineV2Store;
+  const store = readableLedger(engine);
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = givenWorkerId ?? engine.getAuthenticatedWorkerId();
-  if (!store && isOfflineV2Enabled()) throw new Error('offline_v2_store_unavailable');
   if (!store || !companyId || !workerId) return { unsent: 0, deadLetters: 0 };
   const counts = await store.getOutboxCountsForWorker(companyId, workerId);
   const open = await store.getOpenEntryForWorker(companyId, workerId);

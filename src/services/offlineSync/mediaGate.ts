@@ -1,4 +1,3 @@
-import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { maySend } from '@/store/signedIn';
@@ -8,6 +7,7 @@ import { isOnline, readNetworkState } from './network';
 import type { OfflineSyncService } from './offlineSyncService';
 import { MAX_RETRIES } from './outboxDrain/failureRoutes';
 import { offlineSyncPartner } from './partners';
+import { readableLedger } from './readableLedger';
 
 const NATIVE_ROWS = 25;
 
@@ -77,11 +77,8 @@ async function hasNativeWork(engine: OfflineSyncService, { workerId }: MediaOwne
 }
 
 async function hasLedgerWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
-  const store = engine.offlineV2Store;
-  if (!store) {
-    if (isOfflineV2Enabled()) throw new Error('offline_v2_unavailable');
-    return false;
-  }
+  const store = readableLedger(engine);
+  if (!store) return false;
   const { processing } = await store.getOutboxCountsForWorker(companyId, workerId);
   if (!Number.isFinite(processing)) throw new Error('offline_v2_counts_invalid');
   if (processing > 0) return true;
