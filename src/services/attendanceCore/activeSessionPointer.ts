@@ -1,5 +1,4 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
-import { dualWriteStorage } from '@/database/dualWriteStorage';
 import { withStorage } from '@/database/limitedStorage';
 import type { AttendanceRuntimeContext } from '@/database/offlineV2';
 import { attempt } from '@/utils/attempt';
@@ -12,6 +11,7 @@ import {
   trimmedOrNull,
 } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { inSeveralPlaces, type PointerPlace } from './withoutLedger/pointerPlaces';
 
 export const ACTIVE_SESSION_STORAGE_KEY = '@time_tracking_active_session';
 
@@ -116,17 +116,6 @@ function toLocation(value: unknown): ActiveSession['checkInLocation'] {
   return typeof latitude === 'number' && typeof longitude === 'number' ? { latitude, longitude } : undefined;
 }
 
-/** Without the ledger the pointer is the only record of an open visit, and so is kept in more than one place. */
-async function throughDualWrite<T>(use: (storage: typeof dualWriteStorage) => Promise<T>): Promise<T | undefined> {
-  if (isOfflineV2Enabled()) return undefined;
-  try {
-    await dualWriteStorage.initialize();
-    return await use(dualWriteStorage);
-  } catch {
-    return undefined;
-  }
-}
-
 /** Neither a start nor a check-in waits for a silent store longer than this. */
 const LIMIT_MS = 10_000;
 
@@ -134,25 +123,22 @@ export function readStoredPointer(): Promise<string | null> {
   return withStorage(LIMIT_MS, (storage) => storage.getItem(ACTIVE_SESSION_STORAGE_KEY));
 }
 
+const place: PointerPlace = {
+  read: readStoredPointer,
+  write: (text) => withStorage(LIMIT_MS, (storage) => storage.setItem(ACTIVE_SESSION_STORAGE_KEY, text)),
+  remove: () => withStorage(LIMIT_MS, (storage) => storage.multiRemove([ACTIVE_SESSION_STORAGE_KEY])),
+};
+const places = inSeveralPlaces(ACTIVE_SESSION_STORAGE_KEY, place);
+const placeOfPhone = () => (isOfflineV2Enabled() ? place : places);
+
 /**
  * The one place where the pointer is kept: whoever reads it sees what the last writer left. It only repeats what the
  * session authority has found or the time tracking service holds, so nobody else writes it, and the linter holds that.
  */
 export const activeSessionPointer = {
   async read(): Promise<ParsedActiveSession> {
-    const text = await throughDualWrite((storage) => storage.getItem(ACTIVE_SESSION_STORAGE_KEY));
-    return parseStoredActiveSession(text ?? (await readStoredPointer()));
+    return parseStoredActiveSession(await placeOfPhone().read());
   },
-  async write(session: ActiveSession | StoredActiveSession): Promise<void> {
-    const text = JSON.stringify(session);
-    const isWritten = await throughDualWrite(async (storage) => {
-      await storage.setItem(ACTIVE_SESSION_STORAGE_KEY, text);
-      return true;
-    });
-    if (!isWritten) await withStorage(LIMIT_MS, (storage) => storage.setItem(ACTIVE_SESSION_STORAGE_KEY, text));
-  },
-  async remove(): Promise<void> {
-    await throughDualWrite((storage) => storage.removeItem(ACTIVE_SESSION_STORAGE_KEY));
-    await withStorage(LIMIT_MS, (storage) => storage.multiRemove([ACTIVE_SESSION_STORAGE_KEY]));
-  },
+  write: (session: ActiveSession | StoredActiveSession): Promise<void> => placeOfPhone().write(JSON.stringify(session)),
+  remove: (): Promise<void> => placeOfPhone().remove(),
 };
