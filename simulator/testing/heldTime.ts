@@ -98,6 +98,11 @@ export function holdTime(startAt: number) {
 
   return {
     now: () => now,
+    /** Calls back in the middle of the work: when so many more transactions have begun, and the last one is open. */
+    inTransaction(count: number, run: () => void): void {
+      databases.transactionsLeft = count;
+      databases.whenOpen = run;
+    },
     async pass(ms: number): Promise<void> {
       const end = now + ms;
       await settled();
@@ -131,8 +136,8 @@ function isFileAtWork(): boolean {
 }
 
 /** Databases work on threads of their own, which the process's loop does not show. */
-function watchDatabases(): { working: number } {
-  const databases = { working: 0 };
+function watchDatabases() {
+  const databases = { working: 0, transactionsLeft: 0, whenOpen() {} };
   /** The last argument is called when the work is done. */
   const counted = (args: unknown[]) => {
     const done = args.at(-1) as (...answer: unknown[]) => void;
@@ -141,6 +146,10 @@ function watchDatabases(): { working: number } {
       ...args.slice(0, -1),
       function (this: unknown, ...answer: unknown[]) {
         databases.working -= 1;
+        if (args[0] === 'BEGIN IMMEDIATE') {
+          databases.transactionsLeft -= 1;
+          if (databases.transactionsLeft === 0) databases.whenOpen();
+        }
         done.apply(this, answer);
       },
     ];

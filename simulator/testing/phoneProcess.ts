@@ -2,6 +2,9 @@ import { fork } from 'node:child_process';
 import { basename } from 'node:path';
 import { fromPlainError, type PlainError } from '@/platform/simulated/protocol';
 import { bundleForNode } from '../headless/bundle';
+import { JAVASCRIPT_ENDED } from './scenario';
+
+const MOST_LIVES = 30;
 
 /**
  * Runs a part of the application in a process of its own, on a phone's storage folder, and kills it
@@ -54,6 +57,30 @@ export function phoneProcesses<Scenario extends object>(modulePath: string) {
         return await running.answer;
       } finally {
         await running.kill();
+      }
+    },
+    /** Runs one function to its end, in as many lives as it takes: whenever the phone ends one, the next goes on. */
+    async live<N extends Name>(folder: string, operation: N, ...args: Args<N>): Promise<Answer<N>> {
+      // Those without JavaScript end with the one that Android sees as the same process.
+      let sameProcess: PhoneProcess<Answer<N>>[] = [];
+      const killAll = async () => {
+        await Promise.all(sameProcess.map((one) => one.kill()));
+        sameProcess = [];
+      };
+      try {
+        for (let lives = 1; lives <= MOST_LIVES; lives += 1) {
+          const running = await start(folder, operation, args);
+          sameProcess.push(running);
+          try {
+            await running.reached(JAVASCRIPT_ENDED);
+          } catch (error) {
+            if (!String(error).includes('process ended: SIGKILL')) return await running.answer;
+            await killAll();
+          }
+        }
+        throw new Error(`The phone never comes to the end of "${operation}"`);
+      } finally {
+        await killAll();
       }
     },
     /** Kills the process when it has come to the mark, and before it does anything more. */

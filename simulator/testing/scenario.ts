@@ -6,6 +6,8 @@ interface Order {
   stopAt: string | null;
 }
 
+export const JAVASCRIPT_ENDED = 'the JavaScript has ended';
+
 let stopAt: string | null = null;
 
 /**
@@ -15,6 +17,15 @@ let stopAt: string | null = null;
 export async function mark(name: string, data?: unknown): Promise<void> {
   process.send?.({ mark: name, data });
   if (name === stopAt) await new Promise(() => undefined);
+}
+
+/**
+ * The phone ends the application's JavaScript alone. The process lives on with all that it has open, locks included, and
+ * `live` starts the next JavaScript beside it.
+ */
+export function endJavaScript(): void {
+  process.send?.({ mark: JAVASCRIPT_ENDED });
+  process.kill(process.pid, 'SIGSTOP');
 }
 
 /** Runs what the test ordered of a scenario's functions; the process ends with the test. */

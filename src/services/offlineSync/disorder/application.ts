@@ -1,3 +1,4 @@
+import { phone } from '@simulator/testing/phone';
 import type { NativeRuntimeConfig } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -6,6 +7,8 @@ import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/bac
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from '@/services/attendanceCore/projectWorkSites';
 import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
+import { restartApplication } from '@/services/foundation/restartApplication';
+import { registerAttendanceWakeTask } from '@/services/notifications/attendanceWakeHandler';
 import { copyEverything } from '@/services/recovery/testing/onPhone';
 import { findRefusedPacks } from '@/services/recovery/testing/refusedPacks';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
@@ -89,6 +92,12 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     async synchronise(on: Occasion): Promise<void> {
       const run = on === 'background' ? runAttendanceCoreSyncHeadlessTask() : offlineSyncService[on]();
       await run.catch(() => undefined);
+    },
+    restart: restartApplication,
+    /** Answers when its task has ended; Android ends the JavaScript soon after. */
+    async receivePush(): Promise<void> {
+      await registerAttendanceWakeTask();
+      await phone.notifications.push({ data: { type: 'attendance_wake' } });
     },
     async restartEngine(): Promise<void> {
       offlineSyncService.destroy();

@@ -16,26 +16,20 @@ import { tell } from './story';
  */
 const [FIRST, LAST = FIRST] = (process.env.DISORDER ?? '1-200').split('-').map(Number) as [number, number?];
 const AT_ONCE = Number(process.env.DISORDER_AT_ONCE ?? availableParallelism());
-const MOST_LIVES = 30;
 const LIMIT_MS = 120_000 + (LAST - FIRST) * 10_000;
 const MEMORY_DISK = '/dev/shm';
 
 const scenario = phoneProcesses<typeof import('./life.scenario')>(require.resolve('./life.scenario'));
 
-/** Every kill that the story brings needs another process. */
 async function play(number: number): Promise<string[]> {
   const folder = newTemporaryPhoneFolder();
   try {
-    for (let lives = 1; lives <= MOST_LIVES; lives += 1) {
-      const end = await scenario.run(folder, 'live', number, FIRST === LAST).catch((error: Error) => error);
-      if (!(end instanceof Error)) {
-        const has = (what: string) => tell(number).steps.some((step) => step.do === what);
-        const tracks = has('handIn') ? findTrackDifferences(end) : [];
-        return [...findDifferences(end), ...findPaperDifferences(end), ...tracks];
-      }
-      if (!end.message.includes('process ended: SIGKILL')) return [end.message];
-    }
-    return ['The phone never comes to the end of the story'];
+    const end = await scenario.live(folder, 'live', number, FIRST === LAST);
+    const has = (what: string) => tell(number).steps.some((step) => step.do === what);
+    const tracks = has('handIn') ? findTrackDifferences(end) : [];
+    return [...findDifferences(end), ...findPaperDifferences(end), ...tracks];
+  } catch (error) {
+    return [String(error)];
   } finally {
     rmSync(folder, { recursive: true });
   }

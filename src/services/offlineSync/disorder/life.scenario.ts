@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { holdChance, holdTime } from '@simulator/testing/heldTime';
+import { endJavaScript } from '@simulator/testing/scenario';
 import { writeFileAtomically } from '@/platform/node/atomicWrite';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { HandedIn } from './desk';
@@ -57,8 +58,16 @@ export async function goOn(number: number, isToldAloud: boolean) {
 
   const story = tell(number);
   const { steps } = story;
+  const finishStep = () => {
+    progress.steps += 1;
+    progress.stepBegan = time.now();
+    keep();
+  };
   const { startLife } = await import('./life');
-  const life = await startLife(story, time, progress);
+  const life = await startLife(story, time, progress, () => {
+    finishStep();
+    endJavaScript();
+  });
   return {
     life,
     time,
@@ -70,9 +79,7 @@ export async function goOn(number: number, isToldAloud: boolean) {
         console.log(`\n${new Date(time.now()).toISOString()} ${JSON.stringify(step)}`);
         progress.wasSwitchedOff = step.do === 'switchPhoneOffAndOn';
         if (step.do !== 'switchPhoneOffAndOn') await life.take(step);
-        progress.steps += 1;
-        progress.stepBegan = time.now();
-        keep();
+        finishStep();
         if (progress.wasSwitchedOff) process.kill(process.pid, 'SIGKILL');
       }
     },

@@ -26,6 +26,7 @@ import {
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
+const AFTER_PUSH_MS = 2_000;
 const MOST_TRIES = 20;
 const MOST_LAST_PASSES = 30;
 const WAITING = /^(pending|processing|retrying|retry_waiting|waiting)$/;
@@ -33,7 +34,12 @@ const WAITING = /^(pending|processing|retrying|retry_waiting|waiting)$/;
 export type End = Awaited<ReturnType<Life['end']>>;
 
 /** Starts phone, server and application on what the process before has left of them. */
-export async function startLife(story: Story, time: HeldTime, progress: Progress): Promise<Life> {
+export async function startLife(
+  story: Story,
+  time: HeldTime,
+  progress: Progress,
+  endJavaScript: () => void,
+): Promise<Life> {
   const { phone: kind, paper, steps } = story;
   const handedInAt = steps.flatMap(({ do: what }, place) => (what === 'handIn' ? [place] : []));
   phone.attendanceCore.setInstalled(hasCore(kind));
@@ -56,9 +62,11 @@ export async function startLife(story: Story, time: HeldTime, progress: Progress
   // The application reads both when it is loaded.
   process.env.EXPO_PUBLIC_CONVEX_URL = backend.address;
   if (kind === 'withoutLedger') process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
+  const { updates } = await import('#platform/updates');
+  updates.reload = async () => endJavaScript();
   const { startApplication } = await import('./application');
   const application = await time.until(startApplication(kind, handedInAt.length > 0 ? paper : undefined));
-  const life = new Life(kind, paper, time, backend, application, progress);
+  const life = new Life(kind, paper, time, backend, application, progress, endJavaScript);
   if (progress.wasSwitchedOff) await life.lookAfterRestart();
   return life;
 }
@@ -96,6 +104,7 @@ class Life {
     private readonly backend: Backend,
     private readonly application: Application,
     private readonly progress: Progress,
+    private readonly endJavaScript: () => void,
   ) {}
 
   /** A session may have ended meanwhile, and then nothing tells the core the time before the worker signs in. */
@@ -146,6 +155,8 @@ class Life {
       }
       case 'restartEngine':
         return time.until(application.restartEngine());
+      case 'endJavaScript':
+        return step.by === 'push' ? this.endAfterPush(step.inTransaction) : this.restart(step.inTransaction);
       case 'network':
         return step.isThere ? phone.network.connect() : phone.network.disconnect();
       case 'breakConnection':
@@ -167,6 +178,25 @@ class Life {
         this.brokenMembers.add(step.member);
         phone.attendanceCore.misbehave(step.member, { fails: 'bridge_gone', afterItsWork: step.afterItsWork });
     }
+  }
+
+  private async restart(inTransaction: number): Promise<void> {
+    const { application, time } = this;
+    time.inTransaction(inTransaction, () => void application.restart());
+    await time.until(application.synchronise('forceSync'));
+    await time.until(application.restart());
+  }
+
+  private async endAfterPush(inTransaction: number): Promise<void> {
+    const { application, time } = this;
+    let push: Promise<void> | undefined;
+    time.inTransaction(inTransaction, () => {
+      push = application.receivePush();
+    });
+    await time.until(application.synchronise('forceSync'));
+    await time.until(push ?? application.receivePush());
+    await time.pass(AFTER_PUSH_MS);
+    this.endJavaScript();
   }
 
   /** Everything works again but for the spoilt site, then that too; each time every worker comes back once more. */

@@ -79,6 +79,10 @@ export type Step =
   /** Nobody waits for it when it happens in the background. */
   | { do: 'synchronise'; on: Occasion; inBackground: boolean }
   | { do: 'restartEngine' }
+  /**
+   * The application's JavaScript ends alone, in the midst of a sync: the worker restarts it, or a push had started it.
+   */
+  | { do: 'endJavaScript'; by: 'restart' | 'push'; inTransaction: number }
   | { do: 'network'; isThere: boolean }
   | { do: 'breakConnection' }
   | { do: 'endSession'; how: (typeof SESSION_ENDS)[number] }
@@ -204,7 +208,15 @@ export function tell(number: number): Story {
   const steps: Step[] = [{ do: 'signIn', worker: 'ion' }, ...Array.from({ length: 2 + below(3) }, visit).flat()];
   const papers = Object.keys(PAPERS) as Paper[];
   const paper = papers[number % papers.length]!;
-  return { phone, paper, steps: withPapers(steps, paper, number) };
+  return { phone, paper, steps: withEndsOfJavaScript(withPapers(steps, paper, number), number) };
+}
+
+/** The dice are others, so that the story around it stays as it was. */
+function withEndsOfJavaScript(steps: Step[], number: number): Step[] {
+  const { below, anyOf } = createDice(number + 2 ** 30);
+  const place = 1 + below(steps.length);
+  const end: Step = { do: 'endJavaScript', by: anyOf(['restart', 'push'] as const), inTransaction: 1 + below(3) };
+  return [...steps.slice(0, place), end, ...steps.slice(place)];
 }
 
 /** Twice a worker hands something in. The dice are others, so that the story around it stays as it was. */

@@ -13,25 +13,16 @@ import { hasCore, tell } from '@/services/offlineSync/disorder/story';
  */
 const [FIRST, LAST = FIRST] = (process.env.RESTORES ?? '1-20').split('-').map(Number) as [number, number?];
 const AT_ONCE = 4;
-const MOST_LIVES = 30;
 const LIMIT_MS = 120_000 + (LAST - FIRST) * 15_000;
 
 const phones = phoneProcesses<typeof import('./phones.scenario')>(require.resolve('./phones.scenario'));
-
-async function liveAndCopy(folder: string, number: number, steps: number) {
-  for (let lives = 1; ; lives += 1) {
-    const end = await phones.run(folder, 'liveAndCopy', number, steps).catch((error: Error) => error);
-    if (!(end instanceof Error)) return end;
-    if (lives === MOST_LIVES || !end.message.includes('process ended: SIGKILL')) throw end;
-  }
-}
 
 async function play(number: number): Promise<string[]> {
   const { steps } = tell(number);
   const [oldPhone, newPhone] = [newTemporaryPhoneFolder(), newTemporaryPhoneFolder()];
   try {
     const lostAt = 1 + createDice(number).below(steps.length);
-    const { worker, visits, now } = await liveAndCopy(oldPhone, number, lostAt);
+    const { worker, visits, now } = await phones.live(oldPhone, 'liveAndCopy', number, lostAt);
     const { restored, ...end } = await phones.run(newPhone, 'restore', join(oldPhone, 'backend'), worker, now);
     if (restored.stage !== 'complete') return [JSON.stringify(restored)];
     const own = visits.filter((visit) => visit.worker === worker);
