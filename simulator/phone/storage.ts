@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { createKeyValueStore } from '@/platform/keyValue/keyValue.node';
+import { createKeyValueEntries } from '@/platform/keyValue/keyValue.node';
 import { createFileStore } from '@/platform/node/fileStore';
 import type { StorageFaults } from '@/platform/node/storageFaults';
 import { createTrailFolder } from '@/platform/node/trailFolder';
@@ -45,12 +45,11 @@ export function openStorage(folder: string, faults: StorageFaults) {
     },
   };
 
-  const { update: _, ...keyValue } = createKeyValueStore(() => join(folder, 'keyValue'), faults);
-  const { documentsDirectory: __, ...files } = createFileStore(() => join(folder, 'documents'), faults);
+  const { documentsDirectory: _, ...files } = createFileStore(() => join(folder, 'documents'), faults);
   const trail = createTrailFolder(() => join(folder, 'startupTrail'));
   const services = {
     databases,
-    keyValue,
+    keyValue: createKeyValueEntries(() => join(folder, 'keyValue'), faults),
     files,
     secureStore: createSecureStore(() => join(folder, 'secure'), faults),
     startupTrail: {

@@ -1,4 +1,6 @@
+import { phone } from '@simulator/testing/phone';
 import { mark } from '@simulator/testing/scenario';
+import { keyValue } from '#platform/keyValue';
 import { sqlite } from '#platform/sqlite';
 
 const KEY = 'ab'.repeat(32);
@@ -25,4 +27,17 @@ export async function readMinutes() {
   const sound = await database.first<{ integrity_check: string }>('PRAGMA integrity_check');
   const total = await database.first<{ minutes: number | null }>('SELECT sum(minutes) AS minutes FROM hours');
   return { integrity: sound?.integrity_check, minutes: total?.minutes };
+}
+
+/** More than Android reads back of one entry. */
+export async function writeLongText(sign: string, diesAfterWrites?: number) {
+  if (diesAfterWrites !== undefined) {
+    phone.storage.setFaults([{ store: 'keyValue', operation: 'write', after: diesAfterWrites, effect: 'die' }]);
+  }
+  await keyValue.setItem('long', sign.repeat(2_000_001));
+}
+
+export async function readLongText() {
+  const text = await keyValue.getItem('long');
+  return text && [text[0], text.length];
 }

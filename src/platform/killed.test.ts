@@ -1,4 +1,7 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { until } from '@simulator/testing/until';
 import { newTemporaryPhoneFolder } from './node/phoneFolder';
 
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));
@@ -8,4 +11,21 @@ test('a process killed inside a transaction leaves a sound database without half
   await scenario.killAt('whole day', folder, 'recordDay', 'Monday');
   await scenario.killAt('half a day', folder, 'recordDay', 'Tuesday');
   expect(await scenario.run(folder, 'readMinutes')).toEqual({ integrity: 'ok', minutes: 480 });
+});
+
+test('a process killed while it writes a long text leaves the old one whole, and at last nothing of the new one', async () => {
+  const folder = newTemporaryPhoneFolder();
+  const entries = () => readdirSync(join(folder, 'keyValue')).length;
+  await expect(scenario.run(folder, 'writeLongText', 'a', 2)).rejects.toThrow('SIGKILL');
+  expect(await scenario.run(folder, 'readLongText')).toBeNull();
+  await scenario.run(folder, 'writeLongText', 'b');
+  const ofOneText = entries();
+  for (const writes of [0, 2, ofOneText - 1]) {
+    await expect(scenario.run(folder, 'writeLongText', 'c', writes)).rejects.toThrow('SIGKILL');
+    expect(await scenario.run(folder, 'readLongText')).toEqual(['b', 2_000_001]);
+  }
+  const last = await scenario.start(folder, 'writeLongText', ['d']);
+  await until(() => expect(entries()).toBe(ofOneText));
+  await last.kill();
+  expect(await scenario.run(folder, 'readLongText')).toEqual(['d', 2_000_001]);
 });

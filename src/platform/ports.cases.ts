@@ -58,6 +58,32 @@ const notice = (title: string, trigger: NotificationRequest['trigger'], identifi
 
 /** What every implementation of the ports must do, on a phone that this process controls. */
 export const portCases: Record<string, (ports: Ports, phone: Control) => Promise<void>> = {
+  async 'the key-value store reads back what is longer than an entry that Android reads, and forgets it whole'(
+    { keyValue },
+    phone,
+  ) {
+    const long = (sign: string) => `${sign.repeat(1_500_001)}.`;
+    // Pairs of characters, at places where a part could tear them.
+    for (const text of ['ș', '👷', 'x'].map(long)) {
+      await Promise.all([keyValue.setItem('long', text), expect(keyValue.getItem('long')).resolves.not.toBe('')]);
+      expect(await keyValue.getItem('long')).toBe(text);
+    }
+    expect(await keyValue.update('long', (text) => `a${text}`)).toBe(`a${long('x')}`);
+    phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: 'long', after: 1, effect: 'full' }]);
+    await expect(keyValue.setItem('long', long('y'))).rejects.toThrow('full');
+    phone.storage.setFaults([]);
+    expect(await keyValue.getItem('long')).toBe(`a${long('x')}`);
+    expect((await keyValue.getAllKeys()).filter((key) => key.startsWith('long'))).toEqual(['long']);
+
+    await keyValue.setItem('long', 'in parts: a 3');
+    expect(await keyValue.getItem('long')).toBe('in parts: a 3');
+    await keyValue.removeItem('long');
+    expect(await keyValue.getItem('long')).toBeNull();
+    await keyValue.setItem('long', 'short');
+    expect(await keyValue.getItem('long')).toBe('short');
+    await keyValue.removeItem('long');
+  },
+
   async 'the key-value store keeps texts, tells absence from failure and updates a key in turn'({ keyValue }, phone) {
     expect(await keyValue.getItem('@absent/key')).toBeNull();
     await Promise.all([keyValue.setItem('@a/b', 'first'), keyValue.setItem('@a/b', 'ș "second"')]);

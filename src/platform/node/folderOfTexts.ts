@@ -27,6 +27,7 @@ export class FolderOfTexts {
   }
 
   keys(): string[] {
+    mkdirSync(this.folder(), { recursive: true });
     return readdirSync(this.folder())
       .filter((name) => name.endsWith('.txt'))
       .map((name) => decodeURIComponent(name.slice(0, -'.txt'.length)));
