@@ -1,8 +1,12 @@
-const { withAndroidManifest, withGradleProperties } = require('expo/config-plugins');
+const { withAndroidManifest, withGradleProperties, withMainActivity } = require('expo/config-plugins');
 
 const PUBLIC_SETTING = /^EXPO_PUBLIC_/;
-/** The key-value store of Android refuses everything beyond 6 MB unless it is told otherwise. */
-const KEY_VALUE_STORE_MB = '64';
+const GRADLE_PROPERTIES = {
+  /** The key-value store of Android refuses everything beyond 6 MB unless it is told otherwise. */
+  AsyncStorage_db_size_in_MB: '64',
+  /** Those of phones. The others are for emulators on a computer, and would double the package. */
+  reactNativeArchitectures: 'armeabi-v7a,arm64-v8a',
+};
 
 const setting = (name) => process.env[name]?.trim() || undefined;
 
@@ -18,9 +22,59 @@ function updates() {
   return url && { url, requestHeaders: channel && { 'expo-channel-name': channel } };
 }
 
-const withLargeKeyValueStore = (config) =>
+const withGradleSettings = (config) =>
   withGradleProperties(config, (android) => {
-    android.modResults.push({ type: 'property', key: 'AsyncStorage_db_size_in_MB', value: KEY_VALUE_STORE_MB });
+    android.modResults = [
+      ...android.modResults.filter(({ key }) => !(key in GRADLE_PROPERTIES)),
+      ...Object.entries(GRADLE_PROPERTIES).map(([key, value]) => ({ type: 'property', key, value })),
+    ];
+    return android;
+  });
+
+const IMPORTS = `
+import android.content.Intent
+import expo.modules.notifications.service.delegates.ExpoNotificationLifecycleListener
+`;
+
+const INTENT_KEEPING = `
+  private val forgetIntent: () -> Unit = { setIntent(Intent(Intent.ACTION_MAIN)) }
+
+  /** Only JavaScript that runs is told of a new intent. Until then it is kept here, where JavaScript asks for it. */
+  override fun onNewIntent(intent: Intent) {
+    val isLoaded = reactActivityDelegate.onNewIntent(intent)
+    if (!isLoaded || reactHost.currentReactContext == null) setIntent(intent)
+    if (isLoaded) return
+    ExpoNotificationLifecycleListener().onNewIntent(intent)
+    super.onNewIntent(intent)
+  }
+
+  override fun onDestroy() {
+    reactHost.removeBeforeDestroyListener(forgetIntent)
+    super.onDestroy()
+  }
+`;
+const INTENT_FORGETTING = `
+    // Android brings an activity back with the intent that first started it, which has long been dealt with.
+    val isFromHistory = (intent.flags and Intent.FLAG_ACTIVITY_LAUNCHED_FROM_HISTORY) != 0
+    if (savedInstanceState != null || isFromHistory) forgetIntent()
+    // And JavaScript that is loaded anew would ask for it again.
+    reactHost.addBeforeDestroyListener(forgetIntent)
+`;
+
+function after(anchor, text, source) {
+  if (source.split(anchor).length !== 2) throw new Error(`The template's main activity has changed: no "${anchor}".`);
+  return source.replace(anchor, () => anchor + text);
+}
+
+/** A link or a tapped notice reaches JavaScript once, whatever Android has ended meanwhile. */
+const withIntentsOnce = (config) =>
+  withMainActivity(config, (android) => {
+    const { modResults } = android;
+    modResults.contents = [
+      ['import android.os.Bundle\n', IMPORTS.trimStart()],
+      ['class MainActivity : ReactActivity() {\n', `${INTENT_KEEPING.slice(1)}\n`],
+      ['override fun onCreate(savedInstanceState: Bundle?) {\n', INTENT_FORGETTING.slice(1)],
+    ].reduce((source, [anchor, text]) => after(anchor, text, source), modResults.contents);
     return android;
   });
 
@@ -52,5 +106,5 @@ module.exports = ({ config }) => {
       publicEnvironment: Object.fromEntries(Object.entries(process.env).filter(([name]) => PUBLIC_SETTING.test(name))),
     },
   };
-  return withMailPrograms(withLargeKeyValueStore(deployed));
+  return withIntentsOnce(withMailPrograms(withGradleSettings(deployed)));
 };

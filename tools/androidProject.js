@@ -85,13 +85,32 @@ function faultsOfPatches(gradleProperties) {
   return faults;
 }
 
+/** They are the template's, but for what app.config.js changes in them. */
+function faultsOfBuild(gradleProperties, mainActivity) {
+  const faults = [];
+  if (!/^reactNativeArchitectures=armeabi-v7a,arm64-v8a$/m.test(gradleProperties)) {
+    faults.push('The package would carry other architectures than those of phones.');
+  }
+  const [beforeCreation] = mainActivity.split('super.onCreate(');
+  if (!/savedInstanceState != null.*forgetIntent\(\)/.test(beforeCreation)) {
+    faults.push('An old sign-in link would come back whenever Android has ended the application.');
+  }
+  if (!/fun onNewIntent\([^}]*setIntent\(intent\)/.test(mainActivity)) {
+    faults.push('A link that is opened after Android has ended the application would be lost.');
+  }
+  return faults;
+}
+
 /** What would fail the build of a generated project, or the application on a phone, as sentences. */
 function faultsOfProject(folder) {
   const main = join(folder, 'app/src/main');
+  const gradleProperties = readFileSync(join(folder, 'gradle.properties'), 'utf8');
+  const [activity] = filesBelow(join(main, 'java')).filter((file) => basename(file) === 'MainActivity.kt');
   return [
     ...missingResources(main),
     ...faultsOfManifest(readFileSync(join(main, 'AndroidManifest.xml'), 'utf8')),
-    ...faultsOfPatches(readFileSync(join(folder, 'gradle.properties'), 'utf8')),
+    ...faultsOfPatches(gradleProperties),
+    ...faultsOfBuild(gradleProperties, readFileSync(activity, 'utf8')),
   ];
 }
 

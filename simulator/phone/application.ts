@@ -3,6 +3,7 @@ import type { AppStateName } from '@/platform/appState/appState.types';
 import type { PhoneServices } from '@/platform/simulated/protocol';
 import { singleFlight } from '@/utils/async';
 import type { ApplicationHost } from './applicationHost';
+import { createMainActivity } from './mainActivity';
 import type { Keep } from './parts';
 import type { SimulatedTime } from './time';
 
@@ -31,7 +32,7 @@ export function createApplication(
   let whenInFront: () => void = () => undefined;
   let isVisible = false;
   let isCovered = false;
-  let launchLink: string | null = null;
+  const activity = createMainActivity(keep);
   let idle: object | null = null;
   let runningPushes = 0;
   let isStartedByPush = false;
@@ -100,7 +101,7 @@ export function createApplication(
   return {
     services: {
       links: {
-        initialUrl: async () => launchLink,
+        initialUrl: async () => activity.link,
         canOpen: async (url) => LINKS_OF_OTHERS.test(url),
         async open(url) {
           if (!LINKS_OF_OTHERS.test(url)) {
@@ -146,13 +147,10 @@ export function createApplication(
       for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {
+      if (hasScreen) activity.start();
       isVisible = hasScreen;
       isCovered = false;
       state = hasScreen ? 'active' : 'background';
-    },
-    /** What started one process is no news for the next. */
-    forgetLaunch() {
-      launchLink = null;
     },
     /** Hands a push message to the tasks that asked for it. */
     async deliverPush(data: Record<string, unknown>) {
@@ -171,7 +169,7 @@ export function createApplication(
       /** Opens a link of the application's own; it starts the application where that is closed. */
       openLink(url: string) {
         if (host.hasScreen) host.emit('link', url);
-        else launchLink = url;
+        else activity.openWith(url);
         bringToFront();
       },
       /** Answers whether the application took the key. If it did not, the worker leaves it. */

@@ -175,10 +175,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
         services: { ...services, ...storage.services, attendanceCore: served?.service ?? {} },
         state,
         release() {
-          if (process.hasScreen) {
-            application.forgetLaunch();
-            notifications.forgetLaunch();
-          }
+          if (process.hasScreen) notifications.forgetLaunch();
           permissions.closeQuestions();
           position.endWatches();
           nfc.applicationEnded();

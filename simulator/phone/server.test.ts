@@ -60,6 +60,20 @@ test('the phone lives on when its application dies: notices arrive, and the one 
   expect(await second.link.services.keyValue.getItem('a')).toBeNull();
 });
 
+test('a link opens the application once: not again after a kill, and a new one also after that', async () => {
+  const openedWith = async () => (await connect()).link.services.links.initialUrl();
+  const { application } = server.phone.control;
+  application.openLink('kestrane://login?token=first');
+  expect(await openedWith()).toBe('kestrane://login?token=first');
+  await application.kill();
+  expect(await openedWith()).toBeNull();
+  await application.kill();
+  application.openLink('kestrane://login?token=second');
+  expect(await openedWith()).toBe('kestrane://login?token=second');
+  await application.kill();
+  expect(await openedWith()).toBeNull();
+});
+
 test.each([
   ['a page of another origin', { origin: 'http://evil.example' }, false],
   ['another page that gave itself our address', { origin: 'http://evil.example', host: 'evil.example' }, false],
