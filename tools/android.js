@@ -38,11 +38,14 @@ async function generate() {
   return join(WORKSHOP, 'android');
 }
 
-/** Bundles as Gradle does, but without an address. */
-async function refusesReleaseWithoutBackend() {
+/** Bundles as Gradle does, with an address that is none, or that Android would not let the application reach. */
+async function refusesRelease(address) {
   const bundle = ['--bundle-output', join(WORKSHOP, 'refused.js')];
   const args = ['export:embed', '--platform', 'android', '--dev', 'false', '--entry-file', 'index.ts', ...bundle];
-  const { isGood, output } = await run(installed('expo'), args, { EXPO_NO_DOTENV: '1', EXPO_PUBLIC_CONVEX_URL: '' });
+  const { isGood, output } = await run(installed('expo'), args, {
+    EXPO_NO_DOTENV: '1',
+    EXPO_PUBLIC_CONVEX_URL: address,
+  });
   return !isGood && output.includes('set EXPO_PUBLIC_CONVEX_URL');
 }
 
@@ -55,11 +58,13 @@ main(async () => {
   try {
     const project = await generate();
     const faults = faultsOfProject(project);
-    if (isTrial && !(await refusesReleaseWithoutBackend())) faults.push('A release without a backend is not refused.');
+    for (const address of isTrial ? ['', 'http://backend.invalid'] : []) {
+      if (!(await refusesRelease(address))) faults.push(`A release with the backend "${address}" is not refused.`);
+    }
     if (faults.length > 0) throw new Advice(faults.join('\n'));
     if (isTrial)
       return console.log(
-        '✓ resources, permissions, backups, patched libraries, and the refusal of a release without a backend',
+        '✓ resources, permissions, backups, patches, links, architectures, and the refusal of a release without a safe backend',
       );
 
     const folder = join(ROOT, 'android');

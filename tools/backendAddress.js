@@ -1,11 +1,22 @@
 const { Advice } = require('./run');
 
-/** Without it the application would build, install, and end at its start. */
+const isSafe = (address) => /^https:\/\/./.test(address);
+
+/** Without an address the application would end at its start, and Android lets it send nothing in clear text. */
 function requireBackendAddress() {
-  if (/^https?:\/\/./.test(process.env.EXPO_PUBLIC_CONVEX_URL?.trim() ?? '')) return;
-  throw new Advice(
-    "A release needs the backend's address: set EXPO_PUBLIC_CONVEX_URL (https://…) in the environment or in .env.",
+  const [address, ofRecovery] = ['EXPO_PUBLIC_CONVEX_URL', 'EXPO_PUBLIC_PRODUCTION_CONVEX_URL'].map(
+    (name) => process.env[name]?.trim() ?? '',
   );
+  if (!isSafe(address)) {
+    throw new Advice(
+      "A release needs the backend's address: set EXPO_PUBLIC_CONVEX_URL (https://…) in the environment or in .env.",
+    );
+  }
+  if (ofRecovery && !isSafe(ofRecovery)) {
+    throw new Advice(
+      'Recovery copies need a safe way, too: EXPO_PUBLIC_PRODUCTION_CONVEX_URL must begin with https://.',
+    );
+  }
 }
 
 module.exports = { requireBackendAddress };
