@@ -31,6 +31,19 @@ test.each<[string, Partial<EntryRouteInput>, string | null]>([
   expect(resolveEntryTargetRoute({ ...settled, ...changes })).toBe(route);
 });
 
+test('the first screen is decided without a core that has fallen silent', async () => {
+  for (const question of ['getHealthSnapshot', 'getSystemPermissionStatus'] as const) {
+    phone.attendanceCore.misbehave(question, { silent: true });
+  }
+  const decided = jest.fn();
+  void readNeedsPermissions().then(decided);
+  await phone.time.advance(15_000);
+  for (const question of ['getHealthSnapshot', 'getSystemPermissionStatus'] as const) {
+    phone.attendanceCore.misbehave(question, null);
+  }
+  expect(decided).toHaveBeenCalledWith(true);
+});
+
 describe('the phone allows automatic attendance', () => {
   const { permissions } = phone;
   beforeEach(() => {

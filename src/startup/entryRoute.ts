@@ -54,11 +54,12 @@ export function resolveEntryTargetRoute({
 
 /** Whether the phone still refuses something that automatic attendance cannot do without. */
 export async function readNeedsPermissions(): Promise<boolean> {
-  const snapshot = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
+  const health = attendanceCoreModule.getHealthSnapshot().catch(() => null);
+  // At the same time: the worker waits for his first screen as long as the core may take.
+  const [snapshot, backgroundStates] = await Promise.all([health, readAndroidBackgroundPermissions(health)]);
   const { foreground, background, precise } = snapshot?.permissions ?? {};
   const hasLocation =
     (foreground === true && background === true && precise === true) || (await resolveOsCriticalLocationGranted());
-  const backgroundStates = await readAndroidBackgroundPermissions(snapshot);
   return (
     !hasLocation ||
     snapshot?.servicesEnabled !== true ||

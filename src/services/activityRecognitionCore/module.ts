@@ -12,6 +12,7 @@ import {
   type ShadowActivityObservation,
 } from '#platform/activityRecognitionCore';
 import { idleActivityState } from '@/platform/activityRecognitionCore/idleState';
+import { answeringModule } from '@/utils/answeringModule';
 import { attempt } from '@/utils/attempt';
 
 const reason = 'activity_recognition_core_unavailable';
@@ -20,7 +21,9 @@ let resolved: ActivityRecognitionNativeModule | null = null;
 
 /** Held for the rest of the process once found; a look-up that finds nothing is tried again by the next call. */
 function resolveNativeModule(): ActivityRecognitionNativeModule | null {
-  resolved ??= attempt(() => activityRecognitionCore.module()) ?? null;
+  if (resolved) return resolved;
+  const core = attempt(() => activityRecognitionCore.module());
+  resolved = core ? answeringModule(core, ['exportActivityDiagnostics']) : null;
   return resolved;
 }
 

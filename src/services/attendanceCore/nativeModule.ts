@@ -1,7 +1,31 @@
 import { type AttendanceCoreNativeModule, attendanceCore } from '#platform/attendanceCore';
+import { answeringModule } from '@/utils/answeringModule';
 import { isNativeAttendanceSupportedPlatform } from './platformPolicy';
 
 export type { AttendanceCoreNativeModule };
+
+/** They open a page of the phone, book attendance whose outcome counts however late it comes, or move many rows. */
+const PATIENT: readonly (keyof AttendanceCoreNativeModule)[] = [
+  'requestAlwaysAuthorization',
+  'requestTemporaryFullAccuracyAuthorization',
+  'requestExactAlarmAccess',
+  'requestIgnoreBatteryOptimizations',
+  'submitManualFallback',
+  'confirmAttendanceContinuation',
+  'forceRecoveryScan',
+  'restoreNativeAttendanceSnapshot',
+  'exportDiagnostics',
+  'exportForensicSnapshotToExternalFiles',
+  'stageRecoveryPack',
+  'exchangeRecoveryInventoryPage',
+  'readRecoveryLocalCoveragePage',
+  'beginRecoveryDraft',
+  'beginVerifiedRecoveryDraft',
+  'sealRecoveryDraft',
+  'prepareRecoveryDraftActivation',
+  'activateRecoveryDraft',
+  'abandonRecoveryDraft',
+];
 
 let resolved: AttendanceCoreNativeModule | null = null;
 
@@ -9,7 +33,8 @@ let resolved: AttendanceCoreNativeModule | null = null;
 export function resolveAttendanceCore(): AttendanceCoreNativeModule | null {
   if (!resolved && isNativeAttendanceSupportedPlatform()) {
     try {
-      resolved = attendanceCore.module();
+      const core = attendanceCore.module();
+      resolved = core && answeringModule(core, PATIENT);
     } catch {
       return null;
     }

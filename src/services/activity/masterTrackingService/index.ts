@@ -151,12 +151,13 @@ export class MasterTrackingService {
    */
   async destroy(): Promise<void> {
     this.isDestroying = true;
-    await seamlessTracking.disable().catch(ignore);
+    const isCoreTold = seamlessTracking.disable().catch(ignore);
     timers.clearInterval(this.lunchTimer);
     const collectionStopped = activityCollectionService.stopCollection().catch(ignore);
     attempt(() => sensorFusionService.stop());
     attempt(() => this.stopPower?.());
     await Promise.allSettled([activityRecognitionCoreService.stopSession(), stateRecoveryService.endSession()]);
+    await isCoreTold;
     [this.visit, this.workerId, this.stopPower, this.initializing, this.checkingIn] = [null, null, null, null, null];
     this.publish(idleState());
     this.listeners.clear();

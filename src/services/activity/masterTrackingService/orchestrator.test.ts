@@ -36,6 +36,19 @@ test('a destroy ends what others started, and has nothing left to do while the s
   expect(master.getState().isInitialized).toBe(true);
 });
 
+test('a core that has fallen silent keeps no sensor running for a worker who has left', async () => {
+  jest.mocked(seamlessTracking.disable).mockRestore();
+  phone.attendanceCore.misbehave('getHealthSnapshot', { silent: true });
+  await activityRecognitionCoreService.startSession({ ...ION, localEntryId: 'first' });
+  const destroyed = jest.fn();
+  void master.destroy().then(destroyed);
+  await pass(SECOND);
+  expect(phone.activityCore.state().live.sessionId).toBeNull();
+  await pass(15 * SECOND);
+  expect(destroyed).toHaveBeenCalled();
+  phone.attendanceCore.misbehave('getHealthSnapshot', null);
+});
+
 test('its own visit is sensed, spares a battery that is nearly empty, and is judged at its end', async () => {
   world.visit = { projectId: 'north', entryId: `local-${SHIFT_START}` };
   expect(await master.checkIn('north', 'Nord')).toMatchObject({ error: 'Worker not initialized' });

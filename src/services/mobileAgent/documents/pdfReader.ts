@@ -1,5 +1,6 @@
 import { type DocumentPdfModule, documentPdf, type OpenedPdf, type PdfPageImage } from '#platform/documentPdf';
 import { files } from '#platform/files';
+import { answeringModule } from '@/utils/answeringModule';
 import { demand } from '@/utils/importValues';
 import { isWholeBetween, normalizeWorkerPdfContent, WORKER_PDF_MAX_PAGES } from './content';
 import type { Guard, WorkerPdfContent } from './types';
@@ -29,7 +30,7 @@ let isOpening = false;
 export function getDocumentPdfNative(): DocumentPdfModule {
   const native = documentPdf.module();
   demand(native, 'document_pdf_upgrade_required');
-  return native;
+  return answeringModule(native, ['open', 'render']);
 }
 
 function inputFolder(): string {

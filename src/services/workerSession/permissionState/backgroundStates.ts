@@ -44,9 +44,9 @@ export function resolveAndroidBackgroundPermissions(
   };
 }
 
-/** A snapshot that the caller has read already is used as it is; null says that there was none. */
+/** A snapshot that the caller reads already is used as it is; null says that there was none. */
 export async function readAndroidBackgroundPermissions(
-  snapshot?: Health | null,
+  snapshot?: Health | null | Promise<Health | null>,
 ): Promise<AndroidBackgroundPermissionStates> {
   const [system, health] = await Promise.all([
     attendanceCoreModule.getSystemPermissionStatus().catch(() => null),
