@@ -1,7 +1,10 @@
-import { setAudioModeAsync } from 'expo-audio';
+import { AudioModule, setAudioModeAsync } from 'expo-audio';
+import { moveAsync } from 'expo-file-system/legacy';
 import { getCurrentPositionAsync, watchPositionAsync } from 'expo-location';
 import { AppRegistry } from 'react-native';
+import { audio } from './audio/audio.native';
 import { backgroundTasks } from './backgroundTasks/backgroundTasks.native';
+import { files } from './files/files.native';
 import { location } from './location/location.native';
 import { sounds } from './sounds/sounds.native';
 
@@ -9,7 +12,20 @@ import { sounds } from './sounds/sounds.native';
 
 const mockHeadlessTasks = { notifyTaskFinished: jest.fn(), notifyTaskRetry: jest.fn() };
 jest.mock('react-native/Libraries/ReactNative/NativeHeadlessJsTaskSupport', () => ({ default: mockHeadlessTasks }));
-jest.mock('expo-audio', () => ({ setAudioModeAsync: jest.fn(async () => undefined) }));
+jest.mock('expo-audio', () => ({
+  RecordingPresets: { HIGH_QUALITY: {} },
+  AudioModule: { AudioRecorder: jest.fn() },
+  setAudioModeAsync: jest.fn(async () => undefined),
+}));
+const mockDisk = { freeBytes: Number.POSITIVE_INFINITY };
+jest.mock('expo-file-system', () => ({
+  File: class {
+    size = 0;
+    write(bytes: Uint8Array) {
+      this.size = Math.min(bytes.length, mockDisk.freeBytes);
+    }
+  },
+}));
 jest.mock('expo-location', () => ({
   Accuracy: {},
   getCurrentPositionAsync: jest.fn(async () => ({ coords: {} })),
@@ -39,4 +55,19 @@ test('no position that the application asks for by itself raises Google’s accu
 test('the worker’s music plays on under the application’s own sounds', async () => {
   await sounds.respectSilence();
   expect(setAudioModeAsync).toHaveBeenCalledWith(expect.objectContaining({ interruptionMode: 'mixWithOthers' }));
+});
+
+test('a file that the disk had no room for takes no other’s place', async () => {
+  await files.writeBytes('file:///photo', new Uint8Array(9));
+  expect(moveAsync).toHaveBeenCalledTimes(1);
+  mockDisk.freeBytes = 8;
+  await expect(files.writeBytes('file:///photo', new Uint8Array(9))).rejects.toThrow('The disk is full');
+  expect(moveAsync).toHaveBeenCalledTimes(1);
+});
+
+test('a recording that could not be finished is none', async () => {
+  const stop = jest.fn().mockResolvedValueOnce({ url: 'file:///whole' }).mockResolvedValueOnce({});
+  jest.mocked(AudioModule.AudioRecorder).mockReturnValue({ stop, uri: 'file:///broken' } as never);
+  const recorder = audio.createRecorder();
+  expect([await recorder.stop(), await recorder.stop()]).toEqual(['file:///whole', null]);
 });

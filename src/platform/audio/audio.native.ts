@@ -16,8 +16,9 @@ export const audio: AudioPort = {
       record: () => recorder.record(),
       durationMs: () => recorder.getStatus().durationMillis,
       async stop() {
-        await recorder.stop();
-        return recorder.uri;
+        // Its types hide the answer. The recorder itself also names a file that could not be finished, and cannot be played.
+        const { url } = (await recorder.stop()) as unknown as { url?: string };
+        return url ?? null;
       },
       release: () => recorder.release(),
     };

@@ -1,26 +1,30 @@
-import * as Sentry from '@sentry/react-native';
+import type * as Library from '@sentry/react-native';
 import type { CrashEvent, CrashReportingPort } from './crashReporting.types';
 
 export type * from './crashReporting.types';
+
+/** Loading it is an eighth of the application's start, which a build without an address is spared. */
+let library: typeof Library | null = null;
 
 export const crashReporting: CrashReportingPort = {
   init({ beforeSend, beforeBreadcrumb, ...options }) {
     if (!options.dsn) return;
     const clean = <Event extends object>(event: Event) => beforeSend(event as CrashEvent) as unknown as Event;
-    Sentry.init({
+    library = require('@sentry/react-native') as typeof Library;
+    library.init({
       ...options,
       beforeSend: clean,
       beforeSendTransaction: clean,
-      beforeBreadcrumb: (breadcrumb) => beforeBreadcrumb(breadcrumb as CrashEvent) as Sentry.Breadcrumb,
+      beforeBreadcrumb: (breadcrumb) => beforeBreadcrumb(breadcrumb as CrashEvent) as Library.Breadcrumb,
     });
   },
-  setUser: (user) => Sentry.setUser(user),
-  setTag: (name, value) => Sentry.setTag(name, value),
+  setUser: (user) => library?.setUser(user),
+  setTag: (name, value) => library?.setTag(name, value),
   captureException(error, context) {
-    Sentry.captureException(error, context as Parameters<typeof Sentry.captureException>[1]);
+    library?.captureException(error, context as Parameters<typeof Library.captureException>[1]);
   },
   captureMessage(message, context) {
-    Sentry.captureMessage(message, context as Parameters<typeof Sentry.captureMessage>[1]);
+    library?.captureMessage(message, context as Parameters<typeof Library.captureMessage>[1]);
   },
-  addBreadcrumb: (breadcrumb) => Sentry.addBreadcrumb(breadcrumb as Sentry.Breadcrumb),
+  addBreadcrumb: (breadcrumb) => library?.addBreadcrumb(breadcrumb as Library.Breadcrumb),
 };

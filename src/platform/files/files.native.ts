@@ -28,6 +28,13 @@ async function replace(uri: string, write: (part: string) => unknown): Promise<v
   }
 }
 
+/** On a disk that fills up meanwhile the library writes what has room, and calls that a success. */
+function writeWhole(uri: string, bytes: Uint8Array): void {
+  const file = new File(uri);
+  file.write(bytes);
+  if (file.size !== bytes.length) throw new Error('The disk is full');
+}
+
 export const files: FilesPort = {
   documentsDirectory: () => documentDirectory,
   cacheDirectory: () => cacheDirectory,
@@ -52,7 +59,7 @@ export const files: FilesPort = {
       file.close();
     }
   },
-  writeBytes: (uri, bytes) => replace(uri, (part) => new File(part).write(bytes)),
+  writeBytes: (uri, bytes) => replace(uri, (part) => writeWhole(part, bytes)),
   move: (from, to) => moveAsync({ from, to }),
   copy: (from, to) => copyAsync({ from, to }),
   remove: (uri) => deleteAsync(uri, { idempotent: true }),
