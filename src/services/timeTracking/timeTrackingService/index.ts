@@ -114,7 +114,7 @@ export class TimeTrackingService {
   readonly reconcileAfterNativeAuthorityCheckoutDetailed = this.bind(
     nativeCheckout.reconcileAfterNativeAuthorityCheckoutDetailed,
   );
-  readonly hasPendingSyncForActiveSession = this.bind(reset.hasPendingSyncForActiveSession);
+  readonly hasPendingSyncForActiveSession = this.bind(withoutLedger.hasPendingSyncForActiveSession);
   readonly forceReset = this.bind(reset.forceReset);
   readonly recoverSession = this.bind(reset.recoverSession);
   readonly discardRecovery = this.bind(reset.discardRecovery);

@@ -1,11 +1,9 @@
-import { offlineDb } from '@/database/asyncStorageDb';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
 import { syncEngine } from './partners';
-import { getRecognitionSessionId } from './sensing';
 import { forgetServerNulls } from './serverReconciliation';
 import type { ActiveSession } from './types';
 
@@ -41,20 +39,6 @@ async function fetchEndFromCore(session: ActiveSession | null): Promise<void> {
 export async function letGoOfForgotten(service: TimeTrackingService): Promise<void> {
   await fetchEndFromCore(service.activeSession);
   await discardRecovery(service);
-}
-
-/** Whether anything of the held session still waits to be sent by the older queue. Never rejects. */
-export async function hasPendingSyncForActiveSession({ activeSession }: TimeTrackingService): Promise<boolean> {
-  const entryId = getRecognitionSessionId(activeSession);
-  if (!entryId) return false;
-  const entry = await offlineDb.getTimeEntryById(entryId).catch(() => null);
-  if (entry?.synced === 0) return true;
-  const queue = await syncEngine()
-    .debugGetQueue()
-    .catch(() => []);
-  // Whatever its status: a row that was sent is gone.
-  const isQueued = queue.some(({ table_name, record_id }) => table_name === 'time_entries' && record_id === entryId);
-  return isQueued || syncEngine().getStatus().isSyncing;
 }
 
 /** Closes the visit that a killed process left open, at the time that the worker named. */

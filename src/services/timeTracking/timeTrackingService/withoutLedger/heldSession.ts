@@ -1,4 +1,5 @@
 import type { NativeProviderState } from '#platform/attendanceCore';
+import { offlineDb } from '@/database/asyncStorageDb';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { trimmedOrNull } from '@/utils/plainData';
@@ -9,6 +10,7 @@ import { fromSnapshot, takeUpSession } from '../initialize';
 import { type MirrorOptions, repeatInMirrors } from '../mirrors';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from '../owner';
 import { syncEngine } from '../partners';
+import { getRecognitionSessionId } from '../sensing';
 import { forgetServerNulls } from '../serverReconciliation';
 import type { ActiveSession, ServerOpenEntry } from '../types';
 import { watchKeptCheckOuts } from './checkOutReview';
@@ -112,4 +114,18 @@ async function isEndConfirmed(service: TimeTrackingService, held: ActiveSession)
     service.lastServerNullWhileLocalAt = now;
   }
   return service.serverNullWhileLocalCount >= SERVER_NULL_CONFIRMATIONS_REQUIRED;
+}
+
+/** Whether anything of the held session still waits to be sent by the older queue. Never rejects. */
+export async function hasPendingSyncForActiveSession({ activeSession }: TimeTrackingService): Promise<boolean> {
+  const entryId = getRecognitionSessionId(activeSession);
+  if (!entryId) return false;
+  const entry = await offlineDb.getTimeEntryById(entryId).catch(() => null);
+  if (entry?.synced === 0) return true;
+  const queue = await syncEngine()
+    .debugGetQueue()
+    .catch(() => []);
+  // Whatever its status: a row that was sent is gone.
+  const isQueued = queue.some(({ table_name, record_id }) => table_name === 'time_entries' && record_id === entryId);
+  return isQueued || syncEngine().getStatus().isSyncing;
 }
