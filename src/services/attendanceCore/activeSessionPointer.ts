@@ -1,6 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { withStorage } from '@/database/limitedStorage';
 import type { AttendanceRuntimeContext } from '@/database/offlineV2';
+import type { VisitRecord } from '@/database/offlineV2/sameVisit';
 import { attempt } from '@/utils/attempt';
 import {
   dropUndefined,
@@ -30,6 +31,15 @@ export interface ActiveSession extends Partial<Record<keyof AttendanceRuntimeCon
   offlineV2SessionId?: string;
   offlineV2EntryId?: string;
   declaredPlacement?: string;
+}
+
+/** The visit that the session stands for. */
+export function visitOf(
+  session: Pick<ActiveSession, 'workerId' | 'projectId' | 'checkInTime'> & Partial<ActiveSession>,
+): VisitRecord {
+  const { workerId, projectId, checkInTime, offlineV2EntryId, localEntryId, offlineV2SessionId } = session;
+  const entryId = offlineV2EntryId ?? localEntryId;
+  return { workerId, projectId, checkInTs: checkInTime, entryId, sessionId: offlineV2SessionId };
 }
 
 /** A mirror only repeats an open visit of the attendance ledger; a legacy pointer stands on its own. */

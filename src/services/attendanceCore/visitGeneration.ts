@@ -1,7 +1,5 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
-
-const NIGHT_SHIFT_MS = 8 * 3_600_000;
+import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -24,11 +22,10 @@ export async function findVisitGeneration(
  */
 export async function isArrivalDuring(
   store: Pick<OfflineV2Store, 'getCheckInOutboxForEntry'>,
-  { companyId, workerId, entryId, sessionId, projectId, checkInTs }: OpenCanonicalSession,
-  arrival: { projectId?: string | null; checkInTs?: number | null },
+  visit: OpenCanonicalSession,
+  { projectId, checkInTs }: Pick<VisitRecord, 'projectId' | 'checkInTs'>,
 ): Promise<boolean> {
-  const laterMs = Number(arrival.checkInTs) - checkInTs;
-  const isSameShift = laterMs < NIGHT_SHIFT_MS || toRomaniaDateKey(arrival.checkInTs) === toRomaniaDateKey(checkInTs);
-  if (arrival.projectId !== projectId || !isSameShift || !(laterMs >= 0)) return false;
+  if (!isNoticedDuring(visit, { projectId, checkInTs })) return false;
+  const { companyId, workerId, entryId, sessionId } = visit;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }

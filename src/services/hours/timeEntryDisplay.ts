@@ -1,4 +1,6 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { isProvenOther, isProvenSame, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
@@ -91,8 +93,9 @@ function pairVisits(
   const candidates = server.map((row) => {
     const keys = [`id:${row._id}`, `operation:${row.checkInOperationId}`, `entry:${row.mobileSegmentId}`];
     const found = new Set(keys.flatMap((key) => known.get(key) ?? []));
-    const visits = [...found].filter((visit) => isSameVisit(row, visit));
-    const exact = visits.filter((visit) => !doContradict(row, visit));
+    const served = visitOfEntry(row);
+    const visits = [...found].filter((visit) => isProvenSame(served, visitOfRow(visit)));
+    const exact = visits.filter((visit) => !isProvenOther(served, visitOfRow(visit)));
     return { row, visits: exact.length > 0 ? exact : visits };
   });
   const claims = groupBy(
@@ -119,29 +122,10 @@ function groupBy<Item, Key>(items: readonly Item[], keysOf: (item: Item) => Key[
   return groups;
 }
 
-function isSameVisit(row: DisplayTimeEntry, visit: AttendanceHistoryRow): boolean {
-  if (row.companyId !== visit.companyId || row.workerId !== visit.workerId) return false;
-  // A visit that began on a kiosk or another phone has ids of its own here: the server's id goes before them.
-  if (isSameId(row._id, visit._id)) return true;
-  if (doContradict(row, visit)) return false;
-  return (
-    isSameId(row.checkInOperationId, visit.checkInOperationId) ||
-    (isSameId(row.mobileSegmentId, visit.localEntryId) && isSameId(row.mobileSessionId, visit.sessionId))
-  );
-}
-
-function isSameId(one: unknown, other: unknown): boolean {
-  return !!one && one === other;
-}
-
-/** Both sides name the operation, the entry or the session that it was, and not the same one. */
-function doContradict(row: DisplayTimeEntry, visit: AttendanceHistoryRow): boolean {
-  const identities = [
-    [row.checkInOperationId, visit.checkInOperationId],
-    [row.mobileSegmentId, visit.localEntryId],
-    [row.mobileSessionId, visit.sessionId],
-  ];
-  return identities.some(([one, other]) => !!one && !!other && one !== other);
+function visitOfEntry(row: DisplayTimeEntry): VisitRecord {
+  const { companyId, workerId, projectId, checkIn, _id, checkInOperationId, mobileSegmentId, mobileSessionId } = row;
+  const ids = { serverEntryId: _id, checkInOperationId, entryId: mobileSegmentId, sessionId: mobileSessionId };
+  return { companyId, workerId, projectId, checkInTs: checkIn, ...ids };
 }
 
 function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): DisplayTimeEntry {
@@ -197,7 +181,9 @@ function findPossibleDoubles(unpaired: AttendanceHistoryRow[], shown: DisplayTim
   return new Set([
     ...refused,
     ...unpaired.flatMap((visit) => {
-      const rows = (byPlace.get(placeOf(visit)) ?? []).filter((row) => !doContradict(row, visit));
+      const rows = (byPlace.get(placeOf(visit)) ?? []).filter(
+        (row) => !isProvenOther(visitOfEntry(row), visitOfRow(visit)),
+      );
       return rows.length > 0 ? [visit, ...rows] : [];
     }),
   ]);

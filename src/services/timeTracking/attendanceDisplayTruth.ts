@@ -1,8 +1,13 @@
 import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
 import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
+import { isSameVisit } from '@/database/offlineV2/sameVisit';
+import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { mapOfflineV2EntryToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
+import {
+  mapOfflineV2EntryToActiveSession,
+  sessionsMatch,
+} from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
@@ -61,7 +66,8 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     currentWorkerId,
     currentCompanyId,
   });
-  const isOverInLedger = (session: ActiveSession) => ledger.rows.some((row) => !isOpen(row) && isVisit(row, session));
+  const isOverInLedger = (session: ActiveSession) =>
+    ledger.rows.some((row) => !isOpen(row) && isSameVisit(visitOfRow(row), visitOf(session)));
   const native = isReady && shownByCore && !isOverInLedger(shownByCore) ? shownByCore : null;
 
   const held = canonical ? ledger.open && mapOfflineV2EntryToActiveSession(ledger.open) : input.localActiveSession;
@@ -72,11 +78,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const baseHours = isReady ? Math.max(today.closedHours, serverHours) : 0;
   const elapsedHours = Math.max(0, (now - (finiteOrNull(activeSession?.checkInTime) ?? now)) / HOUR_MS);
   const isPartial = !isReady || today.hasUnknownDeparture || canonical?.coverage === 'partial';
-  const isShownByCore =
-    native !== null &&
-    activeSession?.workerId === native.workerId &&
-    activeSession.projectId === native.projectId &&
-    activeSession.checkInTime === native.checkInTime;
+  const isShownByCore = sessionsMatch(activeSession, native);
 
   return {
     source: (local && 'local') ?? (native && 'native') ?? (server ? 'server' : 'none'),
@@ -123,13 +125,6 @@ function knownHours(value: unknown): number {
 
 function isOpen({ checkOut, operationalState }: AttendanceHistoryRow): boolean {
   return isAttendanceOperationallyActive(checkOut, operationalState);
-}
-
-function isVisit(row: AttendanceHistoryRow, session: ActiveSession): boolean {
-  const entryId = session.offlineV2EntryId ?? session.localEntryId;
-  return entryId
-    ? row.localEntryId === entryId
-    : row.projectId === session.projectId && row.checkIn === session.checkInTime;
 }
 
 /** The native core's open visit, fit to be shown to this worker; null when it is over, somebody else's or incomplete. */

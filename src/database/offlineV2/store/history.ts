@@ -1,5 +1,6 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
+import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
 import type { StoreContext } from './context';
 import { trimmedText, wholeWithin } from './values';
@@ -44,6 +45,13 @@ export interface AttendanceHistoryRow {
   /** Not yet known to the backend in its present form. */
   _isLocal: boolean;
   _isCanonicalLocal: true;
+}
+
+/** The visit that a row tells of. */
+export function visitOfRow(row: AttendanceHistoryRow): VisitRecord {
+  const { companyId, workerId, projectId, checkIn, _id, checkInOperationId, localEntryId, sessionId } = row;
+  const ids = { serverEntryId: _id, checkInOperationId, entryId: localEntryId, sessionId };
+  return { companyId, workerId, projectId, checkInTs: checkIn, ...ids };
 }
 
 export interface AttendanceHistoryPage {

@@ -1,5 +1,6 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { runQueuedRead } from '../../atomicTransaction';
+import { CHECKIN_TOLERANCE_MS } from '../sameVisit';
 import type { AttendanceRuntimeContext, EntryOperationalState, SessionStatus } from '../types';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
@@ -189,7 +190,7 @@ export async function findEntryForAttendanceCommit(
   workerId: string,
   projectId: string,
   checkInTs: number,
-  toleranceMs = 1000,
+  toleranceMs = CHECKIN_TOLERANCE_MS,
 ): Promise<ResolvedAttendanceEntry | null> {
   const query = { companyId, workerId, projectId, checkInTs, toleranceMs, requireOpen: false };
   return (await resolveEntryLinkage(context, query)).entry;

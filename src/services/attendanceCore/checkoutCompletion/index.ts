@@ -5,6 +5,7 @@ import type {
   OfflineV2Store,
   ResolvedAttendanceEntry,
 } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { CLAIM_STATES, OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { errorText } from '@/utils/errorText';
@@ -105,7 +106,6 @@ export interface NativeCheckoutCompletion {
 }
 
 const STALE_CLAIM_AFTER_MS = 60_000;
-const LINKAGE_TOLERANCE_MS = 1000;
 const HOUR_MS = 3_600_000;
 
 /** A shift that a technical limit cut has no known end: it is recorded as an interruption. */
@@ -372,7 +372,7 @@ class CheckoutCompletion {
       projectId: trimmedOrNull(ids.projectId) ?? projectId,
       checkInTs: ids.checkInTs ?? checkInTs,
       requireOpen,
-      toleranceMs: LINKAGE_TOLERANCE_MS,
+      toleranceMs: CHECKIN_TOLERANCE_MS,
     });
   }
 
@@ -452,7 +452,7 @@ function toCanonicalHint({
   const isSameVisit =
     trimmedOrNull(hint?.workerId) === workerId.trim() &&
     trimmedOrNull(hint?.projectId) === projectId.trim() &&
-    Math.abs(hintedCheckInTs - checkInTs) <= LINKAGE_TOLERANCE_MS;
+    Math.abs(hintedCheckInTs - checkInTs) <= CHECKIN_TOLERANCE_MS;
   return entryId && sessionId && isSameVisit
     ? { entryId, sessionId, workerId, projectId, checkInTs: hintedCheckInTs }
     : null;

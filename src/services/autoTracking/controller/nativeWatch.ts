@@ -1,4 +1,5 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isAttendanceCoreNativeAvailable, isAttendanceCoreProjectionCleared } from '@/services/attendanceCore/module';
 import {
@@ -17,7 +18,6 @@ import type { NativeShadow } from './types';
 /** How many of the core's transitions are taken into the ledger at a time. */
 export const MAX_NATIVE_ROWS = 25;
 const STALE_OUTBOX_MS = 900_000;
-const SAME_CHECK_IN_MS = 1000;
 const UNAVAILABLE = 'native_health_snapshot_unavailable';
 const NOTHING: NativeShadow = { health: null, projection: null };
 
@@ -41,7 +41,7 @@ function isDivergent(native: PlainRecord | null, held: ActiveSession | null): bo
   const checkInTime = [native.checkInTs, native.startedAt].find((time) => typeof time === 'number');
   return (
     (projectId !== undefined && projectId !== held.projectId) ||
-    (typeof checkInTime === 'number' && Math.abs(checkInTime - held.checkInTime) > SAME_CHECK_IN_MS)
+    (typeof checkInTime === 'number' && Math.abs(checkInTime - held.checkInTime) > CHECKIN_TOLERANCE_MS)
   );
 }
 

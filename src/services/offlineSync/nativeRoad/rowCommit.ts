@@ -1,5 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
 import type { EntryLinkageResolution, OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
@@ -51,8 +52,6 @@ interface RowToCommit {
 }
 
 type RowResult = NativeMaterializationRowResult;
-
-const LINKAGE_TOLERANCE_MS = 1000;
 
 const COMMITS: Record<NativeRowIdentity['action'], (work: RowToCommit) => Promise<RowResult>> = {
   checkin: commitCheckIn,
@@ -241,7 +240,7 @@ function resolveNativeAttendanceLinkage(
     entryId: payload.offlineV2EntryId ?? payload.localEntryId ?? payload.entryLookupId,
     sessionId: payload.offlineV2SessionId ?? payload.sessionId,
     requireOpen,
-    toleranceMs: LINKAGE_TOLERANCE_MS,
+    toleranceMs: CHECKIN_TOLERANCE_MS,
   });
 }
 

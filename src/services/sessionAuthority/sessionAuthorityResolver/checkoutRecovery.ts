@@ -1,6 +1,7 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -16,7 +17,6 @@ import {
   parseOutboxCheckoutEvidence,
   type RecoverableCheckoutState,
 } from './nativeEvidence';
-import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
 
 interface CheckoutRecoveryRequest {
   projection: AttendanceCoreUiProjection | null;

@@ -2,7 +2,8 @@ import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { EntryLinkageResolution, OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
-import { type ActiveSession, RUNTIME_CONTEXT_FIELDS } from '@/services/attendanceCore/activeSessionPointer';
+import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
+import { type ActiveSession, RUNTIME_CONTEXT_FIELDS, visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
@@ -12,7 +13,6 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { getAuthScopeForWorker, type OwnerScope } from './ledger';
-import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
 import { contextOf } from './sessions';
 
 /** What the ledger says of a session that somebody holds. */
@@ -128,8 +128,7 @@ async function findNativeCheckIn(session: ActiveSession): Promise<NativeAttendan
   const rows = await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, session.workerId);
   return rows.find((row) => {
     const { action, projectId, checkInTs } = normalizeNativeAttendancePayload(row.payload);
-    const isOfVisit = Math.abs((checkInTs ?? 0) - session.checkInTime) <= CHECKIN_TOLERANCE_MS;
-    return action === 'checkin' && projectId === session.projectId && isOfVisit;
+    return action === 'checkin' && isSameArrival({ projectId, checkInTs }, visitOf(session));
   });
 }
 

@@ -1,10 +1,9 @@
 import type { OpenCanonicalSession } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 
 /** How long after its check-in an open visit of this phone counts for more than the server's, where no firm says so. */
 export const PAYROLL_LOCAL_OPEN_ENTRY_HARD_WINDOW_MS = 57_600_000;
-/** Check-ins of one visit never differ by more. */
-export const CHECKIN_TOLERANCE_MS = 1000;
 
 /** True while an open visit of this phone contradicts the server's: paid hours hang on it. */
 export function shouldHardProtectLocalOpenEntries(

@@ -1,5 +1,6 @@
 import type { OpenCanonicalSession } from '@/database/offlineV2';
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { isSameVisit } from '@/database/offlineV2/sameVisit';
+import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import { trimmedOrNull } from '@/utils/plainData';
 import { recoverPendingNativeCheckout } from './checkoutRecovery';
 import { listOfflineV2OpenEntries, purgeSyntheticOfflineV2Entries } from './ledger';
@@ -255,13 +256,14 @@ async function consultServer(
 function findServerDisagreement(serverEntry: ServerOpenEntry | null | undefined, canonical: Candidate | null) {
   const server = mapServerEntryToActiveSession(serverEntry);
   if (!server || !canonical || canonical.source === 'server_bootstrap') return null;
+  const { projectId, projectName, workerId, checkInTime: checkInTs, localEntryId: serverEntryId } = server;
+  const { session } = canonical;
   // The server sets a check-in time right that a wrong clock gave: the id tells that it is the same visit.
-  if (canonical.serverEntryId !== null && canonical.serverEntryId === trimmedOrNull(serverEntry?._id)) return null;
-  if (sessionsMatch(server, canonical.session)) return null;
-  const { projectId, projectName, workerId } = server;
+  const served = { workerId, projectId, checkInTs, serverEntryId };
+  if (isSameVisit(served, { ...visitOf(session), serverEntryId: canonical.serverEntryId })) return null;
   return {
-    isSameWorker: workerId === canonical.session.workerId,
-    relation: projectId === canonical.session.projectId ? ('same_project' as const) : ('other_project' as const),
+    isSameWorker: workerId === session.workerId,
+    relation: projectId === session.projectId ? ('same_project' as const) : ('other_project' as const),
     projectId,
     projectName: projectName || null,
   };

@@ -1,5 +1,6 @@
 import { findOfflineV2Store } from '@/database/findLedger';
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { isSameArrival } from '@/database/offlineV2/sameVisit';
+import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { errorText } from '@/utils/errorText';
@@ -8,7 +9,7 @@ import { phoneTime } from '@/utils/time';
 import { applyClockOffset, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { longestShiftMs } from '../forgottenVisit';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
-import { CHECKIN_TOLERANCE_MS, shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
+import { shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
 import { mapServerEntryToActiveSession, type ServerOpenEntry } from './sessions';
 
 /** Whether what this phone knows contradicts the server's open visit. Fails when the ledger cannot be read. */
@@ -28,10 +29,7 @@ export async function shouldBlockServerBootstrap(
 
   const recent = await getRecentLocalActivity(workerId);
   if (!recent || recent.checkOutTs !== null || !isOther(recent)) return false;
-  const { projectId, checkInTs } = recent;
-  return (
-    projectId !== serverSession.projectId || Math.abs(checkInTs - serverSession.checkInTime) > CHECKIN_TOLERANCE_MS
-  );
+  return !isSameArrival(recent, visitOf(serverSession));
 }
 
 /** Takes the server's open visit over into the ledger: the worker checked in elsewhere, or this phone was emptied. */

@@ -1,10 +1,10 @@
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import type { AttendanceRuntimeContext, OpenCanonicalSession } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { type ActiveSession, RUNTIME_CONTEXT_FIELDS } from '@/services/attendanceCore/activeSessionPointer';
+import { type ActiveSession, RUNTIME_CONTEXT_FIELDS, visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import { dropUndefined, finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { CHECKIN_TOLERANCE_MS } from './payrollOpenEntryGuard';
 
 /** The server's open time entry of a worker. */
 export interface ServerOpenEntry {
@@ -25,13 +25,7 @@ export function sessionsMatch(
   other: Visit | null | undefined,
   toleranceMs = CHECKIN_TOLERANCE_MS,
 ): boolean {
-  return (
-    !!one &&
-    !!other &&
-    one.workerId === other.workerId &&
-    one.projectId === other.projectId &&
-    Math.abs(one.checkInTime - other.checkInTime) <= toleranceMs
-  );
+  return !!one && !!other && isSameArrival(visitOf(one), visitOf(other), toleranceMs);
 }
 
 const ENDED_NATIVE_STATES = ['checkout_committed', 'session_interrupted'];

@@ -1,5 +1,6 @@
 import type { OfflineTimeEntry } from '@/database/asyncStorageDb';
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import { isProvenOther, isSameArrival, mayBeSameVisit, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import type { CanonicalLinkageHint } from '@/services/attendanceCore/checkoutCompletion';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import type { SessionAuthorityResolution } from '../sessionAuthorityResolver';
@@ -7,44 +8,27 @@ import type { IntegrityOpenEntryRow } from './localRecords';
 
 /** A pointer may be some minutes off the row that it names; two records of one check-in are not. */
 const POINTER_TOLERANCE_MS = 300_000;
-const SAME_CHECK_IN_MS = 1000;
 
-interface Visit {
-  workerId: string;
-  projectId: string;
-  checkInTime: number;
-}
-
-const visitOfEntry = ({ workerId, projectId, checkInTs }: IntegrityOpenEntryRow): Visit => ({
-  workerId,
-  projectId,
-  checkInTime: checkInTs,
-});
-
-const visitOfLegacy = ({ worker_id, project_id, check_in }: OfflineTimeEntry, withoutTime: number): Visit => ({
+/** The server's copy of an entry goes by the server's id, here too. */
+const visitOfLegacy = ({ id, convex_id, worker_id, project_id, check_in }: OfflineTimeEntry): VisitRecord => ({
   workerId: worker_id,
   projectId: project_id,
-  checkInTime: finiteOrNull(check_in) ?? withoutTime,
+  checkInTs: finiteOrNull(check_in),
+  entryId: id,
+  serverEntryId: trimmedOrNull(convex_id) ?? id,
 });
 
-function isSamePlace(one: Visit, other: Visit): boolean {
-  return one.workerId === other.workerId && one.projectId === other.projectId;
-}
-
-function isSameVisit(one: Visit, other: Visit, toleranceMs: number): boolean {
-  return isSamePlace(one, other) && Math.abs(one.checkInTime - other.checkInTime) <= toleranceMs;
-}
+const visitOfPointer = (pointer: ActiveSession): VisitRecord => ({
+  ...visitOf(pointer),
+  entryId: pointer.localEntryId,
+});
 
 export function isPointerOfLegacyEntry(pointer: ActiveSession, entry: OfflineTimeEntry): boolean {
-  return entry.id === pointer.localEntryId || isSameVisit(visitOfLegacy(entry, 0), pointer, POINTER_TOLERANCE_MS);
+  return mayBeSameVisit(visitOfLegacy(entry), visitOfPointer(pointer), POINTER_TOLERANCE_MS);
 }
 
 export function isPointerOfEntry(pointer: ActiveSession, entry: IntegrityOpenEntryRow): boolean {
-  return (
-    entry.entryId === pointer.offlineV2EntryId ||
-    entry.sessionId === pointer.offlineV2SessionId ||
-    isSameVisit(visitOfEntry(entry), pointer, POINTER_TOLERANCE_MS)
-  );
+  return mayBeSameVisit(entry, visitOf(pointer), POINTER_TOLERANCE_MS);
 }
 
 /**
@@ -60,8 +44,8 @@ export function withoutSupersededEntries(
   return legacy.filter(
     (entry) =>
       !isServerSynced(entry) ||
-      (pointer !== null && repeatsPointer(entry, pointer)) ||
-      known.some((row) => repeatsEntry(entry, row)),
+      (pointer !== null && mayBeSameVisit(visitOfLegacy(entry), visitOfPointer(pointer))) ||
+      known.some((row) => mayBeSameVisit(visitOfLegacy(entry), row)),
   );
 }
 
@@ -69,32 +53,12 @@ function isServerSynced({ synced, convex_id }: OfflineTimeEntry): boolean {
   return Boolean(synced) || trimmedOrNull(convex_id) !== null;
 }
 
-function repeatsPointer(entry: OfflineTimeEntry, pointer: ActiveSession): boolean {
-  const visit = visitOfLegacy(entry, Number.NaN);
-  return (
-    isSamePlace(visit, pointer) && (entry.id === pointer.localEntryId || isSameVisit(visit, pointer, SAME_CHECK_IN_MS))
-  );
-}
-
-function repeatsEntry(entry: OfflineTimeEntry, row: IntegrityOpenEntryRow): boolean {
-  const visit = visitOfLegacy(entry, Number.NaN);
-  const other = visitOfEntry(row);
-  const serverId = trimmedOrNull(entry.convex_id);
-  const isLinked =
-    (serverId !== null && serverId === row.serverEntryId) || entry.id === row.entryId || entry.id === row.serverEntryId;
-  return isSamePlace(visit, other) && (isLinked || isSameVisit(visit, other, SAME_CHECK_IN_MS));
-}
-
 /** Tells a native check-out which visit to close, when there is only one that it can mean. */
 export function linkageHintFor(session: ActiveSession, open: IntegrityOpenEntryRow[]): CanonicalLinkageHint | null {
   const [entry] = open;
   if (!entry || open.length > 1) return null;
-  const belongs =
-    entry.entryId === session.offlineV2EntryId ||
-    entry.sessionId === session.offlineV2SessionId ||
-    isSameVisit(visitOfEntry(entry), session, SAME_CHECK_IN_MS);
   const { entryId, sessionId, workerId, projectId, checkInTs } = entry;
-  return belongs ? { entryId, sessionId, workerId, projectId, checkInTs } : null;
+  return mayBeSameVisit(entry, visitOf(session)) ? { entryId, sessionId, workerId, projectId, checkInTs } : null;
 }
 
 /** Whether the native core shows the session that it was asked to adopt, and the ledger still has it. */
@@ -102,17 +66,9 @@ export function isProjectionRestored(
   expected: ActiveSession,
   { canonicalSession, nativeProjectionSession }: SessionAuthorityResolution,
 ): boolean {
+  const visit = visitOf(expected);
   return [canonicalSession, nativeProjectionSession].every(
     (session) =>
-      session !== null &&
-      isSameVisit(session, expected, 0) &&
-      agree(entryIdOf(session), entryIdOf(expected)) &&
-      agree(session.offlineV2SessionId, expected.offlineV2SessionId),
+      session !== null && isSameArrival(visitOf(session), visit, 0) && !isProvenOther(visitOf(session), visit),
   );
-}
-
-const entryIdOf = ({ offlineV2EntryId, localEntryId }: ActiveSession) => offlineV2EntryId ?? localEntryId;
-
-function agree(one: string | undefined, other: string | undefined): boolean {
-  return !one || !other || one === other;
 }

@@ -1,4 +1,6 @@
 import { appState } from '#platform/appState';
+import { mayBeSameVisit } from '@/database/offlineV2/sameVisit';
+import { visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import {
   isMobileNativeAttendanceAuthorityActive,
   submitNativeAuthorityCheckOut,
@@ -19,14 +21,7 @@ import {
 } from './estimates';
 import { isEntryKnown, isOpenInLedger } from './knownVisits';
 import { syncEngine } from './partners';
-import {
-  type ActiveWorkSession,
-  givenTexts,
-  isLatitude,
-  isLongitude,
-  localEntryIdOf,
-  type SessionTexts,
-} from './snapshot';
+import { type ActiveWorkSession, givenTexts, isLatitude, isLongitude, localEntryIdOf } from './snapshot';
 import { countAttempt, loadSnapshot, removeSnapshot, removeSnapshotAndAttempts, saveSnapshot } from './snapshotStorage';
 import { findLeftSession } from './sources';
 
@@ -36,7 +31,6 @@ export type { ActiveWorkSession } from './snapshot';
 
 const SAVE_EVERY_MS = 10_000;
 const RESUME_WITHIN_MS = 30 * 60_000;
-const SAME_CHECK_IN_MS = 1000;
 const MAX_RECOVERY_ATTEMPTS = 3;
 
 export type StartupDisposition = 'resolved_active' | 'resolved_none' | 'unresolved_preserve';
@@ -201,7 +195,7 @@ export class StateRecoveryService {
     const texts = givenTexts({ ...runtimeContext, projectName, localEntryId, offlineV2SessionId, offlineV2EntryId });
     const current = this.currentSession;
     if (current?.status === 'active') {
-      if (!isNamed(current, texts, { workerId, projectId, checkInTime })) {
+      if (!mayBeSameVisit(visitOf(current), visitOf({ ...texts, workerId, projectId, checkInTime }))) {
         throw new Error('recovery_mirror_active_session_conflict');
       }
       Object.assign(current, texts);
@@ -339,21 +333,6 @@ export class StateRecoveryService {
   getMaxShiftHours(): number {
     return hoursBetween(0, longestKnownShiftMs());
   }
-}
-
-/** Whether a call means the session that is open already. */
-function isNamed(
-  current: ActiveWorkSession,
-  given: SessionTexts,
-  { workerId, projectId, checkInTime }: Pick<ActiveWorkSession, 'workerId' | 'projectId' | 'checkInTime'>,
-): boolean {
-  const ids = ['offlineV2SessionId', 'offlineV2EntryId', 'localEntryId'] as const;
-  return (
-    ids.some((id) => given[id] !== undefined && given[id] === current[id]) ||
-    (workerId === current.workerId &&
-      projectId === current.projectId &&
-      Math.abs(checkInTime - current.checkInTime) <= SAME_CHECK_IN_MS)
-  );
 }
 
 export const stateRecoveryService = new StateRecoveryService();

@@ -1,10 +1,9 @@
 import { getCurrentCompanyId, offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OpenCanonicalSession } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { ActiveWorkSession } from './snapshot';
-
-const SAME_CHECK_IN_MS = 1000;
 
 async function findInLedger({ workerId, projectId }: ActiveWorkSession, checkInTs: number, toleranceMs: number) {
   const store = findOfflineV2Store();
@@ -16,13 +15,13 @@ async function findInLedger({ workerId, projectId }: ActiveWorkSession, checkInT
 
 /** Whether the ledger still holds the visit open, and so will close it itself. */
 export async function isOpenInLedger(session: ActiveWorkSession): Promise<boolean> {
-  const visits = await findInLedger(session, session.checkInTime, SAME_CHECK_IN_MS);
+  const visits = await findInLedger(session, session.checkInTime, CHECKIN_TOLERANCE_MS);
   return visits.some(({ checkOutTs }) => checkOutTs === null);
 }
 
 /** Whether the ledger has the visit, and has seen it checked out or interrupted. */
 export async function hasEndedInLedger(session: ActiveWorkSession): Promise<boolean> {
-  const visits = await findInLedger(session, session.checkInTime, SAME_CHECK_IN_MS);
+  const visits = await findInLedger(session, session.checkInTime, CHECKIN_TOLERANCE_MS);
   const isActive = (visit: OpenCanonicalSession) =>
     isAttendanceOperationallyActive(visit.checkOutTs, visit.operationalState);
   return visits.length > 0 && !visits.some(isActive);

@@ -1,9 +1,11 @@
 import type { NativeProviderState } from '#platform/attendanceCore';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OpenCanonicalSession } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS, isSameVisit } from '@/database/offlineV2/sameVisit';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import { visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
-import { type SessionAuthorityResolution, sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
+import type { SessionAuthorityResolution } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import {
   contextOf,
   mapOfflineV2EntryToActiveSession,
@@ -139,15 +141,14 @@ export function buildAttemptedNativeCheckoutSession(
   });
 }
 
-/** Ids decide where both sides have them, and the time of the check-in elsewhere. */
+/** A request may name another site beside the held visit's id. */
 export function attemptedSessionMatchesCanonical(
   attempted: ActiveSession | null,
   canonical: ActiveSession | null,
 ): boolean {
   if (!attempted || !canonical) return false;
-  const isSamePlace = attempted.workerId === canonical.workerId && attempted.projectId === canonical.projectId;
-  const id = (['offlineV2EntryId', 'localEntryId'] as const).find((link) => attempted[link] && canonical[link]);
-  return id ? isSamePlace && attempted[id] === canonical[id] : sessionsMatch(attempted, canonical);
+  const { sessionId: _, ...visit } = visitOf(attempted);
+  return attempted.projectId === canonical.projectId && isSameVisit(visit, visitOf(canonical));
 }
 
 /** Null also when the ledger could not be asked. */
@@ -168,7 +169,7 @@ export async function findAttemptedOfflineV2Entry(
       entryId: entryId ?? attempted.offlineV2EntryId ?? attempted.localEntryId,
       sessionId: attempted.offlineV2SessionId ?? null,
       requireOpen: false,
-      toleranceMs: 1000,
+      toleranceMs: CHECKIN_TOLERANCE_MS,
     });
     return status === 'exact' || status === 'single_compatible' || status === 'closed' ? entry : null;
   } catch {

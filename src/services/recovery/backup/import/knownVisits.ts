@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { CHECKIN_TOLERANCE_MS } from '@/services/sessionAuthority/sessionAuthorityResolver/payrollOpenEntryGuard';
 import { LEDGER_TABLES } from '../tables';
 import type { Insertion } from './insertions';
 

@@ -1,5 +1,6 @@
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
@@ -121,7 +122,7 @@ async function findVisit(
     entryId: offlineV2EntryId ?? entryIdOf(session),
     sessionId: offlineV2SessionId ?? null,
     requireOpen: true,
-    toleranceMs: 1000,
+    toleranceMs: CHECKIN_TOLERANCE_MS,
   });
   if (!entry || (status !== 'exact' && status !== 'single_compatible')) return null;
   const { sessionId, entryId } = entry;

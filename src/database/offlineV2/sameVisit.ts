@@ -1,0 +1,69 @@
+import { ROMANIA_TIME_ZONE, toRomaniaDateKey, wallClockAsUtc } from '@/utils/romaniaDay';
+
+/**
+ * What a record tells of a visit. The ledger, the native core, the stored pointer, the kiosk and the office each keep
+ * their own: whoever takes two visits for one loses hours, and whoever takes one for two has them paid twice.
+ */
+export interface VisitRecord {
+  companyId?: string | null;
+  workerId?: string | null;
+  projectId?: string | null;
+  checkInTs?: number | null;
+  serverEntryId?: string | null;
+  /** The check-in's operation, and the entry and session of the phone that recorded it. */
+  checkInOperationId?: string | null;
+  entryId?: string | null;
+  sessionId?: string | null;
+}
+
+/** Two records of one check-in never differ by more. */
+export const CHECKIN_TOLERANCE_MS = 1000;
+
+const PHONE_IDS = ['checkInOperationId', 'entryId', 'sessionId'] as const;
+
+const isSameId = (one: unknown, other: unknown) => !!one && one === other;
+const isOtherId = (one: unknown, other: unknown) => !!one && !!other && one !== other;
+const isOthers = (one: VisitRecord, other: VisitRecord) =>
+  isOtherId(one.workerId, other.workerId) || isOtherId(one.companyId, other.companyId);
+
+/** One worker came to one site at one time. For records of different makers: their ids say nothing to each other. */
+export function isSameArrival(one: VisitRecord, other: VisitRecord, toleranceMs = CHECKIN_TOLERANCE_MS): boolean {
+  const apartMs = Math.abs(Number(one.checkInTs ?? Number.NaN) - Number(other.checkInTs ?? Number.NaN));
+  return !isOthers(one, other) && one.projectId === other.projectId && apartMs <= toleranceMs;
+}
+
+/** Both records name what the phone gave the visit, and not the same: they are two, whenever they began. */
+export function isProvenOther(one: VisitRecord, other: VisitRecord): boolean {
+  return PHONE_IDS.some((id) => isOtherId(one[id], other[id]));
+}
+
+/** An id proves it. Hours are counted by this: what only might be one visit is left to people. */
+export function isProvenSame(one: VisitRecord, other: VisitRecord): boolean {
+  if (isOthers(one, other)) return false;
+  // A visit that began at a kiosk or on another phone has ids of its own here: the server's goes before them.
+  if (isSameId(one.serverEntryId, other.serverEntryId)) return true;
+  return !isProvenOther(one, other) && PHONE_IDS.some((id) => isSameId(one[id], other[id]));
+}
+
+/** Ids decide where both records have them, and the arrival elsewhere. */
+export function isSameVisit(one: VisitRecord, other: VisitRecord, toleranceMs = CHECKIN_TOLERANCE_MS): boolean {
+  return isProvenSame(one, other) || (!isProvenOther(one, other) && isSameArrival(one, other, toleranceMs));
+}
+
+/** For a record that outlives the ids it names: a visit that the ledger has taken in again has new ones. */
+export function mayBeSameVisit(one: VisitRecord, other: VisitRecord, toleranceMs = CHECKIN_TOLERANCE_MS): boolean {
+  const isNamed =
+    isSameId(one.serverEntryId, other.serverEntryId) || PHONE_IDS.some((id) => isSameId(one[id], other[id]));
+  return (isNamed && !isOthers(one, other)) || isSameArrival(one, other, toleranceMs);
+}
+
+/** The longest of a night's work, by the clock on the wall. */
+const NIGHT_SHIFT_MS = 8 * 3_600_000;
+
+/** The core noticed the worker at his site when he had long come by the kiosk: it is one shift. */
+export function isNoticedDuring(visit: VisitRecord, noticed: VisitRecord): boolean {
+  const [from, at] = [visit.checkInTs, noticed.checkInTs];
+  if (isOthers(visit, noticed) || visit.projectId !== noticed.projectId || !from || !at || at < from) return false;
+  const wallClock = (time: number) => wallClockAsUtc(time, ROMANIA_TIME_ZONE);
+  return wallClock(at) - wallClock(from) < NIGHT_SHIFT_MS || toRomaniaDateKey(at) === toRomaniaDateKey(from);
+}
