@@ -4,7 +4,7 @@ import { sqlList } from '../../sql';
 import { OUTBOX_STATES, REPORT_STATES } from '../schema/states';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 import { interruptOpenEntry } from '../store/commits';
-import { OPEN_ENTRY } from '../store/openSessions';
+import { OPEN_ENTRY } from '../store/isAttendanceOperationallyActive';
 
 const UNFINISHED_ATTENDANCE = `(${sqlList(OUTBOX_STATES.unsettled)})`;
 const UNFINISHED_REPORTS = `(${sqlList(REPORT_STATES.unfinished)})`;

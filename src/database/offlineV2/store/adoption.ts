@@ -4,9 +4,9 @@ import { OperationJournalRepository } from '../journal';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
-import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
+import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
-import { findEntryForAttendanceCommit, OPEN_ENTRY } from './openSessions';
+import { findEntryForAttendanceCommit } from './openSessions';
 import { backfillSessionRuntimeContext, normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { toNumberOrNull, toSessionGeneration, trimmedText } from './values';
 

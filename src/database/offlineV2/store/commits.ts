@@ -6,6 +6,7 @@ import { OperationJournalRepository } from '../journal';
 import type { LocalCommitResult } from '../types';
 import { requireCompanyId, type StoreContext } from './context';
 import { commitSessionInterruptionTx } from './interruptions';
+import { OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
 import { normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { runCommitWithDiskFullRetry } from './storageFull';
@@ -116,9 +117,7 @@ export async function interruptOpenEntry(
       FROM time_entries_v2 e
       LEFT JOIN outbox_v2 o ON o.entry_id = e.entry_id AND o.company_id = e.company_id AND o.worker_id = e.worker_id
         AND o.event_type = 'checkin_create'
-      WHERE e.company_id = ? AND e.worker_id = ? AND e.check_out_ts IS NULL
-        AND (e.operational_state IS NULL OR e.operational_state = 'active')
-      LIMIT 1`,
+      WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} LIMIT 1`,
     [companyId, workerId],
   );
   if (!open) return null;

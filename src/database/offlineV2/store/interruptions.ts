@@ -5,6 +5,7 @@ import { canonicalPayloadJson } from '../canonicalJson';
 import { OperationJournalRepository } from '../journal';
 import type { LocalCommitResult } from '../types';
 import type { StoreContext } from './context';
+import { OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { queueOperation } from './ledgerWrites';
 import type { StoredRow } from './rows';
 import { runCommitWithDiskFullRetry } from './storageFull';
@@ -241,11 +242,10 @@ async function interruptVisit(
 ): Promise<void> {
   const { companyId, workerId } = command;
   const entry = await database.run(
-    `UPDATE time_entries_v2 SET operational_state = 'interrupted', interrupted_at = ?, interruption_reason = ?,
+    `UPDATE time_entries_v2 AS e SET operational_state = 'interrupted', interrupted_at = ?, interruption_reason = ?,
         interruption_operation_id = ?, interruption_idempotency_key = ?, local_revision = local_revision + 1,
         hours_worked = NULL, needs_review = 1, sync_state = 'pending', updated_at = ?
-      WHERE entry_id = ? AND company_id = ? AND worker_id = ? AND local_revision = ? AND check_out_ts IS NULL
-        AND (operational_state IS NULL OR operational_state = 'active')`,
+      WHERE entry_id = ? AND company_id = ? AND worker_id = ? AND local_revision = ? AND ${OPEN_ENTRY}`,
     [
       command.interruptedAt,
       command.interruptionReason,

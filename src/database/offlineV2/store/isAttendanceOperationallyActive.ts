@@ -5,3 +5,6 @@ export function isAttendanceOperationallyActive(
 ): boolean {
   return (checkOutTs ?? null) === null && (operationalState ?? 'active') === 'active';
 }
+
+/** The same of a time entry `e`, for the database. */
+export const OPEN_ENTRY = `e.check_out_ts IS NULL AND (e.operational_state IS NULL OR e.operational_state = 'active')`;

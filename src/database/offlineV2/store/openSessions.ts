@@ -3,7 +3,7 @@ import { runQueuedRead } from '../../atomicTransaction';
 import { CHECKIN_TOLERANCE_MS } from '../sameVisit';
 import type { AttendanceRuntimeContext, EntryOperationalState, SessionStatus } from '../types';
 import type { StoreContext } from './context';
-import { isAttendanceOperationallyActive } from './isAttendanceOperationallyActive';
+import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import type { StoredRow } from './rows';
 import { normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { toNumberOrNull, trimmedText, wholeWithin } from './values';
@@ -47,9 +47,6 @@ export interface EntryLinkageResolution {
   entry: ResolvedAttendanceEntry | null;
   candidates: ResolvedAttendanceEntry[];
 }
-
-/** Of a time entry `e` that its worker has not left yet. */
-export const OPEN_ENTRY = `e.check_out_ts IS NULL AND (e.operational_state IS NULL OR e.operational_state = 'active')`;
 
 const TOLD_SESSION_STATUSES: unknown[] = ['active_local', 'closed_local', 'needs_review'];
 

@@ -1,5 +1,6 @@
 import { openOfflineV2Database } from '@/database/findLedger';
 import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
+import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -30,8 +31,7 @@ async function getSoleOfflineV2OpenEntryWorkerId(): Promise<string | null> {
   try {
     const database = await openOfflineV2Database();
     const open = await database?.all<{ workerId: unknown }>(
-      `SELECT worker_id AS workerId FROM time_entries_v2
-        WHERE check_out_ts IS NULL AND (operational_state IS NULL OR operational_state = 'active')
+      `SELECT worker_id AS workerId FROM time_entries_v2 e WHERE ${OPEN_ENTRY}
         ORDER BY check_in_ts DESC LIMIT 20`,
     );
     return onlyWorkerOf(open?.map(({ workerId }) => workerId));

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { type ArchivedCheckInIdentity, commitSessionInterruptionTx } from '@/database/offlineV2/store';
-import { OPEN_ENTRY } from '@/database/offlineV2/store/openSessions';
+import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { findRow } from '@/database/sql';
 import { restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';

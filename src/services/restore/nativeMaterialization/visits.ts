@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { OPEN_ENTRY } from '@/database/offlineV2/store/openSessions';
+import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import type { NativeReceiptIdentity } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';

@@ -4,6 +4,7 @@ import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
 import { openOfflineV2Database } from '@/database/findLedger';
 import type { AttendanceRuntimeContext } from '@/database/offlineV2';
 import { OUTBOX_STATES } from '@/database/offlineV2/schema/states';
+import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { sqlList } from '@/database/sql';
 import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull } from '@/utils/plainData';
@@ -56,7 +57,6 @@ const VISITS = `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.compa
     s.candidate_id AS candidateId, s.candidate_role AS candidateRole,
     s.automation_lifecycle_kind AS automationLifecycleKind, s.boundary_phase AS boundaryPhase
   FROM time_entries_v2 e`;
-const GOES_ON = `(e.operational_state IS NULL OR e.operational_state = 'active')`;
 const NEWEST = 'ORDER BY e.check_in_ts DESC LIMIT 20';
 
 /** A pointer that cannot be read is no pointer. */
@@ -89,11 +89,11 @@ export async function readOfflineV2Snapshot(): Promise<OfflineV2IntegritySnapsho
       available: true,
       activeSessions: await database.all<IntegrityOpenEntryRow>(
         `${VISITS} JOIN sessions s ON s.session_id = e.session_id
-          WHERE (s.status = 'active_local' OR e.check_out_ts IS NULL) AND ${GOES_ON} ${NEWEST}`,
+          WHERE s.status = 'active_local' OR (${OPEN_ENTRY}) ${NEWEST}`,
       ),
       openEntries: await database.all<IntegrityOpenEntryRow>(
         `${VISITS} LEFT JOIN sessions s ON s.session_id = e.session_id
-          WHERE e.check_out_ts IS NULL AND ${GOES_ON} ${NEWEST}`,
+          WHERE ${OPEN_ENTRY} ${NEWEST}`,
       ),
       outboxOrphanEntryCount: await countOrphans(database, 'time_entries_v2', 'entry_id'),
       outboxOrphanSessionCount: await countOrphans(database, 'sessions', 'session_id'),
