@@ -74,6 +74,8 @@ export function onShift() {
     });
     jest.spyOn(keyValue, 'getItem').mockImplementation(async (key) => world.stored.get(key) ?? null);
     jest.spyOn(keyValue, 'setItem').mockImplementation(async (key, text) => void world.stored.set(key, text));
+    jest.spyOn(keyValue, 'removeItem').mockImplementation(async (key) => void world.stored.delete(key));
+    jest.spyOn(keyValue, 'getAllKeys').mockImplementation(async () => [...world.stored.keys()]);
     jest.spyOn(attendanceCoreModule, 'getPrivacyClockNow').mockImplementation(() => Date.now());
     jest.spyOn(attendanceCoreModule, 'addPrivacyChangeListener').mockReturnValue(undefined as never);
     jest.spyOn(attendanceCoreModule, 'getRawRetentionClock').mockImplementation(() => ({

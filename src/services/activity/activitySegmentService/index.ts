@@ -72,6 +72,7 @@ export class ActivitySegmentService {
     this.privacyWatch.stop();
     this.close(run);
     const closed = this.closedOfRun();
+    this.store.removeSent();
     this.run = null;
     this.store.revision += 1;
     await this.persist();
@@ -99,9 +100,9 @@ export class ActivitySegmentService {
     if (!run) return;
     run.owner.timeEntryId = timeEntryId;
     if (run.open) run.open.segment.timeEntryId = timeEntryId;
-    for (const segment of this.closedOfRun()) {
-      if (segment.startTime >= run.startedAt) segment.timeEntryId ||= timeEntryId;
-    }
+    const ofVisit = this.closedOfRun().filter(({ startTime }) => startTime >= run.startedAt);
+    for (const segment of ofVisit) segment.timeEntryId ||= timeEntryId;
+    this.store.noteChange(ofVisit);
     void this.persist();
   }
 

@@ -1,9 +1,9 @@
 import { keyValue } from '#platform/keyValue';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
-import { ION, onShift, pass, SECOND, SHIFT_END, SHIFT_START } from '../testing';
+import { HOUR, ION, onShift, pass, SECOND, SHIFT_END, SHIFT_START } from '../testing';
 import { ActivitySegmentService, compressGpsPath } from './index';
 
-const KEY = '@activity_segments';
+const EARLIER_KEY = '@activity_segments';
 const HERE = { lat: 44.48, lng: 26.1 };
 
 const world = onShift();
@@ -26,7 +26,8 @@ async function spend(activity: string, seconds: number) {
 }
 const waiting = async (owner = ION) =>
   (await service.getUnsyncedSegmentsPage(owner)).rows.flatMap(({ segment }) => segment ?? []);
-const stored = () => JSON.parse(world.stored.get(KEY)!);
+const storedRun = () => JSON.parse(world.stored.get('@activity_segments_run')!);
+const storedDays = () => [...world.stored].filter(([key]) => key.startsWith('@activity_segments_day_'));
 const restartProcess = () => {
   service = new ActivitySegmentService();
 };
@@ -62,7 +63,7 @@ test('the last segment is offered after the stop and after a restart, to its own
 
 test('what a killed process left open ends where it was last stored, with no more of its path than it needs', async () => {
   await spend('stationary', 70);
-  expect(stored().currentSegment.gpsPath).toHaveLength(2);
+  expect(storedRun().currentSegment.gpsPath).toHaveLength(2);
   restartProcess();
   expect(await waiting()).toMatchObject([{ sampleCount: 60, endTime: SHIFT_START + 59 * SECOND }]);
 });
@@ -77,14 +78,14 @@ test('a closed segment survives a kill, however short the ones around it were', 
 test('a store that cannot be read is never written over, and is joined with what gathered meanwhile', async () => {
   await spend('walking', 12);
   await service.stop();
-  const before = world.stored.get(KEY);
+  const before = new Map(world.stored);
   const read = jest.mocked(keyValue.getItem).getMockImplementation()!;
   jest.mocked(keyValue.getItem).mockRejectedValue(new Error('unreadable'));
   restartProcess();
   await service.start('ion', 'south');
   await spend('stationary', 40);
   await service.stop();
-  expect(world.stored.get(KEY)).toBe(before);
+  expect(world.stored).toEqual(before);
   jest.mocked(keyValue.getItem).mockImplementation(read);
   expect(await waiting()).toMatchObject([{ projectId: 'north' }, { projectId: 'south' }]);
 });
@@ -119,19 +120,45 @@ test('a segment ends with the hours, and is emptied when its retention runs out'
   jest.setSystemTime(SHIFT_START + RAW_RETENTION_MS);
   expect(await waiting()).toEqual([]);
   await pass(0);
-  expect(stored().closedSegments).toMatchObject([{ syncState: 'retention_expired', gpsPath: [], startLocation: null }]);
-  expect(world.stored.get(KEY)).not.toContain('stationary');
+  const [[, text]] = storedDays() as [[string, string]];
+  expect(JSON.parse(text)).toMatchObject([{ syncState: 'retention_expired', gpsPath: [], startLocation: null }]);
+  expect(text).not.toContain('stationary');
 });
 
-test('before the store outgrows what Android can read, sent segments go and unsent ones stay', async () => {
+test('a phone of an earlier version keeps what it has not sent, and all the rest goes', async () => {
   await spend('walking', 12);
   const [segment] = await service.stop();
   const sent = Array.from({ length: 3000 }, (_, n) => ({ ...segment, id: `sent${n}`, synced: 1 }));
-  world.stored.set(KEY, JSON.stringify({ closedSegments: [segment, ...sent] }));
+  world.stored.clear();
+  world.stored.set(EARLIER_KEY, JSON.stringify({ closedSegments: [segment, ...sent], currentSegment: null }));
   restartProcess();
   await service.start('ion', 'north');
-  expect(world.stored.get(KEY)!.length).toBeLessThan(1_500_000);
+  expect(world.stored.has(EARLIER_KEY)).toBe(false);
+  expect(storedDays()).toHaveLength(1);
+  restartProcess();
   expect(await waiting()).toMatchObject([{ id: segment!.id }]);
+});
+
+test('days without a network are written each by itself, and one that Android never reads again stops no other', async () => {
+  await spend('walking', 12);
+  const [segment] = await service.stop();
+  const [[today]] = storedDays() as [[string, string]];
+  for (const daysAgo of [1, 2]) {
+    const key = today.replace(/\d+$/, (day) => `${Number(day) - daysAgo}`);
+    const earlier = { ...segment, id: key, startTime: segment!.startTime - daysAgo * 24 * HOUR };
+    world.stored.set(key, JSON.stringify([earlier]));
+  }
+  world.stored.set(EARLIER_KEY, 'too long');
+  restartProcess();
+  await service.start('ion', 'north');
+  jest.mocked(keyValue.setItem).mockClear();
+  await spend('running', 12);
+  await service.stop();
+  const written = new Set(jest.mocked(keyValue.setItem).mock.calls.map(([key]) => key));
+  expect(written.size).toBe(2);
+  restartProcess();
+  expect(await waiting()).toHaveLength(4);
+  expect(world.stored.get(EARLIER_KEY)).toBe('too long');
 });
 
 test.each([

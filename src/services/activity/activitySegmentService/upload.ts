@@ -57,10 +57,12 @@ export async function acknowledge(store: SegmentStore, ids: string[], result: Ac
     segment.nextRetryAt = result.state === 'retrying' ? (result.nextRetryAt ?? undefined) : undefined;
     return () => Object.assign(segment, { synced, syncState, syncErrorCode, syncAttempts, nextRetryAt });
   });
+  store.noteChange(changed);
   try {
     await store.write();
   } catch (error) {
     for (const undo of undoes) undo();
+    store.noteChange(changed);
     throw error;
   }
 }
