@@ -1,3 +1,6 @@
+// Not the time of the work sites, which must show wherever a phone or a developer is.
+process.env.TZ = 'UTC';
+
 const untranspiled = [
   'react-native',
   '@react-native',

@@ -143,6 +143,11 @@ export function getRomaniaDayStart(dayKey: string): number {
   return romaniaWallTimeToInstant(dayKey);
 }
 
+/** The instant at which the day of a time began; NaN for a time that is none. */
+export function romaniaMidnightOf(time: Time): number {
+  return getRomaniaDayStart(toRomaniaDateKey(time));
+}
+
 /** The instant at which the current day began. */
 export function getRomaniaTodayStart(timeZone: string = ROMANIA_TIME_ZONE): number {
   const shownNow = wallClockAsUtc(clock.now(), timeZone);

@@ -1,4 +1,5 @@
 import { changeLanguage } from '@/i18n';
+import { romaniaWallTimeToInstant } from './romaniaDay';
 import { formatWorkerDate, formatWorkerDayLabel, formatWorkerTime, type Moment } from './workerDate';
 
 afterEach(() => changeLanguage('ro'));
@@ -27,8 +28,9 @@ test('the first moment of 1970 is a moment', () => {
 });
 
 test('today and yesterday have names, also in the night when the clocks change', async () => {
-  const now = new Date(2026, 2, 30, 0, 30);
-  const label = (day: number, hour: number) => formatWorkerDayLabel(new Date(2026, 2, day, hour), now);
+  const now = new Date(romaniaWallTimeToInstant('2026-03-30', 0, 30));
+  const label = (day: number, hour: number) =>
+    formatWorkerDayLabel(romaniaWallTimeToInstant(`2026-03-${day}`, hour), now);
   expect([label(30, 23), label(29, 0), label(29, 23)]).toEqual(['Astăzi', 'Ieri', 'Ieri']);
   expect([label(28, 12), label(31, 12)]).toEqual(['sâmbătă, 28 martie', 'marți, 31 martie']);
   await changeLanguage('en');

@@ -2,7 +2,7 @@ import { clock } from '#platform/clock';
 import { copy, getMobileLocale } from '@/i18n/copy';
 import { noonOfDay } from './calendarMonth';
 import { dateFormatter } from './formatters';
-import { ROMANIA_TIME_ZONE } from './romaniaDay';
+import { addDaysToKey, ROMANIA_TIME_ZONE, toRomaniaDateKey } from './romaniaDay';
 
 /** Shown for a moment that is missing or cannot be read. */
 export const WORKER_DATE_FALLBACK = '—';
@@ -21,13 +21,15 @@ function toValidDate(moment: Moment): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
+/** As Romania's clocks and calendars show it, unless another zone is asked for: there lie the work sites and the office. */
 export function formatWorkerDate(
   moment: Moment,
   options: Intl.DateTimeFormatOptions = DATE,
   locale: string = getMobileLocale(),
 ): string {
   const date = toValidDate(moment);
-  return date ? dateFormatter(locale, options).format(date) : WORKER_DATE_FALLBACK;
+  const inRomania = { timeZone: ROMANIA_TIME_ZONE, ...options };
+  return date ? dateFormatter(locale, inRomania).format(date) : WORKER_DATE_FALLBACK;
 }
 
 export function formatWorkerTime(
@@ -38,9 +40,13 @@ export function formatWorkerTime(
   return formatWorkerDate(moment, options, locale);
 }
 
-/** A Romania day by its key, named alike in every time zone; in full unless other fields are asked for. */
-export function formatRomaniaDay(dayKey: string, options: Intl.DateTimeFormatOptions = DAY): string {
-  return formatWorkerDate(noonOfDay(dayKey), { ...options, timeZone: ROMANIA_TIME_ZONE });
+/** A day by its key; in full unless other fields are asked for. */
+export function formatRomaniaDay(
+  dayKey: string,
+  options: Intl.DateTimeFormatOptions = DAY,
+  locale: string = getMobileLocale(),
+): string {
+  return formatWorkerDate(noonOfDay(dayKey), options, locale);
 }
 
 /** "martie 2025", unless other fields are asked for. */
@@ -52,8 +58,8 @@ export function formatMonth(monthKey: string, options: Intl.DateTimeFormatOption
 export function formatWorkerDayLabel(moment: Moment, now: Date = new Date(clock.now())): string {
   const date = toValidDate(moment);
   if (!date) return WORKER_DATE_FALLBACK;
-  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
-  if (date.toDateString() === now.toDateString()) return copy('Astăzi');
-  if (date.toDateString() === yesterday.toDateString()) return copy('Ieri');
+  const [day, today] = [toRomaniaDateKey(date), toRomaniaDateKey(now)];
+  if (day === today) return copy('Astăzi');
+  if (day === addDaysToKey(today, -1)) return copy('Ieri');
   return formatWorkerDate(date, DAY);
 }

@@ -6,13 +6,14 @@ import { isSameDay } from '@/services/submissions/disputeForm';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { formatTenths } from '@/utils/formatters';
+import { formatWorkerDate } from '@/utils/workerDate';
 import { AuroraRule } from '../Aurora';
 import { Icon, type IconName } from '../Icon';
 import { ListRow, WorkerListFilters } from '../list';
 import { layout, type } from '../pageStyles';
 import { TextField } from '../TextField';
 import { CopyText, FontScaleText } from '../text';
-import { dayText, fullDayText } from './dayText';
+import { fullDayText } from './dayText';
 
 const DISPUTE_TYPES: readonly { type: DisputeType; description: string; icon: IconName }[] = [
   { type: 'missing_hours', description: 'Am lucrat mai mult decât arată sistemul', icon: 'time-outline' },
@@ -26,7 +27,8 @@ export function TypeStep({ form, projectName }: { form: DisputeFormState; projec
   const { copy, locale } = useMobileCopy();
   const { fields, days, recordedHours } = form;
   const chipLabel = (day: number, place: number) =>
-    [copy('Azi'), copy('Ieri')][place] ?? `${dayText(day, { weekday: 'short' })} ${dayText(day, { day: 'numeric' })}`;
+    [copy('Azi'), copy('Ieri')][place] ??
+    `${formatWorkerDate(day, { weekday: 'short' })} ${formatWorkerDate(day, { day: 'numeric' })}`;
   return (
     <>
       <CopyText style={type.muted}>Alege ziua și spune-ne ce trebuie verificat.</CopyText>

@@ -1,6 +1,5 @@
 import type { DutyContinuationState } from '#platform/attendanceCore';
 import { isStoppedDuty, normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 
 const NEAR_END_MS = 300_000;
@@ -54,8 +53,7 @@ export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dut
   };
 }
 
-const timeOf = (moment: number) =>
-  formatWorkerTime(moment, { hour: '2-digit', minute: '2-digit', timeZone: ROMANIA_TIME_ZONE }, 'ro-RO');
+const timeOf = (moment: number) => formatWorkerTime(moment, undefined, 'ro-RO');
 
 /** They speak for the firm's published schedule, and are Romanian in every language as that is. */
 export const DUTY_TEXTS = {

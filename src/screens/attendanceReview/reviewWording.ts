@@ -1,6 +1,5 @@
 import type { AttendanceReviewItem } from '@/services/offlineSync/reviewItems';
 import { finiteOrNull } from '@/utils/plainData';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerDate, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 
 const ARRIVALS = ['check_in', 'checkin', 'checkin_create', 'session_checkin'];
@@ -32,7 +31,6 @@ const WHEN = {
   month: 'short',
   hour: '2-digit',
   minute: '2-digit',
-  timeZone: ROMANIA_TIME_ZONE,
 } as const;
 
 export function formatWhen({ eventAt, movedAt }: Partial<AttendanceReviewItem>): string | null {

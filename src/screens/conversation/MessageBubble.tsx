@@ -11,7 +11,8 @@ import { useMobileCopy } from '@/i18n';
 import { reminderTaskId } from '@/services/mobileAgent/bridge';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import { INK_SURFACES } from '@/theme/ink';
-import { canBeRetried, openableMediaOf, subjectTitle, syncLabel, timeLabel } from './conversationRules';
+import { messageTime } from '@/utils/messageTime';
+import { canBeRetried, openableMediaOf, subjectTitle, syncLabel } from './conversationRules';
 
 export interface BubbleActions {
   onOpenMedia(media: { messageId: string; mediaKind: MediaKind }): void;
@@ -73,7 +74,7 @@ export const MessageBubble = memo(function MessageBubble({
         />
       )}
       <FontScaleText style={[type.small, styles.meta]}>
-        {[timeLabel(message.createdAt), syncLabel(message)].filter(Boolean).join(' · ')}
+        {[messageTime(message.createdAt), syncLabel(message)].filter(Boolean).join(' · ')}
       </FontScaleText>
       {canBeRetried(message) && (
         <TextLink

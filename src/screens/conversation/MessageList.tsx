@@ -11,7 +11,7 @@ import type { ConversationThreadView } from '@/services/mobileAgent/bridge';
 import { conversationHistoryRequest } from '@/services/mobileAgent/conversations/history';
 import { isReadRefused } from '@/services/mobileAgent/conversations/officeConversation';
 import { GN_ACCENTS } from '@/theme/ink';
-import { formatWorkerDate } from '@/utils/workerDate';
+import { messageDay } from '@/utils/messageTime';
 import { beginsDay, emptyListWords } from './conversationRules';
 import { type BubbleActions, MessageBubble } from './MessageBubble';
 
@@ -55,7 +55,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         <View key={message.key} collapsable={false}>
           {beginsDay(message, messages[index - 1]) && (
             <FontScaleText style={[type.kicker, type.centred, styles.day]}>
-              {formatWorkerDate(message.createdAt, DAY)}
+              {messageDay(message.createdAt, DAY)}
             </FontScaleText>
           )}
           <MessageBubble

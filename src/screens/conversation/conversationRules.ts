@@ -18,6 +18,7 @@ import {
 } from '@/services/mobileAgent/conversations/draftStore';
 import { conversationHistoryRequest } from '@/services/mobileAgent/conversations/history';
 import { isReadRefused } from '@/services/mobileAgent/conversations/officeConversation';
+import { isSameMessageDay } from '@/utils/messageTime';
 import { dropUndefined } from '@/utils/plainData';
 import { oneParam, subjectTypeParam } from '../routeParams';
 
@@ -157,11 +158,5 @@ export function openableMediaOf({ messageId, mediaKind, syncState }: Conversatio
   return messageId && hasArrived && (mediaKind === 'voice' || mediaKind === 'photo') ? { messageId, mediaKind } : null;
 }
 
-export function timeLabel(instant: number): string {
-  const date = new Date(instant);
-  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
-}
-
-/** In the phone's time zone, like the times beside it. */
 export const beginsDay = (message: ConversationMessage, previous: ConversationMessage | undefined) =>
-  !previous || new Date(previous.createdAt).toDateString() !== new Date(message.createdAt).toDateString();
+  !previous || !isSameMessageDay(previous.createdAt, message.createdAt);

@@ -17,7 +17,7 @@ import { useOfficeConversation } from '@/hooks/conversations/useOfficeConversati
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
-import { formatWorkerDate } from '@/utils/workerDate';
+import { messageDay } from '@/utils/messageTime';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
 import { listLayout, OFFICE_CONVERSATION, openTeams, RefreshButton } from './pieces';
 
@@ -112,7 +112,7 @@ function OfficeEntry({
       <LinkRow
         art={<AuroraIdentity name={copy('Birou')} size={48} />}
         title={copy('Birou')}
-        aside={last && formatWorkerDate(last.createdAt, SHORT_DAY, 'ro-RO')}
+        aside={last && messageDay(last.createdAt, SHORT_DAY, 'ro-RO')}
         preview={(last ? authorPrefixOf(last) : '') + (preview || copy('Mesaje mai vechi disponibile'))}
         accessibilityLabel={copy('Conversația cu biroul')}
         onPress={openOffice}

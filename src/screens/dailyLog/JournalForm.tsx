@@ -12,7 +12,7 @@ import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { JOURNAL_LIMITS } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
-import { dayHeaderLabel, localDayKey, localMidnight, WEATHER, weatherChipsPerRow } from './journalRules';
+import { dayHeaderLabel, journalDayKey, journalToday, WEATHER, weatherChipsPerRow } from './journalRules';
 import { draftHint, locationHint } from './journalWords';
 import { ProjectChips } from './ProjectChips';
 import type { DailyLogState } from './useDailyLog';
@@ -23,7 +23,7 @@ const RETRIES = { read: 'Reîncearcă citirea formularului', write: 'Reîncearc�
 export function JournalForm({ form, screen }: { form: JournalFormState; screen: DailyLogState }) {
   const { copy } = useMobileCopy();
   const { value, error, isLocked } = form;
-  const day = localDayKey(value?.date);
+  const day = journalDayKey(value?.date);
   const hint = form.isLocationMissing && locationHint(form.isFrozen, screen.isAuthoritative, screen.locations.length);
   return (
     <WorkerSheet
@@ -55,7 +55,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
           <FontScaleText accessibilityLiveRegion="polite" style={error ? type.warning : type.small}>
             {copy(draftHint(form))}
           </FontScaleText>
-          {day && day !== localDayKey(localMidnight()) && (
+          {day && day !== journalDayKey(journalToday()) && (
             <FontScaleText style={type.strong}>
               {copy('Ciornă pentru {{day}}', { day: dayHeaderLabel(day) })}
             </FontScaleText>

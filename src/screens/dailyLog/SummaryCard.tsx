@@ -6,7 +6,7 @@ import { useMobileCopy } from '@/i18n';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
 import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
 import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
-import { entriesWord, isStacked, type JournalLocation, localMidnight, nameOfLocation, summaryOf } from './journalRules';
+import { entriesWord, isStacked, type JournalLocation, journalToday, nameOfLocation, summaryOf } from './journalRules';
 
 interface SummaryCardProps {
   logs: readonly WorkerDailyLog[];
@@ -18,7 +18,7 @@ export function SummaryCard({ logs, locations }: SummaryCardProps) {
   const { width: windowWidth, fontScale } = useWindowDimensions();
   const [width, setWidth] = useState(windowWidth - 66);
   const { today, week, withIssues, newest } = summaryOf(logs);
-  const month = formatWorkerDate(localMidnight(), { month: 'long' });
+  const month = formatWorkerDate(journalToday(), { month: 'long' });
   const figures = [
     { label: 'azi', count: today },
     { label: 'săptămâna asta', count: week },

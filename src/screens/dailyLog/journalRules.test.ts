@@ -1,23 +1,24 @@
 import { clock } from '#platform/clock';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
+import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import {
   dayHeaderLabel,
   entriesWord,
   groupByDay,
-  localMidnight,
+  journalToday,
   spokenCard,
   summaryOf,
   viewedLocation,
   weatherChipsPerRow,
 } from './journalRules';
 
-const NOW = new Date(2026, 5, 15, 9, 30).getTime();
+const NOW = romaniaWallTimeToInstant('2026-06-15', 9, 30);
 beforeAll(() => jest.spyOn(clock, 'now').mockReturnValue(NOW));
 
 const log = (daysAgo: number, changes: Partial<WorkerDailyLog> = {}): WorkerDailyLog => ({
   _id: String(daysAgo),
-  date: localMidnight(NOW, -daysAgo),
+  date: getRomaniaDayStart(addDaysToKey('2026-06-15', -daysAgo)),
   createdAt: NOW - daysAgo,
   ...changes,
 });
@@ -49,9 +50,9 @@ test('an entry stands under the day that it is for, and a week has seven days', 
 
 test('today is the office’s day on a phone whose clock is a day ahead', () => {
   serverTimeOffsetService.setServerTime(NOW - 86_400_000);
-  const today = localMidnight();
+  const today = journalToday();
   serverTimeOffsetService.reset();
-  expect(today).toBe(localMidnight(NOW, -1));
+  expect(today).toBe(getRomaniaDayStart('2026-06-14'));
 });
 
 test('a card is read out whole, also at zero degrees', () => {

@@ -3,11 +3,9 @@ import { copy, getMobileLocale } from '@/i18n/copy';
 import { pluralSuffix } from '@/i18n/plurals';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
 import type { JournalWeather } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
+import { addDaysToKey, romaniaMidnightOf, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
-import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
-
-// The journal follows the phone's own calendar, unlike the rest of the application: its backend keeps the phone's
-// midnight of each day.
+import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 
 export const WEATHER: readonly { value: JournalWeather; label: string; icon: IconName }[] = [
   { value: 'sunny', label: 'Însorit', icon: 'sunny-outline' },
@@ -21,22 +19,16 @@ export interface JournalLocation {
   name?: string;
 }
 
-export function localMidnight(time: number = officeTime.now(), days = 0): number {
-  const date = new Date(time);
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();
-}
+const todayKey = () => toRomaniaDateKey(officeTime.now());
+/** The day that the worker writes for, as the backend keeps it. */
+export const journalToday = () => romaniaMidnightOf(officeTime.now());
 
-/** "YYYY-MM-DD" on the phone's calendar; null without a valid time. */
-export function localDayKey(time: number | null | undefined): string | null {
-  const date = new Date(time || Number.NaN);
-  if (Number.isNaN(date.getTime())) return null;
-  const padded = (part: number) => String(part).padStart(2, '0');
-  return [date.getFullYear(), padded(date.getMonth() + 1), padded(date.getDate())].join('-');
-}
+/** Empty for an entry without a day. */
+export const journalDayKey = (time: number | null | undefined) => toRomaniaDateKey(time || null);
 
 export function dayHeaderLabel(dayKey: string): string {
-  const day = formatWorkerDate(`${dayKey}T00:00:00`, { weekday: 'long', day: 'numeric', month: 'short' });
-  const isFrom = (days: number) => dayKey === localDayKey(localMidnight(undefined, days));
+  const day = formatRomaniaDay(dayKey, { weekday: 'long', day: 'numeric', month: 'short' });
+  const isFrom = (days: number) => dayKey === addDaysToKey(todayKey(), days);
   const prefix = (isFrom(0) && copy('AZI')) || (isFrom(-1) && copy('IERI'));
   return (prefix ? `${prefix} · ${day}` : day).toLocaleUpperCase(getMobileLocale());
 }
@@ -53,7 +45,7 @@ export const entriesWord = (count: number) => ENTRIES[pluralSuffix('ro', count)]
 export function groupByDay(logs: readonly WorkerDailyLog[]): { dayKey: string; logs: WorkerDailyLog[] }[] {
   const groups = new Map<string, WorkerDailyLog[]>();
   for (const log of logs) {
-    const dayKey = localDayKey(log.date || log.createdAt);
+    const dayKey = journalDayKey(log.date || log.createdAt);
     if (dayKey) groups.set(dayKey, [...(groups.get(dayKey) ?? []), log]);
   }
   const newestFirst = [...groups].sort(([one], [other]) => (one < other ? 1 : -1));
@@ -61,13 +53,13 @@ export function groupByDay(logs: readonly WorkerDailyLog[]): { dayKey: string; l
 }
 
 export function summaryOf(logs: readonly WorkerDailyLog[]) {
-  const today = localDayKey(localMidnight());
-  const weekStart = localDayKey(localMidnight(undefined, -6))!;
-  const days = logs.map(({ date }) => localDayKey(date));
+  const today = todayKey();
+  const weekStart = addDaysToKey(today, -6);
+  const days = logs.map(({ date }) => journalDayKey(date));
   const madeAt = (log: WorkerDailyLog) => log.createdAt || log.date || 0;
   return {
     today: days.filter((day) => day === today).length,
-    week: days.filter((day) => day !== null && day >= weekStart).length,
+    week: days.filter((day) => day >= weekStart).length,
     withIssues: logs.filter(({ issues }) => issues).length,
     newest: logs.reduce<WorkerDailyLog | null>(
       (newest, log) => (newest && madeAt(newest) >= madeAt(log) ? newest : log),

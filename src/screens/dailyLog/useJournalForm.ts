@@ -11,7 +11,7 @@ import {
   parseJournalTemperature,
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { isCompleteOwner } from '@/store/authStore';
-import { localMidnight } from './journalRules';
+import { journalToday } from './journalRules';
 import type { DailyLogState } from './useDailyLog';
 
 export type JournalFormState = ReturnType<typeof useJournalForm>;
@@ -32,7 +32,7 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const start = () => editor.start(viewedId, localMidnight()).catch(() => undefined);
+  const start = () => editor.start(viewedId, journalToday()).catch(() => undefined);
   const needsDay = isOpen && status === 'saved' && value?.date === null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a draft that was read after the form opened is begun once
   useEffect(() => {
@@ -93,11 +93,11 @@ export function useJournalForm(screen: DailyLogState) {
       void start();
     },
     type(patch: JournalDraftPatch) {
-      if (!saving.isRunning.current) editor.update(patch, localMidnight());
+      if (!saving.isRunning.current) editor.update(patch, journalToday());
     },
     choose(patch: JournalDraftPatch) {
       if (saving.isRunning.current) return;
-      editor.update(patch, localMidnight());
+      editor.update(patch, journalToday());
       hapticService.light();
     },
     save: () => void saving.run(store),

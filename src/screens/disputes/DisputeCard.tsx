@@ -1,5 +1,4 @@
 import { StyleSheet, View } from 'react-native';
-import { dayText } from '@/components/disputes/dayText';
 import { decorative, Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -26,7 +25,7 @@ export function DisputeCard({ row }: { row: DisputeRow }) {
   const { copy } = useMobileCopy();
   const { claimedHours, recordedHours, createdAt } = row;
   const { label, tone } = disputeStatusMeta(row.status);
-  const day = dayText(row.date, { day: 'numeric', month: 'short', year: 'numeric' });
+  const day = formatWorkerDate(row.date);
   const date = formatWorkerDate(createdAt);
   const sent =
     date === WORKER_DATE_FALLBACK

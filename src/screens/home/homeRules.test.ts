@@ -1,8 +1,10 @@
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { deriveHeroState, type HeroInput } from './heroState';
 import { countOpenTasks, greetingFor } from './homeRules';
 import { barHeight, describeMonth } from './rhythmWording';
 
-const at = (hours: number, minutes = 0) => new Date(2026, 5, 10, hours, minutes).getTime();
+const at = (hours: number, minutes = 0) => romaniaWallTimeToInstant('2026-06-10', hours, minutes);
+const onPhone = (hours: number, minutes = 0) => new Date(2026, 5, 10, hours, minutes).getTime();
 
 function hero(truth: Partial<HeroInput['truth']>, history: Partial<HeroInput['history']> = {}) {
   const free = { isCheckedIn: false, todayHours: 0, unknownDepartureToday: false, activeSession: null };
@@ -47,9 +49,9 @@ test('a second on shift changes nothing that the card is drawn from', () => {
 });
 
 test.each([
-  ['Ion Popescu', at(11, 59), 'Bună dimineața, Ion'],
-  ['Ion', at(12), 'Bună ziua, Ion'],
-  [undefined, at(18), 'Bună seara, Coleg'],
+  ['Ion Popescu', onPhone(11, 59), 'Bună dimineața, Ion'],
+  ['Ion', onPhone(12), 'Bună ziua, Ion'],
+  [undefined, onPhone(18), 'Bună seara, Coleg'],
 ])('the greeting of %s, case %#', (name, now, text) => {
   expect(greetingFor(name, now)).toBe(text);
 });

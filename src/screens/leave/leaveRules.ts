@@ -1,7 +1,6 @@
 import type { LeavePeriod, LeaveType, PendingSubmission } from '@/services/submissions';
 import type { LeaveDraftPatch, LeaveDraftState } from '@/services/submissions/leaveDraftEditor';
 import type { LeaveDraft } from '@/services/submissions/leaveDraftService';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerDate } from '@/utils/workerDate';
 
 export type AnnualLeaveBalance =
@@ -29,7 +28,7 @@ export const LEAVE_LABELS: Readonly<Record<LeaveType, string>> = {
 export const PERIOD_END_LABELS = { startDate: 'workerScreens.firstDay', endDate: 'workerScreens.lastDay' } as const;
 
 export function periodText({ startDate, endDate }: LeavePeriod): string {
-  return [startDate, endDate].map((day) => formatWorkerDate(day, { timeZone: ROMANIA_TIME_ZONE })).join(' – ');
+  return [startDate, endDate].map((day) => formatWorkerDate(day, {})).join(' – ');
 }
 
 /** A last day that the new first day has passed is no longer one. */

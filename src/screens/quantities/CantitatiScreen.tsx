@@ -15,7 +15,6 @@ import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/ser
 import type { QuantityEntry } from '@/services/worksiteQuantities/quantityRuntime';
 import { consentOwner, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { EntryCard } from './EntryCard';
 import { PhoneRow } from './PhoneRow';
@@ -30,7 +29,6 @@ const WHEN = {
   month: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
-  timeZone: ROMANIA_TIME_ZONE,
 } as const;
 
 /** Only a site chief records quantities, and each chief has a screen of his own. */

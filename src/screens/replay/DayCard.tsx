@@ -6,9 +6,10 @@ import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
 import { formatNumber } from '@/utils/formatters';
+import { formatRomaniaDay } from '@/utils/workerDate';
 import { Appearing } from './Appearing';
 import { look } from './look';
-import { barOf, formatDay, formatDuration, lookOf, type ReplayDay, sharesOf } from './replayRules';
+import { barOf, formatDuration, lookOf, type ReplayDay, sharesOf } from './replayRules';
 
 const PRESS = { damping: 15 };
 
@@ -27,7 +28,7 @@ export function DayCard({ item, index, onPress }: { item: ReplayDay; index: numb
         <Animated.View style={[look.card, { transform: [{ scale }] }]}>
           <View style={layout.row}>
             <View style={layout.grow}>
-              <FontScaleText style={[type.strong, look.day]}>{formatDay(item.date)}</FontScaleText>
+              <FontScaleText style={[type.strong, look.day]}>{formatRomaniaDay(item.date)}</FontScaleText>
               <FontScaleText
                 style={type.small}
               >{`${totalSamples} ${copy('înregistrări')} • ${formatDuration(duration)}`}</FontScaleText>

@@ -5,11 +5,11 @@ import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { formatNumber } from '@/utils/formatters';
-import { formatWorkerTime } from '@/utils/workerDate';
+import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 import { Appearing } from './Appearing';
 import { GpsTrailMap } from './GpsTrailMap';
 import { look } from './look';
-import { ACTIVITY_LOOKS, activityOf, formatDay, formatDuration, lookOf, type ReplayDay, sharesOf } from './replayRules';
+import { ACTIVITY_LOOKS, activityOf, formatDuration, lookOf, type ReplayDay, sharesOf } from './replayRules';
 
 const TIMELINE_LENGTH = 50;
 
@@ -25,7 +25,7 @@ export function DayDetail({ day, onBack }: { day: ReplayDay; onBack(): void }) {
       </Appearing>
       <Appearing delay={100} from="above">
         <FontScaleText accessibilityRole="header" style={[type.heading, look.day]}>
-          {formatDay(day.date)}
+          {formatRomaniaDay(day.date)}
         </FontScaleText>
       </Appearing>
       <Figures day={day} />

@@ -10,7 +10,9 @@ jest.mock('expo-router', () => ({ router: {} }));
 const sample = (time: string, fields: Partial<LocationSample> = {}) =>
   ({ id: time, timestamp: Date.parse(time), ...fields }) as LocationSample;
 const handTo = (workerId: string) =>
-  act(async () => useAuthStore.setState({ user: { ...useAuthStore.getState().user!, role: 'manager', workerId } }));
+  act(async () =>
+    useAuthStore.setState({ workerId, user: { ...useAuthStore.getState().user!, role: 'manager', workerId } }),
+  );
 
 test('only managers see recordings, and the next one never the last one’s, however late they are read', async () => {
   const answers = new Map<string | undefined, (samples: LocationSample[]) => void>();
@@ -35,14 +37,14 @@ test('only managers see recordings, and the next one never the last one’s, how
   expect(screen.getByText('Nu există înregistrări')).toBeTruthy();
 });
 
-test('days are those of UTC, with the last sample’s steps and no distance across a missing position', () => {
+test('days are those of Romania, with the last sample’s steps and no distance across a missing position', () => {
   const at = (latitude: number) => ({ latitude, longitude: 26, cumulative_steps: 40 });
   const days = groupIntoDays([
-    sample('2026-06-10T21:00Z', at(44)),
-    sample('2026-06-10T22:00Z'),
-    sample('2026-06-10T23:00Z', at(44.01)),
-    sample('2026-06-10T23:30Z', at(44.011)),
-    sample('2026-06-11T00:30Z'),
+    sample('2026-06-10T18:00Z', at(44)),
+    sample('2026-06-10T19:00Z'),
+    sample('2026-06-10T20:00Z', at(44.01)),
+    sample('2026-06-10T20:30Z', at(44.011)),
+    sample('2026-06-10T21:30Z'),
   ]);
   expect(days).toMatchObject([
     { date: '2026-06-11', stats: { duration: 0, totalSteps: 0 } },

@@ -2,7 +2,7 @@ import type { LocationSample } from '@/database/asyncStorageDb';
 import { ACTIVITY_LABELS } from '@/services/activity/activityTypes';
 import { boundsOf, hasPosition, pathLength } from '@/services/activity/geometry';
 import { colors } from '@/theme/colors';
-import { formatWorkerDate } from '@/utils/workerDate';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 export interface ReplayDay {
   /** The UTC date, not the Romania day. */
@@ -65,7 +65,7 @@ function toDay(date: string, samples: LocationSample[]): ReplayDay {
 export function groupIntoDays(samples: readonly LocationSample[]): ReplayDay[] {
   const days = new Map<string, LocationSample[]>();
   for (const sample of [...samples].sort((one, other) => one.timestamp - other.timestamp)) {
-    const date = new Date(sample.timestamp).toISOString().slice(0, 10);
+    const date = toRomaniaDateKey(sample.timestamp);
     if (!days.has(date)) days.set(date, []);
     days.get(date)!.push(sample);
   }
@@ -86,9 +86,6 @@ export const barOf = (day: ReplayDay) =>
 
 export const formatDuration = (minutes: number) =>
   minutes >= 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${minutes}m`;
-
-export const formatDay = (date: string) =>
-  formatWorkerDate(`${date}T12:00:00Z`, { weekday: 'long', day: 'numeric', month: 'long', timeZone: 'UTC' });
 
 /** North is up. Each direction fills the plot by itself, so the trail's proportions are not kept. */
 export function projectTrail(samples: readonly LocationSample[], width: number): { x: number; y: number }[] {

@@ -1,5 +1,4 @@
 import { copy } from '@/i18n/copy';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerDate } from '@/utils/workerDate';
 
 export interface SiteSafetyAssessment {
@@ -67,7 +66,7 @@ export const equipmentWords = (code: string) => labelOf(SAFETY_EIP_LABELS, code)
 
 function dateWords(moment: number | undefined): string {
   if (!Number.isFinite(moment)) return copy('Fără termen înregistrat');
-  return formatWorkerDate(moment, { day: 'numeric', month: 'short', year: 'numeric', timeZone: ROMANIA_TIME_ZONE });
+  return formatWorkerDate(moment, { day: 'numeric', month: 'short', year: 'numeric' });
 }
 
 const expiryLine = (expiresAt: number | undefined) => `${copy('Expiră:')} ${dateWords(expiresAt)}`;

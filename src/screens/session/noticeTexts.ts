@@ -1,17 +1,16 @@
 import { WORKER_NOTICE_CHOICE_LABELS, type WorkerNoticeAnswer } from '@/services/workerSession/workerNoticeClient';
-import { dateFormatter } from '@/utils/formatters';
+import { formatWorkerDate } from '@/utils/workerDate';
 
 type Acknowledged = NonNullable<WorkerNoticeAnswer['acknowledged']>;
 
-const inRomania = (time: number, parts: Intl.DateTimeFormatOptions) =>
-  dateFormatter('ro-RO', { ...parts, timeZone: 'Europe/Bucharest' }).format(time);
+const inRomanian = (time: number, parts: Intl.DateTimeFormatOptions) => formatWorkerDate(time, parts, 'ro-RO');
 
 export function formatDay(time: number | null | undefined): string {
-  return time ? inRomania(time, { day: 'numeric', month: 'long' }) : '';
+  return time ? inRomanian(time, { day: 'numeric', month: 'long' }) : '';
 }
 
 export function formatMoment(time: number): string {
-  return inRomania(time, { day: 'numeric', month: 'long', year: 'numeric', hour: '2-digit', minute: '2-digit' });
+  return inRomanian(time, { day: 'numeric', month: 'long', year: 'numeric', hour: '2-digit', minute: '2-digit' });
 }
 
 /** Part of the document, which is Romanian whatever language the application speaks. */

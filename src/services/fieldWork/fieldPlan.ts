@@ -1,5 +1,6 @@
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
-import { formatWorkerDate } from '@/utils/workerDate';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { formatRomaniaDay } from '@/utils/workerDate';
 import { fieldSubjectStatus, type ShownSubject } from './fieldSubjects';
 import { noonOfPlannedDay } from './tasks/beforeWork';
 
@@ -14,7 +15,8 @@ export const FIELD_PLAN_GROUP_LABELS = {
 
 export type FieldPlanGroup = keyof typeof FIELD_PLAN_GROUP_LABELS;
 
-const DAY_MS = 86_400_000;
+/** Comes after every day. */
+const NO_DAY = '~';
 const PRIORITIES: readonly unknown[] = ['urgent', 'high', 'medium', 'low'];
 const GROUP_OF_STATUS = new Map<string, FieldPlanGroup>([
   ['rework_requested', 'rework'],
@@ -26,29 +28,29 @@ const GROUP_OF_STATUS = new Map<string, FieldPlanGroup>([
 ]);
 
 const isTask = ({ subject }: ShownSubject) => subject.subjectType === 'task';
-const midnightOf = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 const rankOf = ({ payload }: ShownSubject) =>
   PRIORITIES.indexOf(PRIORITIES.includes(payload.priority) ? payload.priority : 'medium');
 
-/** The phone's own midnight of the day on which the task is due, or else planned. */
-export function fieldTaskDay({ payload }: ShownSubject): number | null {
+/** The key of the day on which the task is due, or else planned. */
+export function fieldTaskDay({ payload }: ShownSubject): string | null {
   const planned = finiteOrNull(payload.plannedStartDay);
   const time = finiteOrNull(payload.dueDate) ?? (planned === null ? null : noonOfPlannedDay(planned));
-  return time === null ? null : finiteOrNull(midnightOf(time));
+  return toRomaniaDateKey(time) || null;
 }
 
 export function fieldPlanGroup(snapshot: ShownSubject, now: number): FieldPlanGroup {
   if (!isTask(snapshot)) return 'rest';
   const byStatus = GROUP_OF_STATUS.get(fieldSubjectStatus(snapshot));
   if (byStatus) return byStatus;
-  const [day, today] = [fieldTaskDay(snapshot), midnightOf(now)];
-  if (day === null || day >= today + 7 * DAY_MS) return 'rest';
+  const [day, today] = [fieldTaskDay(snapshot), toRomaniaDateKey(now)];
+  if (day === null || day >= addDaysToKey(today, 7)) return 'rest';
   return day <= today ? 'today' : 'week';
 }
 
 function byDayAndPriority(one: ShownSubject, other: ShownSubject): number {
-  const [first, second] = [fieldTaskDay(one) ?? Infinity, fieldTaskDay(other) ?? Infinity];
-  return first === second ? rankOf(one) - rankOf(other) : first - second;
+  const [first, second] = [fieldTaskDay(one) ?? NO_DAY, fieldTaskDay(other) ?? NO_DAY];
+  if (first === second) return rankOf(one) - rankOf(other);
+  return first < second ? -1 : 1;
 }
 
 /** The groups that hold something. Within one the tasks come first, the other subjects after them as they were given. */
@@ -69,10 +71,11 @@ export function fieldTaskMeta(
   if (!isTask(snapshot)) return null;
   const { projectName, priority } = snapshot.payload;
   const day = fieldTaskDay(snapshot);
-  const dayWords = (day: number) => {
-    if (day === midnightOf(now)) return words.today;
-    if (day === midnightOf(now) + DAY_MS) return words.tomorrow;
-    return formatWorkerDate(day, { day: 'numeric', month: 'short' }, locale);
+  const today = toRomaniaDateKey(now);
+  const dayWords = (key: string) => {
+    if (key === today) return words.today;
+    if (key === addDaysToKey(today, 1)) return words.tomorrow;
+    return formatRomaniaDay(key, { day: 'numeric', month: 'short' }, locale);
   };
   const urgency = (priority === 'urgent' || priority === 'high') && words[priority];
   return [trimmedOrNull(projectName), day !== null && dayWords(day), urgency].filter(Boolean).join(' · ') || null;

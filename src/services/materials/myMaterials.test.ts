@@ -1,3 +1,4 @@
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import {
   declarationWords,
   type MyDeclarationRow,
@@ -6,7 +7,7 @@ import {
   requestWhereWords,
 } from './myMaterials';
 
-const NOW = new Date(2026, 5, 17, 10).getTime();
+const NOW = romaniaWallTimeToInstant('2026-06-17', 10);
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 

@@ -1,6 +1,7 @@
 import { copy } from '@/i18n/copy';
 import { convex } from '@/services/foundation/convex';
 import { recordsOf } from '@/utils/plainData';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { amountWords } from './amountWords';
@@ -53,7 +54,6 @@ export interface MyDeclarations {
 export type WhereTone = 'ok' | 'wait' | 'calm' | 'refused';
 
 const PAGE_SIZE = 15;
-const DAY_MS = 86_400_000;
 
 export async function loadMyRequests(
   sessionToken: string,
@@ -84,18 +84,19 @@ export async function loadMyConsumption(sessionToken: string): Promise<MyDeclara
 
 /** Times in these sentences read alike in both languages. */
 const romanian = (time: number, options: Intl.DateTimeFormatOptions) => formatWorkerDate(time, options, 'ro-RO');
-const isSameDay = (one: number, other: number) => new Date(one).toDateString() === new Date(other).toDateString();
+const isDay = (time: number, now: number, daysLater = 0) =>
+  toRomaniaDateKey(time) === addDaysToKey(toRomaniaDateKey(now), daysLater);
 export const shortDay = (time: number) => romanian(time, { day: 'numeric', month: 'short' });
 
 function momentWords(time: number, now: number): string {
   const hour = romanian(time, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
-  if (isSameDay(time, now)) return hour;
-  return isSameDay(time, now - DAY_MS) ? copy('ieri, {{time}}', { time: hour }) : shortDay(time);
+  if (isDay(time, now)) return hour;
+  return isDay(time, now, -1) ? copy('ieri, {{time}}', { time: hour }) : shortDay(time);
 }
 
 function dayWord(time: number, now: number): string {
-  if (isSameDay(time, now)) return copy('azi');
-  return isSameDay(time, now + DAY_MS) ? copy('mâine') : romanian(time, { weekday: 'long' });
+  if (isDay(time, now)) return copy('azi');
+  return isDay(time, now, 1) ? copy('mâine') : romanian(time, { weekday: 'long' });
 }
 
 function preparationWords({ onTheWay, ordered }: MyRequestRow, now: number): string {

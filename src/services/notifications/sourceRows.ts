@@ -3,7 +3,6 @@ import type { MobileSessionBootstrap, PayrollSection } from '@/services/workerSe
 import { attempt } from '@/utils/attempt';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { finiteOrNull, isRecord, type PlainRecord, recordsOf, toText } from '@/utils/plainData';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerDate } from '@/utils/workerDate';
 import type { NotificationSourceRows } from './deriver';
 import type { PayrollMonthRow, ScheduleRow } from './newsTexts';
@@ -19,7 +18,7 @@ export interface SourceAnswers {
 }
 
 /** A worked day begins at midnight in Romania, wherever the phone thinks it is. */
-const WORKED_DAY = { day: 'numeric', month: 'short', year: 'numeric', timeZone: ROMANIA_TIME_ZONE } as const;
+const WORKED_DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 
 const textOr = <T>(value: unknown, otherwise: T) => (typeof value === 'string' ? value : otherwise);
 const idText = (value: unknown) => (value === undefined || value === null ? '' : toText(value));

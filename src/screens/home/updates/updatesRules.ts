@@ -2,8 +2,8 @@ import { authorPrefixOf, previewOf } from '@/components/conversations/wording';
 import { copy } from '@/i18n/copy';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import type { WorkerNotification } from '@/services/notifications';
+import { isSameMessageDay, messageDay, messageTime } from '@/utils/messageTime';
 import { officeTime } from '@/utils/time';
-import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
 
 const isOfMessage = ({ receiptTarget, route }: WorkerNotification) =>
   receiptTarget?.kind === 'mobile_agent_message' || !!route?.startsWith('/conversati');
@@ -46,6 +46,6 @@ export function officePreview({ last, isBlocked, loading, error }: OfficeState):
 
 export function timeLabel(time: number | undefined): string {
   if (time === undefined || !Number.isFinite(time)) return '';
-  const isToday = new Date(time).toDateString() === new Date(officeTime.now()).toDateString();
-  return isToday ? formatWorkerTime(time) : formatWorkerDate(time, { day: 'numeric', month: 'short' });
+  const isToday = isSameMessageDay(time, officeTime.now());
+  return isToday ? messageTime(time) : messageDay(time, { day: 'numeric', month: 'short' });
 }

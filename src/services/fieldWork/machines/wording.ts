@@ -1,6 +1,5 @@
 import { copy } from '@/i18n/copy';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { refusalWords } from '../onlineCall';
 import type { MachineDeadline, SiteMachineRow } from './siteMachines';
@@ -9,7 +8,7 @@ const DAY_MS = 86_400_000;
 const WARNED_DAYS = 7;
 const DEADLINE_KINDS = ['service', 'itp', 'insurance', 'iscir', 'inspection'];
 
-export const MACHINE_DAY = { day: 'numeric', month: 'short', timeZone: ROMANIA_TIME_ZONE } as const;
+export const MACHINE_DAY = { day: 'numeric', month: 'short' } as const;
 export const NO_ACCESS = 'Nu mai ai acces la acest utilaj de pe telefon.';
 
 export function isDeadline(value: unknown): value is MachineDeadline {

@@ -1,5 +1,5 @@
 import type { NewTimeEntry, OfflineTimeEntry } from '@/database/asyncStorageDb';
-import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { romaniaMidnightOf } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import type { DisplayTimeEntry } from '../timeEntryDisplay';
 
@@ -12,7 +12,7 @@ export function toStoredTimeEntry(entry: DisplayTimeEntry): NewTimeEntry {
     convex_id: entry._id,
     worker_id: entry.workerId ?? '',
     project_id: entry.projectId ?? '',
-    date: getRomaniaDayStart(toRomaniaDateKey(entry.checkIn ?? entry.date ?? phoneTime.now())),
+    date: romaniaMidnightOf(entry.checkIn ?? entry.date ?? phoneTime.now()),
     check_in: entry.checkIn as number,
     check_out: entry.checkOut ?? null,
     hours_worked: isInterrupted ? null : (entry.hoursWorked ?? null),

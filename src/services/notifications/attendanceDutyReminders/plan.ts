@@ -6,7 +6,6 @@ import type {
   NativeActiveSession,
 } from '#platform/attendanceCore';
 import { NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
-import { ROMANIA_TIME_ZONE } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 
 export const DUTY_REMINDER_TYPE = 'attendance_duty_boundary';
@@ -62,7 +61,7 @@ function isContinuing(duty: Duty, rule: AttendanceContinuationRule | null, state
 }
 
 function clockTime(instant: number): string {
-  return formatWorkerTime(instant, { hour: '2-digit', minute: '2-digit', timeZone: ROMANIA_TIME_ZONE }, 'ro-RO');
+  return formatWorkerTime(instant, undefined, 'ro-RO');
 }
 
 /** What the worker is to be told of the end of a duty that is open, each at its time. */

@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/utils/plainData';
+import { romaniaMidnightOf } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 
 const DAY_MS = 86_400_000;
@@ -70,7 +71,7 @@ const CHECKS: readonly Check[] = [
 /** Gives a new entry without a day the one of its check-in. */
 export function validateTimeEntryData(entry: PlainRecord, operation: 'create' | 'update'): TimeEntryValidation {
   if (operation === 'create' && !isTime(entry.date) && isTime(entry.check_in)) {
-    entry.date = new Date(entry.check_in).setHours(0, 0, 0, 0);
+    entry.date = romaniaMidnightOf(entry.check_in);
   }
   const failed = CHECKS.find(([of, isRight]) => (of === 'both' || of === operation) && !isRight(entry));
   return failed ? { valid: false, error: failed[2] } : { valid: true };

@@ -3,7 +3,7 @@ import { isUsableConvexTimeEntryId } from '@/services/offlineSync/serverTimeEntr
 import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import type { PlainRecord } from '@/utils/plainData';
-import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { romaniaMidnightOf } from '@/utils/romaniaDay';
 import { syncEngine } from '../partners';
 import type { ActiveSession } from '../types';
 
@@ -86,7 +86,7 @@ export async function persistLocalCheckOutSnapshot(
       convex_id: convex_id ?? known?.convex_id ?? (isUsableConvexTimeEntryId(id) ? id : null),
       worker_id: request.workerId,
       project_id: request.projectId,
-      date: known?.date ?? getRomaniaDayStart(toRomaniaDateKey(request.checkInTime)),
+      date: known?.date ?? romaniaMidnightOf(request.checkInTime),
       check_in: known?.check_in ?? request.checkInTime,
       check_out: request.checkOutTime,
       hours_worked: request.hoursWorked,
