@@ -88,12 +88,13 @@ export function markSyncItemProcessing(db: OfflineDatabase, id: number): Promise
   return changeItem(db, id, (item) => Object.assign(item, { status: 'processing', last_attempt: phoneTime.now() }));
 }
 
-export function markSyncItemFailed(db: OfflineDatabase, id: number, error: string): Promise<void> {
+export function markSyncItemFailed(db: OfflineDatabase, id: number, error: string, isRefused?: boolean): Promise<void> {
   return changeItem(db, id, (item) =>
     Object.assign(item, {
       status: 'failed',
       retries: item.retries + 1,
       last_error: error,
+      is_refused: isRefused,
       last_attempt: phoneTime.now(),
     }),
   );

@@ -96,6 +96,8 @@ export interface SyncQueueItem {
   /** Failed attempts. */
   retries: number;
   last_error: string | null;
+  /** Whether the server can never take it. Unknown of rows that earlier versions failed to send. */
+  is_refused?: boolean;
   created_at: number;
   last_attempt: number | null;
 }

@@ -10,6 +10,8 @@ import {
   type AttendanceReceiptResult,
   buildAttendanceMobileReceiptOperation,
   buildOutboundAttendanceReceiptPayload,
+  FINAL_STATUSES,
+  isSuccessReceipt,
   resolvePayloadHash,
 } from './receiptWire';
 
@@ -28,7 +30,7 @@ const EVENT_TIMES: Record<string, string | undefined> = {
   session_interrupted: 'interruptedAt',
 };
 const REQUIRED_IDS = ['outbox_id', 'operation_id', 'idempotency_key', 'entry_id', 'session_id', 'project_id'];
-const STATUSES: unknown[] = ['applied', 'duplicate', 'retry_later', 'needs_review', 'rejected_permanent'];
+const STATUSES: unknown[] = [...FINAL_STATUSES, 'retry_later'];
 const NO_SERVER_ENTRY: unknown[] = ['duplicate', 'skipped', 'unknown', 'needs_review', 'pending_reconciliation'];
 
 /**
@@ -132,7 +134,7 @@ function isReceiptOf(operation: AttendanceReceiptOperation, result: AttendanceRe
     result.eventType === operation.eventType &&
     result.payloadHash === operation.payloadHash;
   if (!isAbout || !STATUSES.includes(status)) return false;
-  if (status === 'applied' || status === 'duplicate') {
+  if (isSuccessReceipt(result)) {
     const hasEntry = importText(serverEntryId) && !NO_SERVER_ENTRY.includes(serverEntryId);
     if (!importText(receiptId) || !hasEntry || !importInteger(acceptedAt) || acceptedAt === 0) return false;
   }
@@ -166,8 +168,6 @@ export interface RestoredReceiptVerdict {
   evidence: RestoreReceiptEvidence;
 }
 
-const isAccepted = (status: unknown) => status === 'applied' || status === 'duplicate';
-
 /** What becomes of a restored outbox row, given what the server says of its operation today. */
 export function restoredReceiptVerdict(
   row: StoredRow,
@@ -190,8 +190,8 @@ export function restoredReceiptVerdict(
   }
   if (isResolvedLocally) return conflict('recovery_restore_resolution_missing');
 
-  const isAcceptedLocally = row.state === 'done' || isAccepted(row.server_receipt_status);
-  if (isAccepted(status)) {
+  const isAcceptedLocally = row.state === 'done' || isSuccessReceipt({ status: row.server_receipt_status });
+  if (isSuccessReceipt(evidence)) {
     const isChanged = isAcceptedLocally && hasOtherReceipt;
     return isChanged ? conflict('recovery_restore_receipt_changed') : { outcome: 'accepted', evidence };
   }

@@ -26,15 +26,18 @@ export class EvidencePassStopped extends Error {
   }
 }
 
-const SESSION_ERROR_TEXTS = [
-  'Invalid session',
-  'InvalidSessionError',
-  'Invalid session token',
-  'Session expired',
-  'session_expired',
+/** By which the server says that a session has ended. */
+export const SESSION_CODES: readonly string[] = [
   'invalid_session',
+  'session_expired',
   'invalid_worker_session',
   'worker_session_invalid',
+];
+const SESSION_ERROR_TEXTS = [
+  ...SESSION_CODES,
+  'Invalid session',
+  'InvalidSessionError',
+  'Session expired',
   'Unauthorized',
   'No session token',
 ];
@@ -48,6 +51,7 @@ export function extractStructuredSyncErrorCode(error: unknown): string | null {
 }
 
 export function isSessionError(error: unknown): boolean {
+  if (SESSION_CODES.includes(extractStructuredSyncErrorCode(error) ?? '')) return true;
   const text = extractSyncErrorMessage(error);
   return SESSION_ERROR_TEXTS.some((known) => text.includes(known));
 }

@@ -186,8 +186,12 @@ export function normalizeReceiptEventType({ eventType, action }: AttendanceRecei
   return RECEIPT_EVENT_TYPES.get(name?.toLowerCase() ?? '') ?? null;
 }
 
-export function isSuccessReceipt({ status }: AttendanceReceiptResult): boolean {
-  return status === 'applied' || status === 'duplicate';
+const SUCCESS_STATUSES: readonly unknown[] = ['applied', 'duplicate'];
+/** By which the server has decided. The one other, "retry_later", puts off. */
+export const FINAL_STATUSES: readonly unknown[] = [...SUCCESS_STATUSES, 'needs_review', 'rejected_permanent'];
+
+export function isSuccessReceipt({ status }: { status?: unknown }): boolean {
+  return SUCCESS_STATUSES.includes(status);
 }
 
 /** Whether a receipt speaks of exactly this row. A receipt that says "done" has to prove more than one that does not. */

@@ -6,6 +6,8 @@ import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { recount } from '../pendingCounts';
+import { meaningOf } from '../serverAnswers';
+import { extractCheckInConflictInfo } from '../syncErrors';
 import { requeue } from './requeue';
 import { getSyncQueueItemWorkerId } from './rows';
 import { loadSyncQueueDeadLetterItems, saveSyncQueueDeadLetterItems, toDeadLetters } from './storedLists';
@@ -34,31 +36,14 @@ export interface DeadLetterReplayResult {
   reason?: string;
 }
 
-/** A phone whose date is wrong, or a network that looks into the traffic: nothing is wrong with the row. */
-const CERTIFICATE_TROUBLE = ['trust anchor', 'certification path', 'sslhandshake', 'ssl error'];
-const PERMANENT = [
-  'already checked in',
-  'already checked out',
-  'entry not found',
-  'invalid entry',
-  'validation failed',
-  'argumentvalidationerror',
-  'ora de check-in este prea veche',
-  'check-in blocat',
-  'legacy_queue_requires_native_receipt',
-];
-const PERMANENT_FOR_ATTENDANCE = [
-  'Already checked in',
-  'not found',
-  'Invalid entry',
-  'Validation failed',
-  'ArgumentValidationError',
-];
-
-export function isSyncQueuePermanentFailure(lastError: string | null | undefined): boolean {
-  const text = lastError?.toLowerCase() ?? '';
-  return !CERTIFICATE_TROUBLE.some((known) => text.includes(known)) && PERMANENT.some((known) => text.includes(known));
+/** Whether the server can never take a row, by what it answered. */
+export function isSyncQueuePermanentFailure(failure: unknown): boolean {
+  // Nothing keeps this queue's visits in their order: the departure that has to come first may still be on its way.
+  if (extractCheckInConflictInfo(failure)) return false;
+  return ['for_people', 'refused'].includes(meaningOf(failure));
 }
+
+const isRefused = ({ is_refused, last_error }: SyncQueueItem) => is_refused ?? isSyncQueuePermanentFailure(last_error);
 
 /** The rows leave the queue only once they stand among the dead letters. */
 export async function moveSyncQueueItemsToDeadLetter(items: readonly SyncQueueItem[], reason: string): Promise<number> {
@@ -71,9 +56,7 @@ export async function moveSyncQueueItemsToDeadLetter(items: readonly SyncQueueIt
 export async function routeFailedSyncItemsToDeadLetter(engine: OfflineSyncService): Promise<number> {
   try {
     const failed = await offlineSyncPartner('offlineDb').getFailedSyncItems();
-    const givenUp = failed.filter(
-      ({ retries, last_error }) => retries >= MAX_RETRIES || isSyncQueuePermanentFailure(last_error),
-    );
+    const givenUp = failed.filter((item) => item.retries >= MAX_RETRIES || isRefused(item));
     return await engine.moveSyncQueueItemsToDeadLetter(givenUp, 'permanent_failure_or_retry_exhausted');
   } catch {
     return 0;
@@ -94,8 +77,9 @@ export async function clearDuplicateCheckInFailures(engine: OfflineSyncService):
   }
 }
 
-async function isGivenUp({ operation, record_id, last_error, created_at, retries }: SyncQueueItem): Promise<boolean> {
-  if (PERMANENT_FOR_ATTENDANCE.some((known) => last_error?.includes(known))) return true;
+async function isGivenUp(item: SyncQueueItem): Promise<boolean> {
+  if (isRefused(item)) return true;
+  const { operation, record_id, created_at, retries } = item;
   if (operation === 'create') {
     const entry = await offlineSyncPartner('offlineDb')
       .getTimeEntryById(record_id)

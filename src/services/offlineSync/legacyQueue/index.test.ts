@@ -73,6 +73,11 @@ test.each<[string, string, Fault | null]>([
   ['the check-in is lost', CHECK_IN, { do: 'drop', lost: 'request' }],
   ['the answer to the check-out is lost', CHECK_OUT, { do: 'drop' }],
   ['the check-out fails', CHECK_OUT, { do: 'fail' }],
+  [
+    'the check-out comes too early, in words that sound like a refusal',
+    CHECK_OUT,
+    { do: 'fail', data: { code: 'entry_busy', message: 'Entry not found yet' } },
+  ],
 ])('a visit reaches the server once, and is never sent again, when %s', async (_, target, fault) => {
   if (fault) backend().controls.addFault({ target, fault, times: 1 });
   const { id, ...visit } = await recordVisit();
@@ -151,6 +156,16 @@ test('what meets an ended session waits for its worker, check-ins and check-outs
   expect(await Promise.all([engine.processExpiredTokenQueue(), engine.processExpiredTokenQueue()])).toEqual([4, 0]);
   expect(await passUntilQuiet()).toBe(4);
   expect(visitsOnServer(visits[0]!.checkIn).reverse()).toEqual(visits);
+});
+
+test('a start gives up no visit that only the network kept here', async () => {
+  const { checkIn } = await recordVisit();
+  for (const { id } of await offlineDb.getSyncQueueDebug()) {
+    await offlineDb.markSyncItemFailed(id, 'Unable to resolve host: not found');
+  }
+  await engine.clearDuplicateCheckInFailures();
+  expect(await passUntilQuiet()).toBe(2);
+  expect(visitsOnServer(checkIn)).toHaveLength(1);
 });
 
 test('a row that cannot be sent is never taken for sent', async () => {

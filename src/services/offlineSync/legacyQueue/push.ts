@@ -3,11 +3,13 @@ import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { isSignedIn, maySend } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
-import { CheckOutRetryError, isSessionError, MutationTimeoutError } from '../errors';
+import { CheckOutRetryError, MutationTimeoutError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { messageOf } from '../reporting';
+import { meaningOf } from '../serverAnswers';
 import type { SyncPhase } from '../status';
+import { isSyncQueuePermanentFailure } from './deadLetters';
 import { currentOwner, notifySessionErrorOf, type QueueOwner } from './pushContext';
 import { getSyncQueueItemCompanyId, getSyncQueueItemWorkerId, isCriticalRow } from './rows';
 
@@ -123,7 +125,7 @@ async function settleFailure({ engine, owner, items, result }: Batch, index: num
     await offlineDb.recoverProcessingItems();
     return isOwnerHere;
   }
-  if (isSessionError(error)) {
+  if (meaningOf(error) === 'session_ended') {
     await offlineDb.recoverProcessingItems();
     const unsent = items.slice(index);
     await engine.moveToExpiredTokenQueue(unsent, { removeFromMainQueue: true });
@@ -135,7 +137,7 @@ async function settleFailure({ engine, owner, items, result }: Batch, index: num
     return false;
   }
   const message = redactSecretsInString(messageOf(error));
-  await offlineDb.markSyncItemFailed(id, message);
+  await offlineDb.markSyncItemFailed(id, message, isSyncQueuePermanentFailure(error));
   result.errors.push(`Failed to sync ${table_name}/${record_id}: ${message}`);
   return true;
 }

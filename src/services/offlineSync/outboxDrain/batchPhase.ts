@@ -3,11 +3,10 @@ import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
-import type { ReceiptBatchRowOutcome } from './batchPush';
-import { type Drain, mayGoOn, notifyReview, settleAccepted } from './drain';
-import { getOfflineV2RetryDelayMs, MAX_RETRIES, waitsForReceiptIngest } from './failureRoutes';
+import { type Drain, mayGoOn } from './drain';
+import { waitsForReceiptIngest } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
-import { isReceiptNeedsReview } from './receiptErrors';
+import { settleAccepted, settleFailure } from './settlement';
 import { followsUnsentVisit } from './visitOrder';
 
 const MIN_BATCH = 2;
@@ -111,7 +110,8 @@ async function sendRun(
       const outcome = outcomes.get(item.outboxId);
       if (!outcome) continue;
       const { outboxId, operationId } = item;
-      await applyOutcome(engine, drain, item, outcome);
+      if (outcome.kind === 'accepted') await settleAccepted(drain, item, outcome.result);
+      else await settleFailure(engine, drain, item, outcome.error);
       await logRuntimeEvent({ event: 'retry_executed', outboxId, operationId });
       await engine.clearOfflineV2Checkpoint(outboxId);
     }
@@ -148,33 +148,4 @@ async function claimRun(
     claimed.push(item);
   }
   return true;
-}
-
-async function applyOutcome(
-  engine: OfflineSyncService,
-  drain: Drain,
-  item: OutboxRowV2,
-  outcome: ReceiptBatchRowOutcome,
-): Promise<void> {
-  if ('result' in outcome) {
-    await settleAccepted(drain, item, outcome.result);
-    return;
-  }
-  const { store, result, unsent } = drain;
-  const { outboxId, operationId, entryId, retryCount } = item;
-
-  const { kind, status, errorCode, errorMessage, payloadHash } = outcome;
-  const receipt = { serverReceiptStatus: status, serverReceiptErrorCode: errorCode, payloadHash };
-  if (kind === 'retry' && retryCount < MAX_RETRIES) {
-    const nextRetryAt = phoneTime.now() + getOfflineV2RetryDelayMs(retryCount);
-    await store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt, ...receipt });
-    result.errors.push(`OfflineV2 retry ${outboxId}: ${errorMessage}`);
-    unsent.add(item);
-    return;
-  }
-  const reasonCode = kind === 'retry' ? 'max_retries_exceeded' : errorCode;
-  await store.moveOutboxToDeadLetter({ outboxId, reasonCode, reasonMessage: errorMessage, ...receipt });
-  if (kind !== 'rejected' || isReceiptNeedsReview(outcome)) await notifyReview(engine, item, reasonCode, errorMessage);
-  const name = kind === 'retry' ? 'DLQ max-retries' : kind;
-  result.errors.push(`OfflineV2 ${name} ${outboxId}: ${errorMessage}`);
 }

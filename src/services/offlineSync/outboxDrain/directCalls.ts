@@ -3,6 +3,7 @@ import { isSignedIn } from '@/store/signedIn';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { buildOfflineV2TransitionSeq, type OutboundReceiptPayload } from '../receiptWire';
+import { demandSuccess, SendFailure } from '../serverAnswers';
 import { callServer } from '../serverCall';
 import {
   isUsableConvexTimeEntryId,
@@ -55,11 +56,7 @@ export async function checkOutDirectly(engine: OfflineSyncService, direct: Direc
     location: normalizeLocationString(text(payload.location_check_out)),
     checkOutTime: payload.check_out || undefined,
   });
-  if (isRecord(answer) && answer.success === false) {
-    const code = trimmedOrNull(answer.errorCode) ?? 'checkout_failed';
-    const message = trimmedOrNull(answer.errorMessage) ?? trimmedOrNull(answer.message) ?? code;
-    throw new Error(`SYNC_CONFLICT:${code}:${message}`);
-  }
+  if (isRecord(answer)) demandSuccess(answer);
   await engine.captureServerVisibleTransitionEvidence({
     operationId: item.operationId,
     transitionType: 'checkout',
@@ -113,11 +110,13 @@ async function refuseCheckIn(
   const activeProjectId = trimmedOrNull(conflict?.activeProjectId);
   if (!conflict) throw error;
   if (activeProjectId === null || activeProjectId === projectId) {
-    throw new Error('SYNC_CONFLICT:duplicate_checkin_without_resolvable_server_entry');
+    throw conflictWith('duplicate_checkin_without_resolvable_server_entry');
   }
   await noteOtherActiveProject(engine, direct, projectId, conflict);
-  throw new Error('SYNC_CONFLICT:checkin_other_project_active');
+  throw conflictWith('checkin_other_project_active');
 }
+
+const conflictWith = (code: string) => new SendFailure(`SYNC_CONFLICT:${code}`, { code });
 
 function noteOtherActiveProject(
   engine: OfflineSyncService,

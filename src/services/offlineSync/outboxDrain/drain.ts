@@ -2,7 +2,6 @@ import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import { maySend } from '@/store/signedIn';
 import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
-import type { OfflineV2PushResult } from './receiptSend';
 
 export interface OfflineV2DrainResult {
   /** Rows that the server is known to have. */
@@ -27,24 +26,4 @@ export interface Drain {
 /** Once somebody else signs in, the remaining rows stay as they are until their own worker is back. */
 export function mayGoOn(engine: OfflineSyncService, drain: Drain): boolean {
   return drain.kioskOnly ? keepsKioskOf(engine, drain.companyId) : maySend(drain, { evenWhenEnded: true });
-}
-
-/** The backend has the row. */
-export async function settleAccepted(
-  { store, result }: Drain,
-  { outboxId, operationId, entryId }: OutboxRowV2,
-  pushed: OfflineV2PushResult,
-): Promise<void> {
-  const clearNeedsReview = await store.endsReviewWhenAccepted(outboxId);
-  await store.markOutboxDone({ outboxId, operationId, entryId, ...pushed, clearNeedsReview });
-  result.pushed += 1;
-}
-
-export function notifyReview(
-  engine: OfflineSyncService,
-  { entryId, outboxId, operationId }: OutboxRowV2,
-  reasonCode: string,
-  reasonMessage: string,
-): Promise<void> {
-  return engine.notifyOfflineV2NeedsReview({ recordId: entryId, outboxId, operationId, reasonCode, reasonMessage });
 }

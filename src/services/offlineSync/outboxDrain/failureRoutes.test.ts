@@ -1,6 +1,6 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
-import { buildReceiptSyncError } from './receiptErrors';
+import { buildNativeReceiptRequiredRetry, buildReceiptSyncError } from './receiptErrors';
 
 const ROW = {
   outboxId: 'o1',
@@ -13,10 +13,9 @@ const OWN_ROW = { ...ROW, payloadJson: '{"source":"mobile"}' };
 const TIRED = { ...OWN_ROW, retryCount: 10 };
 
 const coded = (code: string, message: string = code) => Object.assign(new Error(message), { data: { code, message } });
-const permanent = (status: string, errorCode: string) =>
-  buildReceiptSyncError('permanent', { status, errorCode, errorMessage: 'why' }, 'hash');
-const later = (errorCode: string) =>
-  buildReceiptSyncError('retry', { status: 'retry_later', errorCode, errorMessage: 'why' }, 'hash');
+const receipt = (status: string, errorCode: string) =>
+  buildReceiptSyncError({ status, errorCode, errorMessage: 'why' }, 'hash');
+const later = (errorCode: string) => receipt('retry_later', errorCode);
 const failedIngest = (text: string) => new Error(`[CONVEX M(attendanceMobileIngest:ingestBatch)] ${text}`);
 
 test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
@@ -31,11 +30,11 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   ['an ended session, by its text', OWN_ROW, new Error('Session expired'), 'blocked'],
   ['an ended session, by its code', TIRED, coded('worker_session_invalid', 'no'), 'blocked'],
   ['an ended session of the ingest', ROW, failedIngest('invalid_worker_session'), 'blocked'],
-  ['a case for people', ROW, permanent('needs_review', 'checkin_time_missing'), 'dead checkin_time_missing + notice'],
+  ['a case for people', ROW, receipt('needs_review', 'checkin_time_missing'), 'dead checkin_time_missing + notice'],
   [
     'a rejection for a reason that people settle',
     ROW,
-    permanent('rejected_permanent', 'invalid_project'),
+    receipt('rejected_permanent', 'invalid_project'),
     'dead invalid_project + notice',
   ],
   [
@@ -44,7 +43,7 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
     later('payload_hash_mismatch'),
     'dead payload_hash_mismatch + notice',
   ],
-  ['a rejection', OWN_ROW, permanent('rejected_permanent', 'gone'), 'dead gone'],
+  ['a rejection', OWN_ROW, receipt('rejected_permanent', 'gone'), 'dead gone'],
   ['wrong arguments', OWN_ROW, new Error('ArgumentValidationError: x'), 'dead non_recoverable_validation'],
   ['wrong arguments of the ingest', ROW, failedIngest('ArgumentValidationError: x'), 'dead non_recoverable_validation'],
   [
@@ -62,7 +61,7 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   [
     'native attendance without receipts, after any number of tries',
     { ...ROW, retryCount: 40 },
-    new Error('SYNC_RECEIPT_RETRY:native_checkin_requires_attendance_mobile_ingest'),
+    buildNativeReceiptRequiredRetry(ROW),
     'retry receipt_ingest_missing',
   ],
   [
@@ -78,6 +77,21 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
     'retry receipt_ingest_missing',
   ],
   ['a delay', OWN_ROW, later('busy'), 'retry sync_item_failed'],
+  [
+    'a delay whose message sounds like a refusal',
+    OWN_ROW,
+    buildReceiptSyncError({ status: 'retry_later', errorMessage: 'Entry not found yet' }, 'hash'),
+    'retry sync_item_failed',
+  ],
+  ['a delay for a reason that time mends', OWN_ROW, later('checkin_in_future'), 'retry sync_item_failed'],
+  ['a word of the server that is new to the phone', OWN_ROW, receipt('postponed', 'why'), 'retry sync_item_failed'],
+  ['a code that is new to the phone', OWN_ROW, coded('entry_busy', 'Entry not found yet'), 'retry sync_item_failed'],
+  [
+    'a network that looks into the traffic',
+    OWN_ROW,
+    new Error('Validation failed: certification path not found'),
+    'retry validation_failed',
+  ],
   ['no answer', OWN_ROW, new Error('Mutation timeout — server may have succeeded'), 'retry mutation_timeout'],
   ['no answer, too often', TIRED, new Error('Mutation timeout'), 'dead max_retries_exceeded + notice'],
   ['a full phone, however often', TIRED, new Error('SQLITE_FULL: database or disk is full'), 'retry sync_item_failed'],
@@ -110,8 +124,8 @@ test('a phone that changed hands keeps the row for its owner', () => {
 });
 
 test('the receipt stays with the row, and no secret does', () => {
-  const receipt = { status: 'rejected_permanent', errorCode: 'gone', errorMessage: 'Object: {sessionToken: "abc"}' };
-  const route = routeFailure(OWN_ROW, buildReceiptSyncError('permanent', receipt, 'hash'), false);
+  const refusal = { status: 'rejected_permanent', errorCode: 'gone', errorMessage: 'Object: {sessionToken: "abc"}' };
+  const route = routeFailure(OWN_ROW, buildReceiptSyncError(refusal, 'hash'), false);
   expect(route).toMatchObject({
     serverReceiptStatus: 'rejected_permanent',
     serverReceiptErrorCode: 'gone',

@@ -2,22 +2,10 @@ import { crypto } from '#platform/crypto';
 import { redactSecretsInString } from '@/config/redaction';
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { phoneTime } from '@/utils/time';
-import {
-  extractStructuredSyncErrorCode,
-  inferSyncTelemetryErrorCode,
-  isSessionError,
-  MutationTimeoutError,
-} from '../errors';
+import { inferSyncTelemetryErrorCode, MutationTimeoutError } from '../errors';
+import { type Meaning, meaningOf, SendFailure } from '../serverAnswers';
 import { extractSyncErrorMessage } from '../syncErrors';
-import {
-  buildNativeReceiptRequiredRetry,
-  isMaskedReceiptIngestFailure,
-  isNativeReceiptIngestMissingRetry,
-  isOfflineV2NonRecoverableError,
-  isReceiptNeedsReview,
-  type ParsedReceiptSyncError,
-  parseReceiptSyncError,
-} from './receiptErrors';
+import { buildNativeReceiptRequiredRetry } from './receiptErrors';
 
 /** From this many retries on, a further failure is a matter for people. */
 export const MAX_RETRIES = 10;
@@ -41,6 +29,8 @@ interface ReceiptFields {
   payloadHash: string | null;
 }
 
+const NO_RECEIPT: ReceiptFields = { serverReceiptStatus: null, serverReceiptErrorCode: null, payloadHash: null };
+
 /** What becomes of a row that could not be sent. `report` is what the pass says of it. */
 export type FailureRoute = { report: string } & (
   | { move: 'blocked_auth'; message: string }
@@ -53,26 +43,21 @@ export type FailureRoute = { report: string } & (
       isIngestRefusal?: true;
       countsAnew?: true;
     } & ReceiptFields)
-  | ({ move: 'dead_letter'; reasonCode: string; reasonMessage: string; needsNotice: boolean } & Partial<ReceiptFields>)
+  | ({ move: 'dead_letter'; reasonCode: string; reasonMessage: string; needsNotice: boolean } & ReceiptFields)
 );
 
 interface Failure {
   row: OutboxRowV2;
   error: unknown;
-  /** As it came. The rules read it; whatever is kept or shown is made safe first. */
+  /** As it came: whatever is kept or shown is made safe first. */
   message: string;
-  code: string | null;
-  receipt: ParsedReceiptSyncError | null;
+  /** Null when no receipt said so. */
+  receipt: ReceiptFields | null;
   /** The worker whose rows these are is no longer signed in. */
   isOwnerAway: boolean;
 }
 
 const safe = (text: string) => redactSecretsInString(text);
-
-interface Rule {
-  applies(failure: Failure): boolean;
-  route(failure: Failure): FailureRoute;
-}
 
 export function getOfflineV2RetryDelayMs(retryCount: number): number {
   const delay = RETRY_BASE_DELAY_MS * 2 ** Math.max(0, retryCount) + Math.floor(crypto.random() * RETRY_JITTER_MS);
@@ -84,171 +69,101 @@ export function waitsForReceiptIngest({ lastErrorCode }: OutboxRowV2): boolean {
   return lastErrorCode === RECEIPT_INGEST_MISSING;
 }
 
-function receiptFields({ receipt }: Failure): ReceiptFields {
-  return {
-    serverReceiptStatus: receipt?.status ?? null,
-    serverReceiptErrorCode: receipt?.errorCode ?? null,
-    payloadHash: receipt?.payloadHash ?? null,
-  };
-}
-
-function retryLater(failure: Failure, errorCode: string): FailureRoute {
+function retryLater({ row, message, receipt }: Failure, errorCode: string) {
   return {
     move: 'retry',
     errorCode,
-    errorMessage: safe(failure.message),
-    nextRetryAt: phoneTime.now() + getOfflineV2RetryDelayMs(failure.row.retryCount),
-    isOrdinary: true,
-    ...receiptFields(failure),
-    report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
-  };
+    errorMessage: safe(message),
+    nextRetryAt: phoneTime.now() + getOfflineV2RetryDelayMs(row.retryCount),
+    ...(receipt ?? NO_RECEIPT),
+    report: `OfflineV2 retry ${row.outboxId}: ${safe(message)}`,
+  } as const;
 }
 
 function waitForOwner(failure: Failure): FailureRoute {
   return {
-    move: 'retry',
-    errorCode: 'owner_not_signed_in',
-    errorMessage: safe(failure.message),
+    ...retryLater(failure, 'owner_not_signed_in'),
     nextRetryAt: phoneTime.now() + OWNER_AWAY_DELAY_MS,
     // Else the tries of others would use up the owner's, and the owner's first failure would give the row up.
     countsAnew: true,
-    ...receiptFields(failure),
-    report: `OfflineV2 retry ${failure.row.outboxId}: ${safe(failure.message)}`,
   };
 }
+
+function giveUp({ row, message, receipt }: Failure, name: string, reasonCode: string, needsNotice: boolean) {
+  return {
+    move: 'dead_letter',
+    reasonCode,
+    reasonMessage: safe(message),
+    needsNotice,
+    ...(receipt ?? NO_RECEIPT),
+    report: `OfflineV2 ${name} ${row.outboxId}: ${safe(message)}`,
+  } as const;
+}
+
+const reasonCodeOf = ({ receipt }: Failure) => receipt?.serverReceiptErrorCode ?? 'non_recoverable_validation';
 
 /** The row claims an owner that it cannot belong to: nothing is sent in somebody else's name. */
-function scopeRule(scope: string, reasonCode: string, name: string): Rule {
+const SCOPE_PROBLEMS: readonly [scope: string, name: string, reasonCode: string][] = [
+  ['worker', 'worker-scope', 'worker_scope_mismatch'],
+  ['company', 'tenant-scope', 'tenant_scope_mismatch'],
+  ['session_generation', 'session-generation', 'session_generation_mismatch'],
+];
+
+const ROUTES: Record<Meaning, (failure: Failure) => FailureRoute> = {
+  session_ended: ({ row, message }) => ({
+    move: 'blocked_auth',
+    message: safe(message),
+    report: `OfflineV2 blocked auth for ${row.outboxId}`,
+  }),
+  for_people: (failure) => giveUp(failure, failure.receipt ? 'needs_review' : 'DLQ', reasonCodeOf(failure), true),
+  refused: (failure) => giveUp(failure, 'DLQ', reasonCodeOf(failure), false),
+  // However long that lasts, the attendance is not given up.
+  no_receipts: (failure) => {
+    const { row, error } = failure;
+    const message = error instanceof SendFailure ? error.message : buildNativeReceiptRequiredRetry(row).message;
+    return { ...retryLater({ ...failure, message }, RECEIPT_INGEST_MISSING), isIngestRefusal: true };
+  },
+  later: (failure) => {
+    const { row, error, message } = failure;
+    // Such a row is soon past the limit, where the first silence would give it up. Silence tells nothing new of it.
+    if (waitsForReceiptIngest(row) && error instanceof MutationTimeoutError) {
+      return { ...retryLater(failure, RECEIPT_INGEST_MISSING), isOrdinary: true };
+    }
+    // When the phone itself could not write, tries do not count: that is no fault of the row either.
+    const mayTryAgain = row.retryCount < MAX_RETRIES || LEDGER_FAILURES.some((known) => message.includes(known));
+    return mayTryAgain
+      ? { ...retryLater(failure, inferSyncTelemetryErrorCode(error)), isOrdinary: true }
+      : giveUp(failure, 'DLQ max-retries', 'max_retries_exceeded', true);
+  },
+};
+
+function failureOf(row: OutboxRowV2, error: unknown, isOwnerAway: boolean): Failure {
+  const { code, receipt } = error instanceof SendFailure ? error : { code: null, receipt: null };
   return {
-    applies: ({ message }) =>
-      message.includes(`SYNC_SCOPE:${scope}_mismatch`) || message.includes(`SYNC_SCOPE:${scope}_missing`),
-    route: ({ row, message }) => ({
-      move: 'dead_letter',
-      reasonCode,
-      reasonMessage: safe(message),
-      needsNotice: false,
-      report: `OfflineV2 DLQ ${name} ${row.outboxId}: ${safe(message)}`,
-    }),
+    row,
+    error,
+    message: extractSyncErrorMessage(error),
+    receipt: receipt && {
+      serverReceiptStatus: receipt.status,
+      serverReceiptErrorCode: code,
+      payloadHash: receipt.payloadHash,
+    },
+    isOwnerAway,
   };
 }
 
-const NOTICE_CODES = ['checkin_other_project_active', 'checkin_too_old'];
-const NOTICE_TEXTS = [...NOTICE_CODES, 'check-in too old', 'SYNC_CONFLICT:recovery_'];
-
-/**
- * The first rule that applies decides. Whose row it is comes before everything; a session that has ended comes before
- * what the row itself may have done wrong, because the server says both in the same words; and people are asked before
- * anything is given up.
- */
-const RULES: readonly Rule[] = [
-  {
-    // The phone changed hands while the row was on its way. That is no fault of the row, which waits for its owner.
-    applies: ({ message, isOwnerAway }) => isOwnerAway && message.includes('SYNC_SCOPE:'),
-    route: waitForOwner,
-  },
-  scopeRule('worker', 'worker_scope_mismatch', 'worker-scope'),
-  scopeRule('company', 'tenant_scope_mismatch', 'tenant-scope'),
-  scopeRule('session_generation', 'session_generation_mismatch', 'session-generation'),
-  {
-    applies: ({ message, code }) =>
-      isSessionError(message) || code === 'invalid_worker_session' || code === 'worker_session_invalid',
-    route: ({ row, message }) => ({
-      move: 'blocked_auth',
-      message: safe(message),
-      report: `OfflineV2 blocked auth for ${row.outboxId}`,
-    }),
-  },
-  {
-    applies: ({ receipt }) => isReceiptNeedsReview(receipt),
-    route: (failure) => {
-      const { row, receipt } = failure;
-      const reasonMessage = safe(receipt!.errorMessage);
-      return {
-        move: 'dead_letter',
-        reasonCode: receipt!.errorCode || receipt!.status || 'needs_review',
-        reasonMessage,
-        needsNotice: true,
-        ...receiptFields(failure),
-        report: `OfflineV2 needs_review ${row.outboxId}: ${reasonMessage}`,
-      };
-    },
-  },
-  {
-    applies: ({ error }) => isOfflineV2NonRecoverableError(error),
-    route: (failure) => {
-      const { row, message, receipt } = failure;
-      const reasonCode = receipt ? receipt.errorCode : 'non_recoverable_validation';
-      const reasonMessage = receipt ? receipt.errorMessage : message;
-      return {
-        move: 'dead_letter',
-        reasonCode,
-        reasonMessage: safe(reasonMessage),
-        needsNotice:
-          NOTICE_CODES.some((known) => reasonCode.includes(known)) ||
-          NOTICE_TEXTS.some((known) => reasonMessage.includes(known)),
-        ...receiptFields(failure),
-        report: `OfflineV2 DLQ ${row.outboxId}: ${safe(message)}`,
-      };
-    },
-  },
-  {
-    // The backend does not take receipts yet, or not now. However long that lasts, the attendance is not given up.
-    applies: ({ message }) => isNativeReceiptIngestMissingRetry(message) || isMaskedReceiptIngestFailure(message),
-    route: (failure) => {
-      const { row, message } = failure;
-      const errorMessage = isNativeReceiptIngestMissingRetry(message)
-        ? safe(message)
-        : buildNativeReceiptRequiredRetry(row).message;
-      return {
-        move: 'retry',
-        errorCode: RECEIPT_INGEST_MISSING,
-        errorMessage,
-        nextRetryAt: phoneTime.now() + getOfflineV2RetryDelayMs(row.retryCount),
-        isIngestRefusal: true,
-        ...receiptFields(failure),
-        report: `OfflineV2 retry receipt-ingest-missing ${row.outboxId}: ${errorMessage}`,
-      };
-    },
-  },
-  {
-    // Such a row is soon past the limit, where the first silence would give it up. Silence tells nothing new of it.
-    applies: ({ row, error }) => waitsForReceiptIngest(row) && error instanceof MutationTimeoutError,
-    route: (failure) => retryLater(failure, RECEIPT_INGEST_MISSING),
-  },
-  {
-    // When the phone itself could not write, tries do not count: that is no fault of the row either.
-    applies: ({ row, message }) =>
-      row.retryCount < MAX_RETRIES || LEDGER_FAILURES.some((known) => message.includes(known)),
-    route: (failure) => retryLater(failure, inferSyncTelemetryErrorCode(failure.error)),
-  },
-  {
-    applies: () => true,
-    route: (failure) => {
-      const { row, message, receipt } = failure;
-      return {
-        move: 'dead_letter',
-        reasonCode: 'max_retries_exceeded',
-        reasonMessage: safe(receipt ? receipt.errorMessage : message),
-        needsNotice: true,
-        ...receiptFields(failure),
-        report: `OfflineV2 DLQ max-retries ${row.outboxId}: ${safe(message)}`,
-      };
-    },
-  },
-];
-
-function failureOf(row: OutboxRowV2, error: unknown, isOwnerAway: boolean): Failure {
-  const message = extractSyncErrorMessage(error);
-  const code = extractStructuredSyncErrorCode(error);
-  return { row, error, message, code, receipt: parseReceiptSyncError(message), isOwnerAway };
-}
-
-function applyRules(failure: Failure): FailureRoute {
-  return RULES.find((rule) => rule.applies(failure))!.route(failure);
+/** Whose row it is comes before everything that the server may have said of it. */
+function routeOf(failure: Failure): FailureRoute {
+  const problem = SCOPE_PROBLEMS.find(([scope]) => failure.message.startsWith(`SYNC_SCOPE:${scope}_`));
+  if (!problem) return ROUTES[meaningOf(failure.error)](failure);
+  // The phone changed hands while the row was on its way. That is no fault of the row, which waits for its owner.
+  if (failure.isOwnerAway) return waitForOwner(failure);
+  const [, name, reasonCode] = problem;
+  return giveUp(failure, `DLQ ${name}`, reasonCode, false);
 }
 
 export function routeFailure(row: OutboxRowV2, error: unknown, isOwnerAway: boolean): FailureRoute {
-  return applyRules(failureOf(row, error, isOwnerAway));
+  return routeOf(failureOf(row, error, isOwnerAway));
 }
 
 /**
@@ -257,9 +172,9 @@ export function routeFailure(row: OutboxRowV2, error: unknown, isOwnerAway: bool
  */
 export function routeKioskFailure(row: OutboxRowV2, error: unknown): FailureRoute {
   const failure = failureOf(row, error, true);
-  const route = applyRules(failure);
+  const route = routeOf(failure);
   if (route.move !== 'dead_letter') return route;
-  if (failure.receipt?.status === 'needs_review') return { ...route, needsNotice: false };
+  if (failure.receipt?.serverReceiptStatus === 'needs_review') return { ...route, needsNotice: false };
   // What was said to the keeper is no verdict on the row.
   return waitForOwner({ ...failure, receipt: null });
 }

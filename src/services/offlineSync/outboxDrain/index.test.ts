@@ -185,6 +185,19 @@ test('a phone that fills up while it sends loses nothing', async () => {
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
+test('a ledger that fails when the receipts of a batch have come gives up none of its rows, however tired', async () => {
+  await signIn(ION);
+  const visits = await recordDay(1);
+  const ledger = await offlineV2SqliteClient.getDb();
+  await ledger.run('UPDATE outbox_v2 SET retry_count = 10');
+  const link = jest.spyOn(offlineV2Store, 'setServerEntryId').mockRejectedValue(new Error('database is locked'));
+  expect((await createEngine().pushOfflineV2Outbox()).pushed).toBe(0);
+  link.mockRestore();
+  time.passed += HOUR;
+  expect(await drainUntilQuiet()).toBe(2);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
 test('an operation that the server knows with another content is left to people, and not booked twice', async () => {
   await signIn(ION);
   const [visit] = await recordDay(1);

@@ -1,17 +1,16 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
-import { isSignedIn } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
-import { MutationTimeoutError } from '../errors';
 import { listKioskBacklog } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { HeldRow } from '../replayOrder';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import { sendInBatches } from './batchPhase';
-import { type Drain, mayGoOn, notifyReview, type OfflineV2DrainResult, settleAccepted } from './drain';
-import { getOfflineV2RetryDelayMs, routeFailure, routeKioskFailure } from './failureRoutes';
-import { followsUnsentVisit, listRowsToWaitFor, noteRetry, withOverdueRow } from './visitOrder';
+import { type Drain, mayGoOn, type OfflineV2DrainResult } from './drain';
+import { getOfflineV2RetryDelayMs } from './failureRoutes';
+import { settleAccepted, settleFailure } from './settlement';
+import { followsUnsentVisit, listRowsToWaitFor, withOverdueRow } from './visitOrder';
 
 export { getOfflineV2RetryDelayMs };
 
@@ -164,50 +163,11 @@ async function sendAlone(engine: OfflineSyncService, drain: Drain, item: OutboxR
     await settleAccepted(drain, item, await engine.pushOfflineV2Item(item, { isKioskRow: drain.kioskOnly }));
     return true;
   } catch (error) {
+    const workerId = item.workerId.trim();
+    if (workerId) engine.offlineV2AttendancePushFailedWorkerIds.add(workerId);
     return await settleFailure(engine, drain, item, error);
   } finally {
     await logRuntimeEvent({ event: 'retry_executed', outboxId, operationId });
     await engine.clearOfflineV2Checkpoint(outboxId);
-  }
-}
-
-async function settleFailure(
-  engine: OfflineSyncService,
-  drain: Drain,
-  item: OutboxRowV2,
-  error: unknown,
-): Promise<boolean> {
-  const { store, result } = drain;
-  const { outboxId, operationId, entryId } = item;
-  const workerId = item.workerId.trim();
-  if (workerId) engine.offlineV2AttendancePushFailedWorkerIds.add(workerId);
-
-  const route = drain.kioskOnly ? routeKioskFailure(item, error) : routeFailure(item, error, !isSignedIn(drain));
-  result.errors.push(route.report);
-  switch (route.move) {
-    case 'blocked_auth': {
-      const errorMessage = route.message;
-      await store.markOutboxBlockedAuth({ outboxId, operationId, entryId, errorMessage });
-      await engine.captureAuthTransition('session_error_offline_v2', { outboxId, operationId, errorMessage });
-      // Whoever signed in meanwhile has nothing to do with it.
-      if ([null, drain.workerId].includes(engine.getAuthenticatedWorkerId())) engine.notifySessionError();
-      return false;
-    }
-    case 'retry': {
-      const { errorCode, nextRetryAt } = route;
-      if (route.isOrdinary) {
-        const retryCount = item.retryCount + 1;
-        await logRuntimeEvent({ event: 'retry_scheduled', outboxId, operationId, nextRetryAt, retryCount, errorCode });
-      }
-      noteRetry(drain, item, route.isIngestRefusal === true);
-      await store.markOutboxRetry({ outboxId, operationId, entryId, ...route });
-      // A silent server is not asked once more for each of a whole crew.
-      return !(drain.kioskOnly && error instanceof MutationTimeoutError);
-    }
-    case 'dead_letter': {
-      await store.moveOutboxToDeadLetter({ outboxId, ...route });
-      if (route.needsNotice) await notifyReview(engine, item, route.reasonCode, route.reasonMessage);
-      return true;
-    }
   }
 }

@@ -4,11 +4,23 @@ import { useAuthStore } from '@/store/authStore';
 import { type PlainRecord, recordsOf } from '@/utils/plainData';
 import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
-import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
+import {
+  type AttendanceReceiptOperation,
+  type AttendanceReceiptResult,
+  doesReceiptMatchOutboxIdentity,
+  FINAL_STATUSES,
+  isSuccessReceipt,
+} from '../receiptWire';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
+import { SendFailure } from '../serverAnswers';
+import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
 import { readSessionToken } from '../session';
 import { withTimeout } from '../timing';
-import { assertCheckoutReceiptAnchorMatches, isReceiptIngestSessionRetryCandidate } from './receiptErrors';
+import {
+  assertCheckoutReceiptAnchorMatches,
+  buildReceiptSyncError,
+  isReceiptIngestSessionRetryCandidate,
+} from './receiptErrors';
 
 export interface ReceiptSendRequest {
   /** All of one owner. */
@@ -31,8 +43,6 @@ export interface OfflineV2PushResult {
   serverReceiptErrorCode?: string | null;
   payloadHash?: string;
 }
-
-const FINAL_STATUSES: unknown[] = ['applied', 'duplicate', 'needs_review', 'rejected_permanent'];
 
 export function receiptsOf(reply: ReceiptReply): AttendanceReceiptResult[] {
   return recordsOf(reply?.results) as AttendanceReceiptResult[];
@@ -120,13 +130,30 @@ interface SentOperation {
   operation: AttendanceReceiptOperation;
 }
 
-/** Links the local entry to the server's, once a receipt has proved that the server holds the operation. */
-export async function completeReceipt(
+/**
+ * Throws unless the reply has one receipt of exactly this operation, which proves that the server holds it. Then links
+ * the local entry to the server's.
+ */
+export async function acceptReceipt(
   engine: OfflineSyncService,
   { item, operation }: SentOperation,
-  receipt: AttendanceReceiptResult,
-  serverEntryId: string,
+  reply: ReceiptReply,
 ): Promise<OfflineV2PushResult> {
+  const { outboxId, operationId } = item;
+  const [receipt, ...others] = receiptsOf(reply).filter((one) => one.operationId === operationId);
+  if (!receipt || others.length > 0 || !doesReceiptMatchOutboxIdentity(receipt, item, operation.payloadHash)) {
+    const message = `Receipt identity mismatch for ${outboxId}: the server did not answer exactly one of ${operationId}.`;
+    throw new SendFailure(message, { code: 'receipt_identity_mismatch' });
+  }
+  if (!isSuccessReceipt(receipt)) throw buildReceiptSyncError(receipt, operation.payloadHash);
+
+  const { status: receiptStatus, serverEntryId } = receipt;
+  if (!isUsableConvexTimeEntryId(serverEntryId)) {
+    const event = 'offline_v2_receipt_missing_server_entry_id';
+    await logRuntimeEvent({ event, outboxId, operationId, receiptStatus, payloadHash: operation.payloadHash });
+    const message = 'Receipt success did not include a usable server entry id.';
+    throw new SendFailure(message, { code: 'missing_server_entry_id' });
+  }
   assertCheckoutReceiptAnchorMatches({ item, operation, receiptServerEntryId: serverEntryId });
   await requireOfflineV2Store(engine).setServerEntryId(item.entryId, serverEntryId);
   return {

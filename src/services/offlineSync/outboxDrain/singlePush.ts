@@ -5,37 +5,23 @@ import type { OfflineSyncService } from '../offlineSyncService';
 import {
   buildAttendanceMobileReceiptOperation,
   buildOutboundAttendanceReceiptPayload,
-  doesReceiptMatchOutboxIdentity,
-  isSuccessReceipt,
   resolvePayloadHash,
   resolveReceiptSessionGeneration,
 } from '../receiptWire';
-import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
 import { readSessionToken } from '../session';
 import { requireCheckoutAnchor } from './checkoutAnchor';
 import { checkInDirectly, checkOutDirectly, type DirectCall } from './directCalls';
 import { isReceiptEvent, readCorrectedPayload } from './preparation';
 import {
   buildInterruptionReceiptRequiredRetry,
-  buildMissingReceiptRetry,
-  buildMissingServerEntryReceiptRetry,
   buildNativeReceiptRequiredRetry,
-  buildReceiptIdentityMismatchRetry,
-  buildReceiptSyncError,
-  getReceiptServerEntryId,
   isOfflineV2LocalAuthorityAttendance,
   shouldFallbackFromReceiptIngest,
 } from './receiptErrors';
-import {
-  captureReceiptEvidence,
-  completeReceipt,
-  type OfflineV2PushResult,
-  receiptsOf,
-  requireOfflineV2Store,
-} from './receiptSend';
+import { acceptReceipt, captureReceiptEvidence, type OfflineV2PushResult, requireOfflineV2Store } from './receiptSend';
 import { findScopeProblem, identifyRow } from './scope';
 
-/** Sends one claimed row. Rejects with an error whose text says what is to become of the row. */
+/** Sends one claimed row. Rejects with what is known of why it did not get through. */
 export async function pushOfflineV2Item(
   engine: OfflineSyncService,
   item: OutboxRowV2,
@@ -118,17 +104,7 @@ export async function pushOfflineV2ItemViaReceipt(
       retrying: item.retryCount > 0,
       areKioskRows: isKioskRow,
     });
-    const [receipt, ...others] = receiptsOf(reply);
-    if (!receipt || others.length > 0) throw buildMissingReceiptRetry();
-    if (!doesReceiptMatchOutboxIdentity(receipt, item, payloadHash)) {
-      throw buildReceiptIdentityMismatchRetry(receipt, item, payloadHash);
-    }
-    if (!isSuccessReceipt(receipt)) {
-      throw buildReceiptSyncError(receipt.status === 'retry_later' ? 'retry' : 'permanent', receipt, payloadHash);
-    }
-    const serverEntryId = getReceiptServerEntryId(receipt);
-    if (!isUsableConvexTimeEntryId(serverEntryId)) throw buildMissingServerEntryReceiptRetry(receipt, payloadHash);
-    const result = await completeReceipt(engine, { item, operation }, receipt, serverEntryId);
+    const result = await acceptReceipt(engine, { item, operation }, reply);
     await captureReceiptEvidence(engine, { item, operation }, result);
     return result;
   } catch (error) {

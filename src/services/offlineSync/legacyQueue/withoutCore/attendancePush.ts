@@ -8,6 +8,7 @@ import type { PolicyViolations } from '../../complianceAlerts';
 import { CheckOutRetryError } from '../../errors';
 import { findOfflineSyncPartner, offlineSyncPartner } from '../../partners';
 import { reportFailure, safeMessageOf } from '../../reporting';
+import { demandSuccess } from '../../serverAnswers';
 import { callServer } from '../../serverCall';
 import {
   isUsableConvexTimeEntryId,
@@ -70,11 +71,7 @@ export async function pushCheckOut(push: ItemPush): Promise<void> {
       idempotencyKey: payload.checkout_operation_id || payload.idempotency_key || undefined,
       operationId: payload.checkout_operation_id || payload.operation_id,
     });
-    if (isRecord(answer) && answer.success === false) {
-      const code = trimmedOrNull(answer.errorCode) ?? 'checkout_failed';
-      const message = trimmedOrNull(answer.errorMessage) ?? trimmedOrNull(answer.message) ?? code;
-      throw new Error(`SYNC_CONFLICT:${code}:${message}`);
-    }
+    if (isRecord(answer)) demandSuccess(answer);
     await captureEvidence(push, 'checkout', { metadata: { serverEntryId } });
   } catch (failure) {
     await noteRefusal(push, 'checkout', failure, { serverEntryId });

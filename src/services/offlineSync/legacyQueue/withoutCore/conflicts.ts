@@ -3,7 +3,7 @@ import { extractCheckInConflictInfo, extractSyncErrorMessage } from '../../syncE
 
 export type AttendanceOperation = 'checkin' | 'checkout';
 
-/** What the server's refusal of a check-in or check-out means. */
+/** How the company's records name a refusal. What becomes of the row is for `serverAnswers` to say. */
 export interface SyncConflictResolution {
   operation: AttendanceOperation;
   state: string;
