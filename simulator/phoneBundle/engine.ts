@@ -17,22 +17,25 @@ const UNKNOWN_TO_PHONE = `Atomics FinalizationRegistry Float16Array Iterator Sha
   Intl.DisplayNames Intl.DurationFormat Intl.ListFormat Intl.Locale Intl.PluralRules Intl.RelativeTimeFormat
   Intl.Segmenter`.split(/\s+/);
 
-let nativeHalf: Promise<string> | null = null;
+const programs = new Map<string, Promise<string>>();
 
-async function bundleNativeHalf(): Promise<string> {
-  const [program] = await bundled({
-    entryPoints: [join(ROOT, 'simulator/phoneBundle/native/index.ts')],
-    platform: 'node',
-    target: 'node20',
-    format: 'cjs',
-  });
-  return program!.text;
+/** One of our own modules, with all that it imports, as text. */
+function programOf(source: string): Promise<string> {
+  const found =
+    programs.get(source) ??
+    bundled({
+      entryPoints: [join(ROOT, source)],
+      platform: 'node',
+      target: 'node20',
+      format: 'cjs',
+      external: ['ws'],
+    }).then(([program]) => program!.text);
+  programs.set(source, found);
+  return found;
 }
 
 /** An engine for one process of the application: bare, as the phone's is, with the native half of an Android phone. */
 export async function startEngine(outside: Outside) {
-  nativeHalf ??= bundleNativeHalf();
-  const program = await nativeHalf;
   const context = createContext({});
   const evaluate = (code: string) => runInContext(code, context, { filename: FILE });
   for (const path of UNKNOWN_TO_PHONE) {
@@ -42,14 +45,16 @@ export async function startEngine(outside: Outside) {
   evaluate('Error.stackTraceLimit = 50');
 
   const timers = {
-    setTimeout: (run: () => void, delayMs: number) => setTimeout(() => outside.ending.aborted || run(), delayMs),
+    setTimeout: (run: () => void, delayMs: number) =>
+      setTimeout(() => outside.ending.aborted || run(), delayMs).unref(),
     clearTimeout,
   };
-  // The native half has this computer's clocks and connections. The application sees only what that half gives it.
-  const surroundings = {
+  // The application sees none of this: only what the native half gives it.
+  const computer = {
     ...timers,
     globalThis: timers,
     Date: evaluate('Date'),
+    Promise: evaluate('Promise'),
     performance,
     Buffer,
     process,
@@ -62,12 +67,21 @@ export async function startEngine(outside: Outside) {
     TextEncoder,
     queueMicrotask,
     require: createRequire(__filename),
-    module: { exports: {} as { install: typeof install } },
   };
-  const load = compileFunction(program, Object.keys(surroundings), { parsingContext: context });
-  load(...Object.values(surroundings));
-  const application: Application = await surroundings.module.exports.install(evaluate('globalThis'), outside);
-  return { ...application, evaluate };
+  /**
+   * Runs one of our own modules in the phone's engine, with this computer's clocks and connections. So its promises,
+   * errors and bytes are the application's own.
+   */
+  const load = async <Exports>(source: string, more: object = {}): Promise<Exports> => {
+    const module = { exports: {} };
+    const given = { ...computer, ...more, module };
+    const run = compileFunction(await programOf(source), Object.keys(given), { parsingContext: context });
+    run(...Object.values(given));
+    return module.exports as Exports;
+  };
+  const native = await load<{ install: typeof install }>('simulator/phoneBundle/native/index.ts');
+  const application: Application = await native.install(evaluate('globalThis'), outside);
+  return { ...application, evaluate, load };
 }
 
 export type Engine = Awaited<ReturnType<typeof startEngine>>;

@@ -87,9 +87,18 @@ export class PhoneWithBundle {
     return this.engine;
   }
 
+  evaluate(code: string) {
+    return this.running.evaluate(code);
+  }
+
   /** What a module of the bundle exports, by its path. */
   require<Exports>(source: string): Exports {
-    return this.running.evaluate(`__r(${this.bundle.numberOf(source)})`);
+    return this.evaluate(`__r(${this.bundle.numberOf(source)})`);
+  }
+
+  /** Runs one of our own modules beside the application. */
+  load<Exports>(source: string, more: object): Promise<Exports> {
+    return this.running.load(source, more);
   }
 
   /** A phone that its worker has already set up, in a firm that has no notice to be signed. */
@@ -154,7 +163,7 @@ export class PhoneWithBundle {
         const { bavail, bsize } = statfsSync('.');
         return this.control.storage.freeBytes() ?? bavail * bsize;
       },
-      log: (message, level) => void (level >= ERROR && console.error(message)),
+      log: (message, level) => void (level >= ERROR && fail(message)),
       missing: (what) => fail(`Nobody gives ${what}`),
       failed: (message, stack, isFatal) => {
         fail(message, stack);

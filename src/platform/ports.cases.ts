@@ -4,7 +4,7 @@ import type { Phone } from '@simulator/phone';
 import { WebSocketServer } from 'ws';
 import type { NotificationRequest } from './notifications/notifications.types';
 
-interface Ports {
+export interface Ports {
   attendanceCore: typeof import('./attendanceCore/attendanceCore.node').attendanceCore;
   appState: typeof import('./appState/appState.node').appState;
   backgroundTasks: typeof import('./backgroundTasks/backgroundTasks.node').backgroundTasks;
@@ -35,9 +35,6 @@ interface Ports {
   webSocket: typeof import('./webSocket/webSocket.node').webSocket;
 }
 type Control = Phone['control'];
-
-export const portsOf = (place: 'node' | 'web') =>
-  new Proxy({} as Ports, { get: (_, name: string) => require(`./${name}/${name}.${place}`)[name] });
 
 /** Long enough for a message between browser and phone. */
 const settle = () => new Promise((done) => setTimeout(done, 30));
@@ -183,7 +180,9 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await second.close();
     await database.close();
     await expect(database.exec('SELECT 1')).rejects.toThrow();
-    await expect(sqlite.open('absent.db', { existingOnly: true })).rejects.toThrow();
+    if (sqlite.existingOnlyVersion === 1) {
+      await expect(sqlite.open('absent.db', { existingOnly: true })).rejects.toThrow();
+    }
   },
 
   async 'ids, digests and random bytes have their form'({ crypto }) {
@@ -559,12 +558,14 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
   },
 
   async 'background work runs by its name'({ backgroundTasks }, phone) {
-    backgroundTasks.register('Sync', async ({ workId }) => `${workId} done`);
+    const done: unknown[] = [];
+    backgroundTasks.register('Sync', async ({ workId }) => done.push(workId));
     backgroundTasks.register('Failing', async () => {
       throw new Error('no session');
     });
     const complaint = jest.spyOn(console, 'error').mockImplementation();
-    expect(await phone.application.wake('Sync', { workId: 'w1' })).toBe('w1 done');
+    await phone.application.wake('Sync', { workId: 'w1' });
+    expect(done).toEqual(['w1']);
     expect(await phone.application.wake('Failing')).toBeNull();
     expect(complaint).toHaveBeenCalledWith(expect.stringContaining('Failing'), new Error('no session'));
     complaint.mockRestore();

@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { portCases, portsOf } from './ports.cases';
+import { portCases } from './ports.cases';
+import { portsOf } from './testing';
 
 test.each(Object.entries(portCases))('%s', (_, run) => run(portsOf('node'), phone));

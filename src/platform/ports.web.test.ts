@@ -2,7 +2,8 @@ import { SYNC_TASK } from '@simulator/phone/attendanceCore';
 import { createPhoneServer, type PhoneServer } from '@simulator/phone/server';
 import { WebSocket as NodeWebSocket } from 'ws';
 import { newTemporaryPhoneFolder } from './node/phoneFolder';
-import { portCases, portsOf } from './ports.cases';
+import { portCases } from './ports.cases';
+import { portsOf } from './testing';
 import { linkToPhone } from './web/phoneLink';
 
 let server: PhoneServer;

@@ -32,10 +32,7 @@ function ownDate(EngineDate: DateConstructor): DateConstructor {
   });
 }
 
-/**
- * The native half of an Android application, put into an engine that has nothing but the language. It runs there, so that
- * its promises, errors and bytes are the application's own; `world` is what the application sees.
- */
+/** The native half of an Android application, in an engine that has nothing but the language. `world` is what it shows. */
 export async function install(world: World, outside: Outside) {
   const link = new PhoneLink((message) => outside.send(encode(message)), decode(outside.state), true);
   followPhone(link);
@@ -87,9 +84,12 @@ export async function install(world: World, outside: Outside) {
     }
   };
   const runHeadlessTask = (id: number, name: string, data: unknown) =>
-    new Promise<void>((finished) => {
-      tasks.set(id, finished);
+    new Promise<void>((finished, fail) => {
+      let isStarting = true;
+      // Only a task that nobody has registered ends at once.
+      tasks.set(id, () => (isStarting ? fail(new Error(`No task registered for key ${name}`)) : finished()));
       enter(() => callable('AppRegistry').startHeadlessTask(id, name, data))();
+      isStarting = false;
     });
   const timing =
     (start: (run: () => void, delayMs?: number) => number) =>

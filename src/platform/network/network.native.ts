@@ -12,5 +12,24 @@ const stateOf = ({ isConnected, isInternetReachable, type, details }: NetInfoSta
 
 export const network: NetworkPort = {
   fetch: async () => stateOf(await NetInfo.fetch()),
-  subscribe: (listener) => NetInfo.addEventListener((state) => listener(stateOf(state))),
+  /** The library tells each change twice at once, first with half of it, and tells the present state again when asked. */
+  subscribe(listener) {
+    let latest: NetworkState;
+    let told = '';
+    let isOver = false;
+    const tell = () => {
+      const text = JSON.stringify(latest);
+      if (isOver || text === told) return;
+      told = text;
+      listener(latest);
+    };
+    const stop = NetInfo.addEventListener((state) => {
+      latest = stateOf(state);
+      void Promise.resolve().then(tell);
+    });
+    return () => {
+      isOver = true;
+      stop();
+    };
+  },
 };

@@ -2,12 +2,15 @@ import { createCipheriv, createDecipheriv, createHash, randomFillSync, randomUUI
 import { empty, type Modules } from '../parts';
 import { codedError } from './objects';
 
+/** Text is base64. */
+type Binary = Uint8Array | string;
 interface Options {
-  nonce?: { bytes: Uint8Array };
-  additionalData?: Uint8Array;
+  nonce: Binary;
+  additionalData?: Binary;
 }
 
 const TAG_BYTES = 16;
+const bytesOf = (given: Binary) => new Uint8Array(typeof given === 'string' ? Buffer.from(given, 'base64') : given);
 
 class EncryptionKey {
   private constructor(readonly bytes: Uint8Array) {}
@@ -28,8 +31,8 @@ class SealedData {
     readonly sealed: Uint8Array,
   ) {}
 
-  static fromParts(nonce: Uint8Array, sealed: Uint8Array) {
-    return new SealedData(nonce, sealed);
+  static fromParts(nonce: Binary, sealed: Binary) {
+    return new SealedData(bytesOf(nonce), bytesOf(sealed));
   }
 
   async ciphertext() {
@@ -37,17 +40,21 @@ class SealedData {
   }
 }
 
-async function encryptAsync(plain: Uint8Array, key: EncryptionKey, { nonce, additionalData }: Options) {
-  const cipher = createCipheriv(key.algorithm, key.bytes, nonce!.bytes);
-  if (additionalData) cipher.setAAD(additionalData);
-  const parts = Buffer.concat([cipher.update(plain), cipher.final(), cipher.getAuthTag()]);
-  return SealedData.fromParts(nonce!.bytes, new Uint8Array(parts));
+async function encryptAsync(plain: Binary, key: EncryptionKey, { nonce, additionalData }: Options) {
+  const cipher = createCipheriv(key.algorithm, key.bytes, bytesOf(nonce));
+  if (additionalData) cipher.setAAD(bytesOf(additionalData));
+  const parts = Buffer.concat([cipher.update(bytesOf(plain)), cipher.final(), cipher.getAuthTag()]);
+  return SealedData.fromParts(nonce, new Uint8Array(parts));
 }
 
-async function decryptAsync({ nonce, sealed }: SealedData, key: EncryptionKey, { additionalData }: Options = {}) {
+async function decryptAsync(
+  { nonce, sealed }: SealedData,
+  key: EncryptionKey,
+  { additionalData }: Partial<Options> = {},
+) {
   try {
     const cipher = createDecipheriv(key.algorithm, key.bytes, nonce);
-    if (additionalData) cipher.setAAD(additionalData);
+    if (additionalData) cipher.setAAD(bytesOf(additionalData));
     cipher.setAuthTag(sealed.subarray(-TAG_BYTES));
     return new Uint8Array(Buffer.concat([cipher.update(sealed.subarray(0, -TAG_BYTES)), cipher.final()]));
   } catch (error) {

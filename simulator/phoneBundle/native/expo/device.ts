@@ -95,7 +95,7 @@ export function deviceModules({ link, launch, outside }: Process, { SharedObject
       statusBarHeight: INSETS.top,
       manifest: JSON.stringify({ ...configuration, extra: { ...configuration.extra, publicEnvironment } }),
       linkingUri: `${configuration.scheme}://`,
-      ...empty('name appOwnership'),
+      ...empty('name appOwnership expoVersion'),
     },
     ExpoSecureStore: {
       ...empty(`AFTER_FIRST_UNLOCK AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY ALWAYS ALWAYS_THIS_DEVICE_ONLY
@@ -130,7 +130,7 @@ export function deviceModules({ link, launch, outside }: Process, { SharedObject
       initialContext: {},
       localAssets: {},
       ...empty(`manifest manifestString isUsingEmbeddedAssets checkAutomatically isEmergencyLaunch emergencyLaunchReason
-        launchDuration commitTime shouldDeferToNativeForAPIMethodAvailabilityInDevelopment`),
+        launchDuration commitTime createdAt shouldDeferToNativeForAPIMethodAvailabilityInDevelopment`),
       checkForUpdateAsync: () => updates.check(),
       fetchUpdateAsync: () => updates.fetch(),
       reload: () => updates.reload(),

@@ -9,6 +9,7 @@ import { systemModules } from './system';
 /** Development tools, an iPhone's modules and forerunners, which an installed application does not find either. */
 const ABSENT = [
   'AccessibilityManager',
+  'ActionSheetManager',
   'DevSettings',
   'EXDevLauncher',
   'ExpoGo',

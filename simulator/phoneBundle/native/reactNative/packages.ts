@@ -76,6 +76,10 @@ export function packageModules({ link, enter }: Process): Modules {
       ...quiet('createGestureHandler attachGestureHandler updateGestureHandler dropGestureHandler flushOperations'),
     },
     RNSentry: {
+      fetchNativeRelease: async () => null,
+      fetchNativeSdkInfo: async () => null,
+      fetchNativeDeviceContexts: async () => ({}),
+      fetchModules: async () => '{}',
       initNativeSdk: async () => true,
       /** Lines of text: what the envelope is, what its next part is, and that part. */
       async captureEnvelope(base64: string) {
@@ -84,7 +88,8 @@ export function packageModules({ link, enter }: Process): Modules {
           if (at > 0 && JSON.parse(line || '{}').type === 'event') await records.crash(JSON.parse(lines[at + 1]!));
         }
       },
-      ...quiet('setUser setTag setExtra setContext addBreadcrumb clearBreadcrumbs'),
+      ...quiet(`setUser setTag setExtra setContext addBreadcrumb clearBreadcrumbs enableNativeFramesTracking
+        disableNativeFramesTracking`),
     },
   };
 }

@@ -71,7 +71,7 @@ export function systemModules({ link, emit, timers, enter, outside }: Process): 
         timers.setTimeout(() => work({ didTimeout: false, timeRemaining: () => 50 }), 1),
       cancelIdleCallback: timers.clear,
     },
-    NativeMicrotasksCxx: { queueMicrotask: (work: () => void) => void Promise.resolve().then(enter(work)) },
+    NativeMicrotasksCxx: { queueMicrotask: (work: () => void) => queueMicrotask(enter(work)) },
     PlatformConstants: {
       ...empty('forceTouchAvailable'),
       getConstants: () => ({

@@ -1,0 +1,24 @@
+import { PhoneWithBundle } from '@simulator/phoneBundle/phone';
+import { type Ports, portCases } from './ports.cases';
+
+let phone: PhoneWithBundle;
+/** The same cases, in the phone's engine: there the bytes that they compare are the application's. */
+let cases: typeof portCases;
+
+beforeAll(async () => {
+  phone = await PhoneWithBundle.switchOn({ startsApplication: false });
+  await phone.open();
+  const surroundings = { expect, jest, console: phone.evaluate('console') };
+  ({ portCases: cases } = await phone.load<{ portCases: typeof portCases }>(
+    'src/platform/ports.cases.ts',
+    surroundings,
+  ));
+});
+afterEach(() => expect([...phone.faults]).toEqual([]));
+afterAll(() => phone?.switchOff());
+
+const ports = new Proxy({} as Ports, {
+  get: (_, name: string) => phone.require<Ports>(`/src/platform/${name}/${name}.native.ts`)[name as keyof Ports],
+});
+
+test.each(Object.keys(portCases))('%s', (name) => cases[name]!(ports, phone.control));
