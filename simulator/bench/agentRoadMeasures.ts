@@ -1,4 +1,3 @@
-import { xchacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { MobileAgentV1Store } from '@/database/mobileAgentV1';
@@ -66,12 +65,14 @@ export async function measureSealing(): Promise<Measure[]> {
     await vault.remove(sealed.encryptedFileUri);
   };
   const bare = async () => {
-    const [uri, key, nonce] = [`${files.documentsDirectory()}bare`, crypto.randomBytes(32), crypto.randomBytes(24)];
-    const written = xchacha20poly1305(key, nonce).encrypt(bytes);
+    const uri = `${files.documentsDirectory()}bare`;
+    const parameters = { key: crypto.randomBytes(32), nonce: crypto.randomBytes(12) };
+    const written = await crypto.encryptAesGcm(bytes, parameters);
     await files.writeBytes(uri, written);
     const read = await files.readBytes(uri);
-    for (const hashed of [bytes, written, read, xchacha20poly1305(key, nonce).decrypt(read)])
+    for (const hashed of [bytes, written, read, await crypto.decryptAesGcm(read, parameters)]) {
       await crypto.sha256(hashed);
+    }
     await files.remove(uri);
   };
   const times = await compare({ run: inVault }, { run: bare }, 10);

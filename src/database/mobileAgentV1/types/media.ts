@@ -10,7 +10,7 @@ export interface SealedMediaFields {
   mediaKind: MediaKind;
   mimeType: string;
   encryptedFileUri: string;
-  encryptionAlgorithm: 'xchacha20-poly1305-v1';
+  encryptionAlgorithm: 'aes-256-gcm-v1' | 'xchacha20-poly1305-v1';
   encryptionNonceHex: string;
   plaintextSha256: string;
   plaintextByteLength: number;

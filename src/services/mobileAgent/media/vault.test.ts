@@ -1,5 +1,7 @@
+import { createCipheriv, hkdfSync } from 'node:crypto';
 import { xchacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { phone } from '@simulator/testing/phone';
+import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { damage } from '../testing';
 import { MobileAgentMediaVault } from './vault';
@@ -9,6 +11,13 @@ const KEY = 'kestrane.mobile_agent_media_key.v1';
 const IDENTITY = { mediaId: 'voice:1', companyId: 'firm', workerId: 'ion', mimeType: 'Audio/MP4' };
 const bytes = new Uint8Array([1, 2, 3, 250]);
 const vault = new MobileAgentMediaVault();
+const hex = (text: string | null) => Uint8Array.from(Buffer.from(text!, 'hex'));
+const boundTo = ({ plaintextSha256 }: { plaintextSha256: string }) =>
+  Uint8Array.from(
+    Buffer.from(
+      `{"version":1,"mediaId":"voice:1","companyId":"firm","workerId":"ion","mimeType":"audio/mp4","plaintextSha256":"${plaintextSha256}"}`,
+    ),
+  );
 const seal = async () => ({ ...IDENTITY, ...(await vault.sealBytes({ ...IDENTITY, bytes })) });
 
 beforeEach(() => {
@@ -21,15 +30,28 @@ test('two first seals share one key, and each file is the bare cipher text, boun
   expect(one.encryptedFileUri).not.toBe(other.encryptedFileUri);
   expect([...(await vault.open({ ...other, mimeType: 'audio/mp4' }))]).toEqual([...bytes]);
 
-  const hex = (text: string | null) => Uint8Array.from(Buffer.from(text!, 'hex'));
-  const bound = `{"version":1,"mediaId":"voice:1","companyId":"firm","workerId":"ion","mimeType":"audio/mp4","plaintextSha256":"${one.plaintextSha256}"}`;
-  const cipher = xchacha20poly1305(
-    hex(await vaultOfThisPhone.getSecret(KEY)),
-    hex(one.nonceHex),
-    Uint8Array.from(Buffer.from(bound)),
-  );
-  expect([...(await files.readBytes(one.encryptedFileUri))]).toEqual([...cipher.encrypt(bytes)]);
+  const [key, nonce] = [hex(await vaultOfThisPhone.getSecret(KEY)), hex(one.nonceHex)];
+  const fileKey = new Uint8Array(hkdfSync('sha256', key, nonce.subarray(0, 12), 'aes-256-gcm-v1', 32));
+  const cipher = createCipheriv('aes-256-gcm', fileKey, nonce.subarray(12)).setAAD(boundTo(one));
+  const sealed = Buffer.concat([cipher.update(bytes), cipher.final(), cipher.getAuthTag()]);
+  expect([...(await files.readBytes(one.encryptedFileUri))]).toEqual([...sealed]);
   expect(one.encryptedFileUri).toMatch(`/mobile-agent-media-v1/${one.ciphertextSha256}.encrypted`);
+});
+
+test('what an earlier version has sealed opens', async () => {
+  const sealed = await seal();
+  const cipher = xchacha20poly1305(hex(await vaultOfThisPhone.getSecret(KEY)), hex(sealed.nonceHex), boundTo(sealed));
+  const earlier = cipher.encrypt(bytes);
+  await files.writeBytes(sealed.encryptedFileUri, earlier);
+  const ciphertextSha256 = await vaultOfThisPhone.sha256(earlier);
+  const opened = await vault.open({ ...sealed, ciphertextSha256, algorithm: 'xchacha20-poly1305-v1' });
+  expect([...opened]).toEqual([...bytes]);
+});
+
+test('a cipher that the phone has no memory for makes no file a damaged one', async () => {
+  const sealed = await seal();
+  jest.spyOn(crypto, 'decryptAesGcm').mockRejectedValueOnce(new Error('OutOfMemoryError'));
+  expect(await vault.open(sealed)).toHaveLength(4);
 });
 
 test.each([

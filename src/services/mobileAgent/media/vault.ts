@@ -1,6 +1,14 @@
+import { gcm } from '@noble/ciphers/aes.js';
 import { xchacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/ciphers/utils.js';
-import { MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM } from '@/database/mobileAgentV1';
+import { hkdf } from '@noble/hashes/hkdf.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import type { AesGcmParameters } from '#platform/crypto';
+import {
+  EARLIER_MEDIA_ENCRYPTION_ALGORITHM,
+  MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM,
+  type SealedMediaFields,
+} from '@/database/mobileAgentV1';
 import { attempt } from '@/utils/attempt';
 import { type MediaVaultDependencies, vaultOfThisPhone } from './vaultStorage';
 
@@ -15,7 +23,7 @@ export interface MediaIdentity {
 /** The vault keeps no index: whoever seals stores this, and hands it back to open the file. */
 export interface SealedMedia {
   encryptedFileUri: string;
-  algorithm: typeof MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM;
+  algorithm: SealedMediaFields['encryptionAlgorithm'];
   nonceHex: string;
   plaintextSha256: string;
   plaintextByteLength: number;
@@ -39,6 +47,7 @@ const KEY_BYTES = 32;
 const KEY_HEX = /^[0-9a-f]{64}$/;
 const NONCE_BYTES = 24;
 const NONCE_HEX = /^[0-9a-f]{48}$/;
+const SALT_BYTES = 12;
 const MAX_IDENTITY_LENGTH = 220;
 
 /** Two first seals must not make a key each: the files of one of them could never be opened. */
@@ -58,7 +67,17 @@ function associatedData({ mediaId, companyId, workerId, mimeType }: MediaIdentit
   return utf8ToBytes(JSON.stringify(bound));
 }
 
-/** Keeps recordings, photos and documents encrypted on the phone. Callers tell its failures apart by their words. */
+/** Each file has a key of its own, so that no two share a nonce, however many there are. */
+function aesParameters(key: Uint8Array, nonce: Uint8Array, additionalData: Uint8Array): AesGcmParameters {
+  const purpose = utf8ToBytes(MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM);
+  const fileKey = hkdf(sha256, key, nonce.subarray(0, SALT_BYTES), purpose, KEY_BYTES);
+  return { key: fileKey, nonce: nonce.slice(SALT_BYTES), additionalData };
+}
+
+/**
+ * Keeps recordings, photos and documents encrypted on the phone, with the phone's own cipher: in JavaScript a large photo
+ * holds up the screen for seconds. Callers tell its failures apart by their words.
+ */
 export class MobileAgentMediaVault {
   constructor(private readonly port: MediaVaultDependencies = vaultOfThisPhone) {}
 
@@ -79,7 +98,8 @@ export class MobileAgentMediaVault {
     const key = await this.key({ mayCreate: true });
     const nonce = this.port.randomBytes(NONCE_BYTES);
     if (nonce.length !== NONCE_BYTES) throw new Error('media encryption nonce generation failed');
-    const ciphertext = xchacha20poly1305(key, nonce, associatedData(identity, plaintextSha256)).encrypt(bytes);
+    const parameters = aesParameters(key, nonce, associatedData(identity, plaintextSha256));
+    const ciphertext = await this.port.encryptAesGcm(bytes, parameters);
     const ciphertextSha256 = await this.digest(ciphertext, 'media ciphertext hash is invalid');
     return {
       encryptedFileUri: await this.port.writeEncryptedAtomically(ciphertextSha256, ciphertext),
@@ -95,7 +115,7 @@ export class MobileAgentMediaVault {
   async open(sealed: MediaIdentity & SealedMedia): Promise<Uint8Array> {
     checkIdentity(sealed);
     const { algorithm, nonceHex, plaintextSha256 } = sealed;
-    if (algorithm !== MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM) {
+    if (algorithm !== MOBILE_AGENT_MEDIA_ENCRYPTION_ALGORITHM && algorithm !== EARLIER_MEDIA_ENCRYPTION_ALGORITHM) {
       throw new Error('media encryption algorithm is unsupported');
     }
     if (!NONCE_HEX.test(nonceHex) || !SHA256_HEX.test(plaintextSha256)) {
@@ -106,9 +126,11 @@ export class MobileAgentMediaVault {
       throw new Error(INTEGRITY_FAILURES.ciphertext);
     }
     const key = await this.key({ mayCreate: false });
-    const plaintext = attempt(() =>
-      xchacha20poly1305(key, hexToBytes(nonceHex), associatedData(sealed, plaintextSha256)).decrypt(ciphertext),
-    );
+    const [nonce, data] = [hexToBytes(nonceHex), associatedData(sealed, plaintextSha256)];
+    const plaintext =
+      algorithm === EARLIER_MEDIA_ENCRYPTION_ALGORITHM
+        ? attempt(() => xchacha20poly1305(key, nonce, data).decrypt(ciphertext))
+        : await this.decrypt(ciphertext, aesParameters(key, nonce, data));
     if (!plaintext) throw new Error(INTEGRITY_FAILURES.authentication);
     if (!(await this.matches(plaintext, sealed.plaintextByteLength, plaintextSha256))) {
       throw new Error(INTEGRITY_FAILURES.plaintext);
@@ -119,6 +141,14 @@ export class MobileAgentMediaVault {
   /** Any file, sealed or not. A missing one is no error. */
   remove(uri: string): Promise<void> {
     return this.port.deleteFile(uri);
+  }
+
+  /** The phone's cipher may fail for want of memory, too, and whoever hears that a file is damaged gives it up. */
+  private async decrypt(ciphertext: Uint8Array, parameters: AesGcmParameters): Promise<Uint8Array | undefined> {
+    const { key, nonce, additionalData } = parameters;
+    return this.port
+      .decryptAesGcm(ciphertext, parameters)
+      .catch(() => attempt(() => gcm(key, nonce, additionalData).decrypt(ciphertext)));
   }
 
   private async digest(bytes: Uint8Array, complaint: string): Promise<string> {

@@ -1,4 +1,4 @@
-import { crypto } from '#platform/crypto';
+import { type CryptoPort, crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { secureStore } from '#platform/secureStore';
 import { inCurrentContainer } from '@/utils/currentContainer';
@@ -12,6 +12,8 @@ export interface MediaVaultDependencies {
   setSecret(name: string, value: string): Promise<void>;
   randomBytes(count: number): Uint8Array;
   sha256(bytes: Uint8Array): Promise<string>;
+  encryptAesGcm: CryptoPort['encryptAesGcm'];
+  decryptAesGcm: CryptoPort['decryptAesGcm'];
 }
 
 const FOLDER = 'mobile-agent-media-v1/';
@@ -38,4 +40,6 @@ export const vaultOfThisPhone: MediaVaultDependencies = {
   setSecret: (name, value) => secureStore.setItem(name, value, SECRETS),
   randomBytes: (count) => crypto.randomBytes(count),
   sha256: (bytes) => crypto.sha256(bytes),
+  encryptAesGcm: (plain, parameters) => crypto.encryptAesGcm(plain, parameters),
+  decryptAesGcm: (sealed, parameters) => crypto.decryptAesGcm(sealed, parameters),
 };
