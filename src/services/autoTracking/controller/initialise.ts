@@ -210,14 +210,14 @@ class Run {
   /** Retained: the core goes on with what it had accepted. Accepted: it knows everything that it has to know. */
   private async configureCore(native: NativeRuntime): Promise<{ isRetained: boolean; isAccepted: boolean }> {
     if (!isAttendanceCoreNativeAvailable()) return { isRetained: false, isAccepted: true };
-    const health = await limited(attendanceCoreModule.getHealthSnapshot()).catch(() => null);
+    const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
     this.assertCurrent();
     const isRetained = this.mayRetain(native, health);
     const sites = buildNativeSites(native.scope.sites);
     const told = isRetained
       ? attendanceCoreModule.refreshProviderRuntime({ reason: 'runtime_config_unavailable' })
       : attendanceCoreModule.configure(buildNativeRuntimeConfig({ ...native, health }, sites), sites);
-    const isAccepted = await limited(told).then(
+    const isAccepted = await told.then(
       () => true,
       () => isRetained,
     );

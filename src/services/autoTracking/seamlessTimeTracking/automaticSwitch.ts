@@ -1,14 +1,11 @@
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { createChain } from '@/utils/async';
-import { withTimeLimit } from '@/utils/timeLimit';
 
 const STOP_PENDING_KEY = '@seamless_tracking_stop_pending';
-const NATIVE_LIMIT_MS = 10_000;
-const CORE_SILENT = 'attendance_core_silent';
 
 function tellCore(command: () => Promise<unknown>): Promise<boolean> {
-  return withTimeLimit(command(), NATIVE_LIMIT_MS, CORE_SILENT).then(
+  return command().then(
     () => true,
     () => false,
   );
@@ -50,8 +47,8 @@ export class AutomaticSwitch {
   /** Ends the attendance of anybody but this worker: he has the phone now. */
   reserveFor(worker: { companyId: string; workerId: string }): Promise<void> {
     return this.inTurn(async () => {
-      const asked = withTimeLimit(attendanceCoreModule.getHealthSnapshot(), NATIVE_LIMIT_MS, CORE_SILENT);
-      const served = (await asked.catch(() => null))?.captureScope;
+      const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
+      const served = health?.captureScope;
       const isServed = served?.companyId === worker.companyId && served.workerId === worker.workerId;
       if (served && !isServed) await this.stopCore();
     });
