@@ -13,11 +13,17 @@ config.resolver.blockList = [
   /\/node_modules\/react-native-(reanimated|worklets)\/.*/,
 ];
 
-// Every release passes here, whether Gradle builds it or it is exported as an update.
 const { getTransformOptions } = config.transformer;
-config.transformer.getTransformOptions = (entries, options, ...rest) => {
+config.transformer.getTransformOptions = async (entries, options, ...rest) => {
+  // Every release passes here, whether Gradle builds it or it is exported as an update.
   if (options.platform === 'android' && !options.dev) requireBackendAddress();
-  return getTransformOptions(entries, options, ...rest);
+  const { transform, ...others } = await getTransformOptions(entries, options, ...rest);
+  // A module is evaluated where it is first used: that halves what a cheap phone does before the first screen.
+  return { ...others, transform: { ...transform, inlineRequires: true } };
 };
+
+// Where such an import is passed on at once, it then counts as a "require", for which this package has a second form.
+config.resolver.resolveRequest = (context, name, platform) =>
+  context.resolveRequest({ ...context, isESMImport: context.isESMImport || name === '@sentry/core' }, name, platform);
 
 module.exports = config;

@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parse } from '@babel/parser';
-import { dictionaries, featureTexts } from './texts';
+import { dictionaries } from './texts';
+import * as featureTexts from './texts/tables';
 
 /** Shown in Romanian to everybody: they speak of a manual attendance that has no English yet. */
 const WITHOUT_ENGLISH = new Set([
