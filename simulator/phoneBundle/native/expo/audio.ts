@@ -75,6 +75,7 @@ export function audioModules({ link, clock }: Process, { SharedObject }: ExpoObj
 
     async stop() {
       this.uri = await this.recorder.stop();
+      return { ...this.getStatus(), ...(this.uri && { url: this.uri }) };
     }
 
     override release() {

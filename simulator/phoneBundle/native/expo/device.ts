@@ -79,8 +79,12 @@ export function deviceModules({ link, launch, outside }: Process, { SharedObject
       getPendingResultAsync: async () => picked(await camera.takeLeftPhotos()),
     },
     ExpoIntentLauncher: {
-      async startActivity(action: string, { data }: { data?: string }) {
-        await phoneSettings.openActivity(action, data);
+      async startActivity(
+        action: string,
+        { data, packageName, className }: { data?: string; packageName?: string; className?: string },
+      ) {
+        if (packageName && className) await phoneSettings.openMakersPage(packageName, className);
+        else await phoneSettings.openActivity(action, data);
         return { resultCode: 0 };
       },
     },
