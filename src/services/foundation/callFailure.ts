@@ -11,6 +11,19 @@ export interface CallFailure {
   message: string;
 }
 
+/** By these the backend says that a session has ended. Some functions wrap the exact reason in a code of their own. */
+export const ENDED_SESSION_CODES: readonly string[] = [
+  'invalid_session',
+  'invalid_worker_session',
+  'worker_session_invalid',
+  'session_not_found',
+  'session_expired',
+  'session_superseded',
+  'session_revoked',
+  'session_device_mismatch',
+  'session_worker_mismatch',
+];
+
 const CLIENT_PREFIX = /^\[CONVEX [^\]]*\]\s*/;
 const CLIENT_SUFFIX = /\s*Called by client\s*$/;
 

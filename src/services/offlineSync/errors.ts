@@ -1,3 +1,4 @@
+import { ENDED_SESSION_CODES } from '@/services/foundation/callFailure';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { extractSyncErrorMessage } from './syncErrors';
 
@@ -26,15 +27,8 @@ export class EvidencePassStopped extends Error {
   }
 }
 
-/** By which the server says that a session has ended. */
-export const SESSION_CODES: readonly string[] = [
-  'invalid_session',
-  'session_expired',
-  'invalid_worker_session',
-  'worker_session_invalid',
-];
 const SESSION_ERROR_TEXTS = [
-  ...SESSION_CODES,
+  ...ENDED_SESSION_CODES,
   'Invalid session',
   'InvalidSessionError',
   'Session expired',
@@ -51,7 +45,7 @@ export function extractStructuredSyncErrorCode(error: unknown): string | null {
 }
 
 export function isSessionError(error: unknown): boolean {
-  if (SESSION_CODES.includes(extractStructuredSyncErrorCode(error) ?? '')) return true;
+  if (ENDED_SESSION_CODES.includes(extractStructuredSyncErrorCode(error) ?? '')) return true;
   const text = extractSyncErrorMessage(error);
   return SESSION_ERROR_TEXTS.some((known) => text.includes(known));
 }

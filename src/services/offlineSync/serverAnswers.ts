@@ -1,5 +1,6 @@
+import { ENDED_SESSION_CODES } from '@/services/foundation/callFailure';
 import { trimmedOrNull } from '@/utils/plainData';
-import { extractStructuredSyncErrorCode, isSessionError, SESSION_CODES } from './errors';
+import { extractStructuredSyncErrorCode, isSessionError } from './errors';
 import { extractCheckInConflictInfo, extractSyncErrorMessage } from './syncErrors';
 
 /** What it means for an operation that the server did not book it. */
@@ -108,7 +109,10 @@ function says({ code, text }: Answer, codes: readonly string[], texts: readonly 
  * wrong, because the server says both in the same words; and people are asked before anything is given up.
  */
 const RULES: readonly [meaning: Meaning, applies: (answer: Answer) => boolean][] = [
-  ['session_ended', ({ status, code, error }) => (status ? SESSION_CODES.includes(code ?? '') : isSessionError(error))],
+  [
+    'session_ended',
+    ({ status, code, error }) => (status ? ENDED_SESSION_CODES.includes(code ?? '') : isSessionError(error)),
+  ],
   ['for_people', ({ status }) => status === 'needs_review'],
   // The server has the same operation with another content. No later moment changes that.
   ['for_people', ({ status, code }) => status !== null && code === 'payload_hash_mismatch'],

@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
 import { pluralSuffix } from '@/i18n/plurals';
-import { readCallFailure } from '@/services/foundation/callFailure';
+import { ENDED_SESSION_CODES, readCallFailure } from '@/services/foundation/callFailure';
 import { formatNumber } from '@/utils/formatters';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDateString } from '@/utils/romaniaDay';
@@ -205,13 +205,7 @@ export const homeWaitingWords = (count: number) =>
   });
 
 const SESSION_CODES = new Set([
-  'invalid_session',
-  'session_not_found',
-  'session_expired',
-  'session_superseded',
-  'session_revoked',
-  'session_device_mismatch',
-  'session_worker_mismatch',
+  ...ENDED_SESSION_CODES,
   'worker_not_found',
   'worker_inactive',
   'company_mismatch',

@@ -1,5 +1,5 @@
 import { FIELD_SUBJECT_TYPES, isOneOf } from '@/database/mobileAgentV1';
-import { readCallFailure } from '@/services/foundation/callFailure';
+import { ENDED_SESSION_CODES, readCallFailure } from '@/services/foundation/callFailure';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
 import type { ConversationContext, RemoteConversationMessage } from '../conversationMessages';
@@ -9,14 +9,6 @@ import type { ConversationReadStatus, ConversationThreadView } from './types';
 export const PAGE_SIZE = 100;
 const MAX_CURSOR_CHARS = 32_768;
 
-const SESSION_ENDED = [
-  'session_not_found',
-  'session_expired',
-  'session_superseded',
-  'session_revoked',
-  'session_device_mismatch',
-  'session_worker_mismatch',
-];
 const NO_ACCESS = ['worker_not_found', 'worker_inactive', 'company_mismatch', 'company_not_found'];
 
 /** What every view says until a page of the server says more. */
@@ -50,7 +42,7 @@ export const nextCursorOf = ({ hasMore, nextCursor }: PlainRecord, asked: string
 
 export function readStatusAfter(failure: unknown, ...alsoForbidden: string[]): ConversationReadStatus {
   const { code, message } = readCallFailure(failure);
-  if (SESSION_ENDED.includes(code ?? message)) return 'session_required';
+  if (ENDED_SESSION_CODES.includes(code ?? message)) return 'session_required';
   return [...NO_ACCESS, ...alsoForbidden].includes(code ?? message) ? 'forbidden' : 'unavailable';
 }
 

@@ -145,6 +145,15 @@ test('a report refused for its session keeps no token, and goes only with a new 
   expect(second).toEqual({ ...first, sessionToken: 'new' });
 });
 
+test('a report that met an ended session leaves with the next one, and not when a try is due again', async () => {
+  const data = { code: 'invalid_session', sessionCode: 'session_superseded', message: 'Worker session is invalid' };
+  sendReport.mockRejectedValueOnce(Object.assign(new Error(`Uncaught ConvexError: ${JSON.stringify(data)}`), { data }));
+  await watched!.report(fall('a'));
+  await expectRows({ state: 'blocked_auth' });
+  await runtime.reconcile({ ...ION, sessionToken: 'new' });
+  await expectRows({ state: 'accepted' });
+});
+
 test('a report that a new session could not free at once leaves with the next cycle', async () => {
   sendReport.mockRejectedValueOnce(new Error('UNAUTHORIZED'));
   await watched!.report(fall('a'));

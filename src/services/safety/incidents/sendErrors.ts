@@ -1,3 +1,4 @@
+import { ENDED_SESSION_CODES, failureCode } from '@/services/foundation/callFailure';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 
@@ -6,12 +7,13 @@ export interface SendErrorClass {
   code: string;
 }
 
+const BLOCKED: SendErrorClass = { kind: 'blocked_auth', code: 'blocked_auth' };
 const RETRY: SendErrorClass = { kind: 'retry', code: 'network_unknown' };
 const review = (code: string): SendErrorClass => ({ kind: 'review', code });
 
 /** The first match counts: what may be the network's doing is never given up. */
 const CLASSES: [RegExp, SendErrorClass][] = [
-  [/invalid worker session|unauthorized|session expired/, { kind: 'blocked_auth', code: 'blocked_auth' }],
+  [/invalid worker session|unauthorized|session expired/, BLOCKED],
   [/network|fetch|timeout|connection|offline|websocket/, RETRY],
   [/identity_conflict|operation_collision/, review('identity_conflict')],
   [/semantic_conflict/, review('semantic_conflict')],
@@ -30,6 +32,7 @@ export function failureText(error: unknown): string {
 }
 
 export function classifySafetyIncidentSendError(error: unknown): SendErrorClass {
+  if (ENDED_SESSION_CODES.includes(failureCode(error))) return BLOCKED;
   const text = failureText(error).toLowerCase();
   return CLASSES.find(([pattern]) => pattern.test(text))?.[1] ?? RETRY;
 }
