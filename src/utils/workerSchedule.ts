@@ -1,6 +1,6 @@
-import { clock } from '#platform/clock';
 import { isRecord, type PlainRecord, recordsOf } from './plainData';
 import { addDaysToKey, toRomaniaDateKey, weekdayOfKey } from './romaniaDay';
+import { type OfficeMoment, officeTime } from './time';
 
 export interface ScheduleShift {
   projectId: string;
@@ -90,7 +90,7 @@ function isShift(value: unknown): value is ScheduleShift {
   );
 }
 
-function covers(plan: PlainRecord, dayKey: string, now: number): boolean {
+function covers(plan: PlainRecord, dayKey: string, now: OfficeMoment): boolean {
   const { version, coverage, refreshAfter, fromDayKey, throughDayKey } = plan;
   const isFresh = refreshAfter === undefined || (Number.isFinite(refreshAfter) && now < Number(refreshAfter));
   const isDayKey = (key: unknown): key is string => typeof key === 'string' && DAY_KEY.test(key);
@@ -114,7 +114,11 @@ function followOneAnother(sorted: ScheduleShift[]): boolean {
 }
 
 /** What the dated plan says about one Romania day. */
-export function getDatedScheduleDay(schedule: MaybeSchedule, dayKey: string, now = clock.now()): DatedScheduleDay {
+export function getDatedScheduleDay(
+  schedule: MaybeSchedule,
+  dayKey: string,
+  now: OfficeMoment = officeTime.now(),
+): DatedScheduleDay {
   const unavailable: DatedScheduleDay = { status: 'unavailable', shifts: [] };
   const plan: unknown = isRecord(schedule) ? schedule.datedPlan : undefined;
   if (plan === undefined) return { status: 'legacy', shifts: [] };
@@ -188,7 +192,7 @@ export function resolveScheduleForJsDay(schedule: MaybeSchedule, weekday: number
 export function resolveScheduleForDate(
   schedule: MaybeSchedule,
   dayKey: string,
-  now = clock.now(),
+  now: OfficeMoment = officeTime.now(),
 ): ResolvedScheduleDay | null {
   const day = getDatedScheduleDay(schedule, dayKey, now);
   if (day.status === 'legacy') return resolveScheduleForJsDay(schedule, weekdayOfKey(dayKey));
@@ -201,7 +205,7 @@ export function resolveScheduleForDate(
 /** The shift of the Romania day after the one in which `now` lies. */
 export function deriveTomorrowSchedule(
   schedule: MaybeSchedule,
-  now: Date | number = clock.now(),
+  now: Date | OfficeMoment = officeTime.now(),
 ): ResolvedScheduleDay | null {
   const today = toRomaniaDateKey(now);
   return today ? resolveScheduleForDate(schedule, addScheduleDays(today, 1), new Date(now).getTime()) : null;

@@ -3,14 +3,14 @@ import { useMobileCopy } from '@/i18n';
 import type { MachineDeadline } from '@/services/fieldWork/machines/siteMachines';
 import { deadlineWords, isDeadline, machineHolderWords } from '@/services/fieldWork/machines/wording';
 import { type PlainRecord, textOrNull } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { fieldLayout, IconLine } from '../fieldWork/pieces';
 import { type } from '../pageStyles';
 import { CopyText, FontScaleText } from '../text';
 
 const DEADLINES_SHOWN = 3;
 
-export function DeadlineLines({ deadlines, now }: { deadlines: readonly MachineDeadline[]; now: number }) {
+export function DeadlineLines({ deadlines, now }: { deadlines: readonly MachineDeadline[]; now: OfficeMoment }) {
   return deadlines.slice(0, DEADLINES_SHOWN).map((deadline) => {
     const { text, late } = deadlineWords(deadline, now)!;
     return (
@@ -22,7 +22,7 @@ export function DeadlineLines({ deadlines, now }: { deadlines: readonly MachineD
 }
 
 /** Where a machine is, who has it and what falls due, from a payload in which anything may be missing. */
-export function MachineFacts({ payload, now = officeTime.now() }: { payload: PlainRecord; now?: number }) {
+export function MachineFacts({ payload, now = officeTime.now() }: { payload: PlainRecord; now?: OfficeMoment }) {
   const { copy } = useMobileCopy();
   const site = textOrNull(payload.projectName);
   const place = [site && copy('Pe {{site}}', { site }), machineHolderWords(payload)].filter(Boolean);

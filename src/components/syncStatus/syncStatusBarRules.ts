@@ -1,4 +1,4 @@
-import { phoneTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 
 const DAY_MS = 86_400_000;
 
@@ -12,7 +12,7 @@ export interface SessionExpiryWarningState {
 
 export function getSessionExpiryWarningState(
   expiresAt: number | null | undefined,
-  now = phoneTime.now(),
+  now: OfficeMoment = officeTime.now(),
   windowDays = 7,
 ): SessionExpiryWarningState {
   const remaining = expiresAt && Number.isFinite(expiresAt) ? expiresAt - now : 0;

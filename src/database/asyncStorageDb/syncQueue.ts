@@ -1,6 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { isSyncProtectedTable, SYNC_QUEUE_MAX_RETRIES, SYNC_QUEUE_WARNING_RETRIES } from '@/utils/syncConstants';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import type { OfflineDatabase } from './index';
 import { isWriteBlocked } from './readOnlyMode';
 import { saveTable } from './storedTables';
@@ -118,14 +118,14 @@ export async function removeSyncQueueItems(db: OfflineDatabase, ids: ReadonlySet
 
 async function returnToPending(
   db: OfflineDatabase,
-  isStuck: (age: number) => boolean,
+  isStuck: (lastAttempt: number) => boolean,
   note: (age: number) => string,
 ): Promise<number> {
   const now = phoneTime.now();
   let count = 0;
   for (const item of db.syncQueueCache) {
     const age = item.last_attempt ? now - item.last_attempt : Number.POSITIVE_INFINITY;
-    if (item.status !== 'processing' || !isStuck(age)) continue;
+    if (item.status !== 'processing' || !isStuck(item.last_attempt ?? 0)) continue;
     item.status = 'pending';
     item.last_error = note(age);
     count += 1;
@@ -137,8 +137,7 @@ async function returnToPending(
 export async function recoverProcessingItems(db: OfflineDatabase): Promise<number> {
   const count = await returnToPending(
     db,
-    // Below zero when the phone's clock was set back meanwhile.
-    (age) => Math.abs(age) > STUCK_AFTER_MS,
+    (since) => isWaitOver({ since, lengthMs: STUCK_AFTER_MS }),
     (age) => `Recovered from stuck processing state (age: ${Math.round(age / 1000)}s)`,
   );
   if (count > 0) console.log(`[OfflineDB] Recovered ${count} items stuck in 'processing' state`);

@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { officeTime } from '@/utils/time';
+import { isWaitOver, type OfficeMoment, officeTime } from '@/utils/time';
 import { runOpeningTransaction } from '../openingTransaction';
 import { sqlList } from '../sql';
 import { MOBILE_AGENT_V1_CONTENT_RETENTION_MS } from './constants';
@@ -57,11 +57,12 @@ export function mayBeBlanked(state: MobileAgentCommandState, payloadJson: string
 /** Forgets what the server has had for thirty days, at most once a day. Nothing unsent is touched. */
 export async function runMobileAgentV1Retention(
   db: SqliteConnection,
-  now: number = officeTime.now(),
+  now: OfficeMoment = officeTime.now(),
 ): Promise<{ ran: boolean; cutoff: number }> {
   const cutoff = now - MOBILE_AGENT_V1_CONTENT_RETENTION_MS;
   const lastRunAt = Number((await readMeta(db, LAST_RUN_KEY)) ?? Number.NaN);
-  if (lastRunAt >= 0 && lastRunAt <= now && now - lastRunAt < MIN_INTERVAL_MS) return { ran: false, cutoff };
+  if (lastRunAt <= now && !isWaitOver({ since: lastRunAt, lengthMs: MIN_INTERVAL_MS }, now))
+    return { ran: false, cutoff };
 
   await runOpeningTransaction(db, async () => {
     // Blanking comes first: it reads the receipts and events that are deleted below.

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import { readTaskFieldContext, type TaskHours } from '@/services/fieldWork/tasks/taskContext';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import { useMinuteClock } from '../hours/useMinuteClock';
 import { useFocusedRun } from '../useFocusedRun';
 
@@ -20,15 +20,15 @@ export function useDayHours(
   const [newer, setNewer] = useState<{ than: TaskHours | null; hours: TaskHours | null } | null>(null);
   const [returns, setReturns] = useState(0);
   const minute = useMinuteClock(ofContext !== null);
-  const readAt = useRef(0);
+  const fresh = useRef<Wait | null>(null);
   useEffect(() => {
-    if (ofContext) readAt.current = phoneTime.now();
+    if (ofContext) fresh.current = startWait(FRESH_MS);
   }, [ofContext]);
   useEffect(
     () =>
       appState.subscribe((state) => {
         if (state !== 'active') return;
-        if (Math.abs(phoneTime.now() - readAt.current) >= FRESH_MS) setNewer({ than: ofContext, hours: null });
+        if (isWaitOver(fresh.current)) setNewer({ than: ofContext, hours: null });
         setReturns((count) => count + 1);
       }),
     [ofContext],
@@ -37,7 +37,7 @@ export function useDayHours(
     if (!sessionToken || !taskId || !ofContext) return;
     const { context } = await readTaskFieldContext(sessionToken, taskId);
     if (!context?.hours || !isCurrent()) return;
-    readAt.current = phoneTime.now();
+    fresh.current = startWait(FRESH_MS);
     setNewer({ than: ofContext, hours: context.hours });
   });
   return newer?.than === ofContext ? newer.hours : ofContext;

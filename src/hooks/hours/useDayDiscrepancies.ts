@@ -9,7 +9,7 @@ import {
   writeDaySnoozes,
 } from '@/services/hours/daySnoozes';
 import { findSuspectDays, groupSampleRowsByDay, type SuspectDay } from '@/services/hours/suspectDays';
-import { phoneTime } from '@/utils/time';
+import { leftUntil, phoneTime } from '@/utils/time';
 import { useSessionOwner } from '../useSessionOwner';
 import { useMonthLedger } from './useMonthLedger';
 import { useOwnedRead } from './useOwnedRead';
@@ -43,7 +43,7 @@ export function useUnsnoozedSuspects(): { suspects: SuspectDay[]; snooze(dayKey:
   const snoozes = changed?.key === key ? changed.snoozes : stored;
 
   return {
-    suspects: snoozes ? suspects.filter(({ dayKey }) => !(Number(snoozes[dayKey]) > phoneTime.now())) : [],
+    suspects: snoozes ? suspects.filter(({ dayKey }) => leftUntil(snoozes[dayKey] ?? 0, SNOOZE_MS) === 0) : [],
     snooze(dayKey) {
       if (!key) return;
       const next = { ...snoozes, [dayKey]: phoneTime.now() + SNOOZE_MS };

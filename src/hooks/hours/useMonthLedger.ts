@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { buildMonthLedger, type MonthLedger } from '@/services/hours/monthLedger';
 import { monthOfDay } from '@/utils/calendarMonth';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
 
 export interface MonthLedgerView {
@@ -12,7 +12,7 @@ export interface MonthLedgerView {
 }
 
 export function useMonthLedger(wantedMonth?: string, { enabled = true }: { enabled?: boolean } = {}): MonthLedgerView {
-  const currentMonth = monthOfDay(new Date(phoneTime.now()).toISOString());
+  const currentMonth = monthOfDay(new Date(officeTime.now()).toISOString());
   const monthKey = wantedMonth ?? currentMonth;
   const { myTimeEntries, payroll, status, isFallback, isLoading } = useMobileSessionBootstrap({
     enabled,
@@ -22,7 +22,7 @@ export function useMonthLedger(wantedMonth?: string, { enabled = true }: { enabl
   const hasAnswered = status === 'ok' || (isFallback && !isLoading);
   const ledger = useMemo(() => {
     if (!hasAnswered) return null;
-    return buildMonthLedger({ entries: myTimeEntries, payrollDays: payroll?.days, monthKey, now: phoneTime.now() });
+    return buildMonthLedger({ entries: myTimeEntries, payrollDays: payroll?.days, monthKey, now: officeTime.now() });
   }, [hasAnswered, myTimeEntries, payroll, monthKey]);
   return { ledger, coverage: monthKey === currentMonth ? 'full' : 'week_only', isLoading: isLoading && !ledger };
 }

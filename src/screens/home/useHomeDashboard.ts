@@ -8,7 +8,7 @@ import {
   signatureOfDashboard,
   writeHomeDashboard,
 } from '@/services/hours/homeDashboard';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 
 interface HomeDashboardView {
   dashboard: HomeDashboardSnapshot | null;
@@ -31,7 +31,7 @@ export function useHomeDashboard(
   const generatedAt = bootstrap?.generatedAt;
   const answer = useMemo<HomeDashboardSnapshot | null>(() => {
     if (!companyId || !workerId || !myStats) return null;
-    const savedAt = generatedAt ?? phoneTime.now();
+    const savedAt = generatedAt ?? officeTime.now();
     return { companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, savedAt };
   }, [companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, generatedAt]);
 

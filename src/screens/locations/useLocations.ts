@@ -12,7 +12,7 @@ import { romaniaJsDay } from '@/services/sites/siteProgram';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { deriveTomorrowSchedule, resolveScheduleForJsDay } from '@/utils/workerSchedule';
 
 const PROJECT_LIMIT = 100;
@@ -49,7 +49,7 @@ export function useLocations() {
   const dayKey = useRomaniaToday();
   // biome-ignore lint/correctness/useExhaustiveDependencies: at midnight tomorrow becomes today
   const sites = useMemo(() => {
-    const today = resolveScheduleForJsDay(schedule, romaniaJsDay(phoneTime.now()));
+    const today = resolveScheduleForJsDay(schedule, romaniaJsDay(officeTime.now()));
     return listSiteContexts(projects, { position, session, today, tomorrow: deriveTomorrowSchedule(schedule) });
   }, [projects, position, session, schedule, dayKey]);
 

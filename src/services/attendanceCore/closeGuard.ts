@@ -3,7 +3,7 @@ import type { OfflineV2Store } from '@/database/offlineV2';
 import { CLAIM_STATES, OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import type { NativeCheckoutClaimRow, OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { defaultCheckoutOperationId, deriveNativeCheckoutClaimKey } from './checkoutCompletion';
 import type { AttendanceCoreModule } from './module';
 
@@ -89,7 +89,7 @@ export async function reconcileNativeCloseGuard(request: NativeCloseGuardRequest
     hasExactOutbox: native.hasExactOutbox,
     hasSameSite: native.hasSameSite,
     hasProjection: native.hasProjection,
-    isExpired: ageMs > TIME_TO_LIVE_MS,
+    isExpired: isWaitOver({ since: guard.startedAt, lengthMs: TIME_TO_LIVE_MS + 1 }),
     claimState: claim?.claimState ?? null,
     isClaimActive: CLAIM_STATES.open.includes(claim?.claimState ?? ''),
     rowState: row?.state ?? null,

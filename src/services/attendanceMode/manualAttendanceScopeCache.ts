@@ -4,7 +4,7 @@ import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { getPontajAssignedProjectScope, type ManualAttendanceScope } from './assignedProjectScope';
 
 export interface ManualAttendanceOwner {
@@ -114,7 +114,7 @@ function describeState(owner: unknown, answer: PlainRecord | null, accepted: Man
     responseOk: given.status === 'ok',
     generatedAtValid: isPositiveInteger(given.generatedAt),
     expiresAtValid: isPositiveInteger(session.expiresAt),
-    sessionExpired: isPositiveInteger(session.expiresAt) && session.expiresAt <= phoneTime.now(),
+    sessionExpired: isPositiveInteger(session.expiresAt) && session.expiresAt <= officeTime.now(),
     revisionValid: isRevision(revision),
     revisionLength: typeof revision === 'string' ? revision.length : 0,
     workerMatches: isOwners(worker, worker._id),
@@ -209,7 +209,7 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
     /** What stands for this owner, a newer answer of the server taken into account. */
     get(owner: ManualAttendanceOwner | null, answer: PlainRecord | null | undefined): ManualAttendanceScope | null {
       const selected = select(owner, answer ?? null);
-      if (!selected?.scope || selected.expiresAt <= phoneTime.now()) return null;
+      if (!selected?.scope || selected.expiresAt <= officeTime.now()) return null;
       return { ...selected.scope, projectIds: [...selected.scope.projectIds], validUntil: selected.expiresAt };
     },
     /** Takes up an answer of the server; settles with the latest write, and fails when that one failed. */

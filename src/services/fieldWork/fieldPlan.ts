@@ -1,5 +1,6 @@
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { OfficeMoment } from '@/utils/time';
 import { formatRomaniaDay } from '@/utils/workerDate';
 import { fieldSubjectStatus, type ShownSubject } from './fieldSubjects';
 import { noonOfPlannedDay } from './tasks/beforeWork';
@@ -38,7 +39,7 @@ export function fieldTaskDay({ payload }: ShownSubject): string | null {
   return toRomaniaDateKey(time) || null;
 }
 
-export function fieldPlanGroup(snapshot: ShownSubject, now: number): FieldPlanGroup {
+export function fieldPlanGroup(snapshot: ShownSubject, now: OfficeMoment): FieldPlanGroup {
   if (!isTask(snapshot)) return 'rest';
   const byStatus = GROUP_OF_STATUS.get(fieldSubjectStatus(snapshot));
   if (byStatus) return byStatus;
@@ -54,7 +55,7 @@ function byDayAndPriority(one: ShownSubject, other: ShownSubject): number {
 }
 
 /** The groups that hold something. Within one the tasks come first, the other subjects after them as they were given. */
-export function planFieldRows<Row extends ShownSubject>(snapshots: readonly Row[], now: number) {
+export function planFieldRows<Row extends ShownSubject>(snapshots: readonly Row[], now: OfficeMoment) {
   const ordered = [...snapshots.filter(isTask).sort(byDayAndPriority), ...snapshots.filter((row) => !isTask(row))];
   const groups = ordered.map((row) => fieldPlanGroup(row, now));
   return (Object.keys(FIELD_PLAN_GROUP_LABELS) as FieldPlanGroup[])
@@ -65,7 +66,7 @@ export function planFieldRows<Row extends ShownSubject>(snapshots: readonly Row[
 export function fieldTaskMeta(
   snapshot: ShownSubject,
   locale: string,
-  now: number,
+  now: OfficeMoment,
   words: Record<'today' | 'tomorrow' | 'urgent' | 'high', string>,
 ): string | null {
   if (!isTask(snapshot)) return null;

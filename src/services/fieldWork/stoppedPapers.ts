@@ -1,6 +1,7 @@
 import type { FieldAction, TaskWorkerEvent } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
 import { finiteOrNull, firstText } from '@/utils/plainData';
+import type { OfficeMoment } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { fieldSubjectTitle, type ShownSubject } from './fieldSubjects';
 import type { QueuedAction } from './outboxWords';
@@ -41,7 +42,7 @@ const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: Tas
 export function stoppedFieldPapers(
   actions: readonly FieldPaper[],
   events: readonly TaskWorkerEvent[],
-  now: number,
+  now: OfficeMoment,
 ): FieldPaper[] {
   const reported = new Set<string>();
   return [...actions, ...events.map(fromEvent)]

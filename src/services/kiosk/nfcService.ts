@@ -2,7 +2,7 @@ import { type NfcReader, nfc } from '#platform/nfc';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
-import { phoneTime, timers } from '@/utils/time';
+import { leftOfWait, phoneTime, timers } from '@/utils/time';
 import { storedTable } from './storedValue';
 
 export interface NfcCardMapping {
@@ -203,7 +203,7 @@ export class NFCService {
   /** A use changes nothing but a time, which is not worth a write for each worker of a queue. */
   private saveLater(): void {
     this.isDirty = true;
-    const delay = Math.min(SAVE_INTERVAL_MS, Math.max(0, SAVE_INTERVAL_MS - (phoneTime.now() - this.lastSavedAt)));
+    const delay = leftOfWait({ since: this.lastSavedAt, lengthMs: SAVE_INTERVAL_MS });
     this.saveTimer ??= timers.setTimeout(() => void this.flushPendingSave(), delay);
   }
 

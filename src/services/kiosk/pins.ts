@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { crypto } from '#platform/crypto';
 import { resolvePublicEnvValue } from '@/config/buildSettings';
-import { phoneTime } from '@/utils/time';
+import { leftUntil, phoneTime } from '@/utils/time';
 import type { KioskPinAttempts, KioskWorkerPin } from './types';
 
 export const SHORTEST_PIN = 4;
@@ -50,10 +50,9 @@ export function afterWrongPin(before: KioskPinAttempts | undefined, now: number)
   return { count: 0, lockedUntil: now + lockMs, lockoutCount: lockoutCount + 1 };
 }
 
-/** How long the PIN stays locked. No lock is longer than the longest: it was set before the clock went back. */
+/** How long the PIN stays locked. */
 export function lockLeftMs(attempts: KioskPinAttempts | undefined, now: number): number {
-  const leftMs = (attempts?.lockedUntil ?? 0) - now;
-  return leftMs > FIRST_LOCK_MS * LONGEST_LOCK_FACTOR ? 0 : Math.max(0, leftMs);
+  return leftUntil(attempts?.lockedUntil ?? 0, FIRST_LOCK_MS * LONGEST_LOCK_FACTOR, now);
 }
 
 export function isForgiven({ count, lockedUntil, lockoutCount }: KioskPinAttempts, now: number): boolean {

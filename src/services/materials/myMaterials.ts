@@ -2,7 +2,7 @@ import { copy } from '@/i18n/copy';
 import { convex } from '@/services/foundation/convex';
 import { recordsOf } from '@/utils/plainData';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { amountWords } from './amountWords';
 
@@ -88,18 +88,18 @@ const isDay = (time: number, now: number, daysLater = 0) =>
   toRomaniaDateKey(time) === addDaysToKey(toRomaniaDateKey(now), daysLater);
 export const shortDay = (time: number) => romanian(time, { day: 'numeric', month: 'short' });
 
-function momentWords(time: number, now: number): string {
+function momentWords(time: number, now: OfficeMoment): string {
   const hour = romanian(time, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
   if (isDay(time, now)) return hour;
   return isDay(time, now, -1) ? copy('ieri, {{time}}', { time: hour }) : shortDay(time);
 }
 
-function dayWord(time: number, now: number): string {
+function dayWord(time: number, now: OfficeMoment): string {
   if (isDay(time, now)) return copy('azi');
   return isDay(time, now, 1) ? copy('mâine') : romanian(time, { weekday: 'long' });
 }
 
-function preparationWords({ onTheWay, ordered }: MyRequestRow, now: number): string {
+function preparationWords({ onTheWay, ordered }: MyRequestRow, now: OfficeMoment): string {
   if (onTheWay) {
     const time = momentWords(onTheWay.since, now);
     return onTheWay.fromName
@@ -117,7 +117,7 @@ function preparationWords({ onTheWay, ordered }: MyRequestRow, now: number): str
 /** Where a request is now, in a sentence. */
 export function requestWhereWords(
   row: MyRequestRow,
-  now: number = officeTime.now(),
+  now: OfficeMoment = officeTime.now(),
 ): { text: string; tone: WhereTone } {
   const { rejectionReason, cancellationReason } = row;
   switch (row.status) {

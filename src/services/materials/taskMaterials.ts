@@ -1,4 +1,5 @@
 import { copy } from '@/i18n/copy';
+import type { OfficeMoment } from '@/utils/time';
 import { amountWords } from './amountWords';
 import {
   declarationWords,
@@ -31,7 +32,7 @@ export function lucrareMaterialRows(
   taskId: string,
   requests: readonly MyRequestRow[],
   declarations: readonly MyDeclarationRow[],
-  now: number,
+  now: OfficeMoment,
 ): LucrareMaterialRow[] | null {
   if (![...requests, ...declarations].some((row) => row.taskId !== undefined)) return null;
   const ofTask = (row: { taskId: string | null }) => row.taskId === taskId;

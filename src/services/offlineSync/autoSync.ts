@@ -1,6 +1,6 @@
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
 import { attempt } from '@/utils/attempt';
-import { phoneTime, timers } from '@/utils/time';
+import { isWaitOver, phoneTime, timers } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { reportFailure } from './reporting';
@@ -58,10 +58,8 @@ function tick(engine: OfflineSyncService): void {
 /** Answering true counts as a run. */
 export function shouldRunAutoSyncTick(engine: OfflineSyncService, now: number = phoneTime.now()): boolean {
   const { lastAutoSyncRunAt } = engine;
-  const sinceLast = now - lastAutoSyncRunAt;
-  const gap = engine.resolveAdaptiveAutoSyncIntervalMs(engine.autoSyncBaseIntervalMs);
-  // A last run that lies ahead means that the phone's clock was set back.
-  if (lastAutoSyncRunAt > 0 && sinceLast >= 0 && sinceLast < gap) return false;
+  const lengthMs = engine.resolveAdaptiveAutoSyncIntervalMs(engine.autoSyncBaseIntervalMs);
+  if (lastAutoSyncRunAt > 0 && !isWaitOver({ since: lastAutoSyncRunAt, lengthMs }, now)) return false;
   engine.lastAutoSyncRunAt = now;
   return true;
 }

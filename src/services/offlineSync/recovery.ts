@@ -1,4 +1,4 @@
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { recount } from './pendingCounts';
@@ -15,7 +15,8 @@ export async function recoverStuckProcessingItems(
   force = false,
 ): Promise<void> {
   const now = phoneTime.now();
-  if (!force && Math.abs(now - engine.lastProcessingRecoveryAt) < PROCESSING_RECOVERY_COOLDOWN_MS) return;
+  const pause = { since: engine.lastProcessingRecoveryAt, lengthMs: PROCESSING_RECOVERY_COOLDOWN_MS };
+  if (!force && !isWaitOver(pause, now)) return;
   engine.lastProcessingRecoveryAt = now;
   try {
     if ((await offlineSyncPartner('offlineDb').recoverProcessingItems()) > 0) await recount(engine);

@@ -1,4 +1,4 @@
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 
 export const SYNC_LOCK_TIMEOUT_MS = 120_000;
@@ -22,7 +22,10 @@ export function releaseSyncLock(engine: OfflineSyncService, pass: number): void 
 export function isSyncLockStale(engine: OfflineSyncService, now: number = phoneTime.now()): boolean {
   if (!engine.status.isSyncing) return false;
   if (engine.syncDeadlineAt !== null && now > engine.syncDeadlineAt) return true;
-  return engine.syncStartedAt !== null && now - engine.syncStartedAt > SYNC_LOCK_TIMEOUT_MS;
+  return (
+    engine.syncStartedAt !== null &&
+    isWaitOver({ since: engine.syncStartedAt, lengthMs: SYNC_LOCK_TIMEOUT_MS + 1 }, now)
+  );
 }
 
 export function resetStaleSyncLock(engine: OfflineSyncService, _reason: string): void {

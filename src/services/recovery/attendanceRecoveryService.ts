@@ -5,7 +5,7 @@ import { openOfflineV2Database } from '@/database/findLedger';
 import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
 import { useAuthStore } from '@/store/authStore';
 import { Listeners } from '@/utils/listeners';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, officeTime, startWait, type Wait } from '@/utils/time';
 import { boundedRecoveryCall } from './boundedCall';
 import { readRecoveryLocalCoverageStatus } from './coverage';
 import { captureRecoveryBaselinePage } from './export/baseline';
@@ -35,7 +35,7 @@ export class AttendanceRecoveryService {
   private inFlight: Promise<void> | null = null;
   private unsubscribe: (() => void) | null = null;
   private cached: RecoveryGrant | null = null;
-  private lastEnrollmentAttempt = 0;
+  private enrollmentPause: Wait | null = null;
   private lastOwner: RecoveryOwner | null = null;
   private stopping = false;
   /** Catches an owner who goes and comes back between two checks. */
@@ -120,7 +120,7 @@ export class AttendanceRecoveryService {
     this.stopping = true;
     this.cached = null;
     // The engine, and with it the subscription, may be stopped: the next worker must not wait out this one's spacing.
-    this.lastEnrollmentAttempt = 0;
+    this.enrollmentPause = null;
     this.blockedOwner = readRecoveryOwner();
     this.generation += 1;
     try {
@@ -160,10 +160,9 @@ export class AttendanceRecoveryService {
 
   private async enroll(db: SqliteConnection, owner: RecoveryOwner, isCurrent: IsCurrent) {
     await captureRecoveryBaselinePage(db, owner);
-    const sinceLast = phoneTime.now() - this.lastEnrollmentAttempt;
     // A run for an owner who has left must not use up the attempt of the one who came.
-    if (!isCurrent() || (sinceLast >= 0 && sinceLast < ENROLLMENT_SPACING_MS)) return null;
-    this.lastEnrollmentAttempt = phoneTime.now();
+    if (!isCurrent() || !isWaitOver(this.enrollmentPause)) return null;
+    this.enrollmentPause = startWait(ENROLLMENT_SPACING_MS);
     this.lastOwner = owner;
     const backendUrl = findRecoveryDeploymentUrl();
     if (!backendUrl) return null;
@@ -181,7 +180,7 @@ export class AttendanceRecoveryService {
     const owner = readRecoveryOwner();
     if (owner === this.lastOwner || isSameOwner(owner, this.lastOwner)) return;
     this.cached = null;
-    this.lastEnrollmentAttempt = 0;
+    this.enrollmentPause = null;
     this.generation += 1;
     if (!isSameOwner(owner, this.blockedOwner)) this.blockedOwner = null;
     this.lastOwner = owner;
@@ -202,7 +201,7 @@ export class AttendanceRecoveryService {
 
   private grantOf(owner: RecoveryOwner, leastLeftMs: number): RecoveryGrant | null {
     const grant = this.cached;
-    return grant && isSameOwner(grant, owner) && grant.expiresAt > phoneTime.now() + leastLeftMs ? grant : null;
+    return grant && isSameOwner(grant, owner) && grant.expiresAt > officeTime.now() + leastLeftMs ? grant : null;
   }
 }
 

@@ -1,6 +1,6 @@
 import type { NativeDeviceIdentity } from '#platform/attendanceCore';
 import { errorText } from '@/utils/errorText';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { agreeIn, demand, importText } from './formats';
 import type { IsCurrent } from './scope';
 
@@ -85,7 +85,7 @@ export async function enrollAttendanceRecovery(input: RecoveryEnrollmentInput): 
     isOurs(grant) && grant.purpose === 'upload_only' && importText(installId) && importText(grantId),
     'recovery_enrollment_scope',
   );
-  if (!Number.isSafeInteger(expiresAt) || expiresAt <= phoneTime.now()) {
+  if (!Number.isSafeInteger(expiresAt) || expiresAt <= officeTime.now()) {
     await newRequestId();
     throw new Error('recovery_grant_expired');
   }

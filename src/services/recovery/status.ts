@@ -1,5 +1,5 @@
 import type { RecoveryInstallPointStatus } from '@/services/attendanceCore/recoveryInstallPointStatus';
-import { phoneTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import type { RecoveryLocalCoverageReport } from './coverage';
 import { agreeIn, type RecoveryScope } from './formats';
 import { type IsCurrent, SCOPE_MEMBERS, type WorkerScope } from './scope';
@@ -52,7 +52,10 @@ export async function readAttendanceRecoveryStatus(input: {
   }
 }
 
-export function deriveRecoveryStatus(result: RecoveryStatusResult, now = phoneTime.now()): RecoveryStatus {
+export function deriveRecoveryStatus(
+  result: RecoveryStatusResult,
+  now: OfficeMoment = officeTime.now(),
+): RecoveryStatus {
   if (result.kind !== 'ready') return { kind: result.kind, copyVerifiedAt: null, localCheckedThroughAt: null };
   const point = result.archive.lastComplete;
   const covered = result.coverage?.lastCovered;

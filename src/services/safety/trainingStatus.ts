@@ -1,3 +1,4 @@
+import type { OfficeMoment } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 
 interface Certification {
@@ -72,7 +73,7 @@ export function alertsOf({ status, trainings, certifications }: WorkerTrainingSt
 }
 
 /** The soonest first. */
-export function remindersOf({ trainings }: WorkerTrainingStatus, now: number): TrainingReminder[] {
+export function remindersOf({ trainings }: WorkerTrainingStatus, now: OfficeMoment): TrainingReminder[] {
   return (trainings ?? [])
     .flatMap(({ workerId, type, expiresAt }) =>
       expiresAt && expiresAt > now && expiresAt <= now + REMINDED_MS

@@ -3,7 +3,7 @@ import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedPr
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
 import { firstText, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 
 export interface AttendanceOwner {
   companyId?: string | null;
@@ -84,7 +84,7 @@ function isValidFor(scope: ManualAttendanceScope, owner: AttendanceOwner): boole
     source === 'authenticated_worker_snapshot' &&
     ['assigned', 'company'].includes(kind) &&
     Array.isArray(projectIds) &&
-    (validUntil === undefined || (Number.isSafeInteger(validUntil) && validUntil > phoneTime.now()))
+    (validUntil === undefined || (Number.isSafeInteger(validUntil) && validUntil > officeTime.now()))
   );
 }
 

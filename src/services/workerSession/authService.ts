@@ -10,7 +10,7 @@ import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { phoneTime, type TimerHandle, timers } from '@/utils/time';
+import { leftOfWait, officeTime, phoneTime, startWait, type TimerHandle, timers, type Wait } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { buildWorkerSessionDeviceInfo, buildWorkerSessionValidationHeaders } from './workerSessionDevice';
 
@@ -120,7 +120,7 @@ export class AuthService {
   private readonly listeners = new Set<(state: LegacySessionState) => void>();
   private readonly refreshInTurn = createChain();
   private isRefreshing = false;
-  private lastRefreshAt = Number.NEGATIVE_INFINITY;
+  private pause: Wait | null = null;
   private refreshTimer: TimerHandle | null = null;
   private stopNetwork: (() => void) | null = null;
   private signIn: Promise<LegacySignInResult> | null = null;
@@ -174,7 +174,7 @@ export class AuthService {
       if (!sessionToken || !userText) return;
       const user: unknown = attempt(() => JSON.parse(userText));
       const expiresAt = expiryText === null ? null : Number(expiryText);
-      const isExpiryUsable = expiresAt === null || (Number.isInteger(expiresAt) && expiresAt > phoneTime.now());
+      const isExpiryUsable = expiresAt === null || (Number.isInteger(expiresAt) && expiresAt > officeTime.now());
       if (!isRecord(user) || !isExpiryUsable) {
         await this.clearAuth();
         return;
@@ -287,9 +287,9 @@ export class AuthService {
   scheduleTokenRefresh(): void {
     this.cancelRefresh();
     if (!this.state.expiresAt) return;
-    const now = phoneTime.now();
-    const dueAt = Math.max(this.state.expiresAt - REFRESH_AHEAD_MS, this.lastRefreshAt + LEAST_BETWEEN_REFRESHES_MS);
-    this.refreshTimer = timers.setTimeout(() => void this.refreshSession(), Math.max(0, dueAt - now));
+    const untilDueMs = this.state.expiresAt - REFRESH_AHEAD_MS - officeTime.now();
+    const delay = Math.max(0, untilDueMs, this.pause ? leftOfWait(this.pause) : 0);
+    this.refreshTimer = timers.setTimeout(() => void this.refreshSession(), delay);
   }
 
   async persistAuth(token: string, user: LegacySessionUser, expiresAt: number): Promise<void> {
@@ -342,13 +342,13 @@ export class AuthService {
 
   isSessionValid(): boolean {
     const { isAuthenticated, expiresAt } = this.state;
-    return isAuthenticated && expiresAt !== null && expiresAt > phoneTime.now();
+    return isAuthenticated && expiresAt !== null && expiresAt > officeTime.now();
   }
 
   private async executeRefresh(): Promise<boolean> {
     const sentToken = this.state.sessionToken;
     if (!sentToken || !(await isOnline())) return false;
-    this.lastRefreshAt = phoneTime.now();
+    this.pause = startWait(LEAST_BETWEEN_REFRESHES_MS);
     const deviceInfo = await buildWorkerSessionDeviceInfo();
     const answer = readAnswer(await fetchWithRetry('/auth/worker/refresh', post({ deviceInfo }, sentToken)));
     // The session may have ended, or another begun, while the server answered.

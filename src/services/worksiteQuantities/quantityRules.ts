@@ -4,7 +4,7 @@ import { ENDED_SESSION_CODES, readCallFailure } from '@/services/foundation/call
 import { formatNumber } from '@/utils/formatters';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDateString } from '@/utils/romaniaDay';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { withoutAccents } from '@/utils/workerSearch';
 import type { QuantityEntry } from './worksiteQuantitiesStore';
 
@@ -120,14 +120,14 @@ export function measuredText(milli: number, multiplier = 1): string {
   return measured(milli, multiplier).replaceAll('.', '');
 }
 
-export function todayDayKey(time: number = officeTime.now()): string {
+export function todayDayKey(time: OfficeMoment = officeTime.now()): string {
   return getRomaniaDateString(time);
 }
 
 export const isDayToCome = (dayKey: string) => dayKey > todayDayKey();
 
 /** Newest first. */
-export function offeredDayKeys(time: number = officeTime.now(), count = DAYS_OFFERED): string[] {
+export function offeredDayKeys(time: OfficeMoment = officeTime.now(), count = DAYS_OFFERED): string[] {
   return Array.from({ length: count }, (_, daysAgo) => addDaysToKey(todayDayKey(time), -daysAgo));
 }
 
@@ -135,7 +135,7 @@ export function periodKeyOf(dayKey: string): string {
   return dayKey.slice(0, 7);
 }
 
-export function dayWords(dayKey: string, time: number = officeTime.now()): string {
+export function dayWords(dayKey: string, time: OfficeMoment = officeTime.now()): string {
   const today = todayDayKey(time);
   if (dayKey === today) return 'azi';
   if (dayKey === addDaysToKey(today, -1)) return 'ieri';

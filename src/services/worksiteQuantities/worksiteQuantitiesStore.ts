@@ -3,7 +3,7 @@ import { runAtomicTransaction, runQueuedWrite } from '@/database/atomicTransacti
 import { findRow, insertRow, updateRow, WRITTEN_AHEAD } from '@/database/sql';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { inCurrentContainer } from '@/utils/currentContainer';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { MAX_QUANTITY_PHOTOS } from './quantityRules';
 
 /** The site chief whose quantities are meant. */
@@ -126,7 +126,12 @@ export class WorksiteQuantitiesStore {
   constructor(private readonly provider: { getDb(): Promise<SqliteConnection> }) {}
 
   /** A repeated key answers the row that it made, and changes nothing. */
-  async enqueue(scope: QuantityScope, operationKey: string, quantity: QuantityInput, now: number = officeTime.now()) {
+  async enqueue(
+    scope: QuantityScope,
+    operationKey: string,
+    quantity: QuantityInput,
+    now: OfficeMoment = officeTime.now(),
+  ) {
     return this.write((db) => this.insert(db, scope, operationKey, quantity, now));
   }
 
@@ -147,7 +152,7 @@ export class WorksiteQuantitiesStore {
     scope: QuantityScope,
     operationKey: string,
     quantity: QuantityInput,
-    now: number,
+    now: OfficeMoment,
   ): Promise<{ row: QuantityEntry; created: boolean }> {
     const owner = ownerColumns(scope);
     const { photoUris, quantityDeltaMilli, unitMultiplier } = quantity;
@@ -193,7 +198,11 @@ export class WorksiteQuantitiesStore {
   }
 
   /** Oldest first. `now` is the time by which a row's waiting must be over. */
-  async listReady(scope: QuantityScope, now: number = officeTime.now(), limit = READY_ROWS): Promise<QuantityEntry[]> {
+  async listReady(
+    scope: QuantityScope,
+    now: OfficeMoment = officeTime.now(),
+    limit = READY_ROWS,
+  ): Promise<QuantityEntry[]> {
     const { company_id, worker_id } = ownerColumns(scope);
     const rows = await (await this.provider.getDb()).all<OutboxRow>(
       `SELECT * FROM ${OUTBOX} WHERE company_id = ? AND worker_id = ? AND state = 'pending'
@@ -254,7 +263,7 @@ export class WorksiteQuantitiesStore {
     operationKey: string,
     index: number,
     storageId: string,
-    now: number = officeTime.now(),
+    now: OfficeMoment = officeTime.now(),
   ): Promise<void> {
     await this.write(async (db) => {
       const row = await this.find(db, operationKey);
@@ -269,7 +278,7 @@ export class WorksiteQuantitiesStore {
   async markSent(
     operationKey: string,
     { entryId, recordedAt }: { entryId: string; recordedAt: number },
-    now: number = officeTime.now(),
+    now: OfficeMoment = officeTime.now(),
   ): Promise<void> {
     const changes = {
       state: 'sent',
@@ -287,7 +296,7 @@ export class WorksiteQuantitiesStore {
     operationKey: string,
     code: string,
     message: string,
-    now: number = officeTime.now(),
+    now: OfficeMoment = officeTime.now(),
   ): Promise<void> {
     await this.write((db) =>
       db.run(
@@ -302,7 +311,7 @@ export class WorksiteQuantitiesStore {
     operationKey: string,
     code: string,
     nextAttemptAt: number,
-    now: number = officeTime.now(),
+    now: OfficeMoment = officeTime.now(),
   ): Promise<void> {
     await this.write((db) =>
       db.run(
@@ -345,7 +354,7 @@ export class WorksiteQuantitiesStore {
     scope: QuantityScope,
     projectId: string,
     answer: object,
-    fetchedAt: number = officeTime.now(),
+    fetchedAt: OfficeMoment = officeTime.now(),
   ): Promise<void> {
     const { company_id, worker_id } = ownerColumns(scope);
     await this.write((db) =>

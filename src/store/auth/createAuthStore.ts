@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { resolveConvexHttpUrl } from '@/config/convexRuntime';
 import { PartnerRegistry } from '@/utils/partners';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { SessionCommits } from './commits';
 import { createConsentActions } from './consentActions';
 import { ConsentRecords } from './consentRecords';
@@ -55,7 +55,7 @@ export function createAuthStore() {
       checkTokenExpiry: createExpiryCheck(context, refreshSession),
       isTokenExpired() {
         const { sessionExpiresAt } = getState();
-        return sessionExpiresAt !== null && sessionExpiresAt < phoneTime.now();
+        return sessionExpiresAt !== null && sessionExpiresAt < officeTime.now();
       },
       ...createLogout(context),
       loadStoredAuth: createRestore(context, refreshSession),

@@ -3,7 +3,7 @@ import { keyValue } from '#platform/keyValue';
 import { network } from '#platform/network';
 import { errorText } from '@/utils/errorText';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import type { AuthContext } from './context';
 import { captureAuthTransitionEvent } from './timeline';
 
@@ -14,7 +14,7 @@ const WARN_DAYS = 5;
 const WARNED_KEY = '@session_expiry_warned_v1';
 
 function daysUntil(expiresAt: number): number {
-  return (expiresAt - phoneTime.now()) / DAY_MS;
+  return (expiresAt - officeTime.now()) / DAY_MS;
 }
 
 export function createExpiryCheck(context: AuthContext, refreshSession: () => Promise<boolean>): () => Promise<void> {
@@ -39,7 +39,7 @@ export function createExpiryCheck(context: AuthContext, refreshSession: () => Pr
     const notifications = partners.find('workerNotifications');
     if (!notifications) return;
     try {
-      const warning = `${toRomaniaDateKey(phoneTime.now())}:${getState().sessionGeneration}`;
+      const warning = `${toRomaniaDateKey(officeTime.now())}:${getState().sessionGeneration}`;
       let isDue = false;
       await keyValue.update(WARNED_KEY, (last) => {
         isDue = last !== warning;

@@ -3,7 +3,7 @@ import { buildWorkerSessionValidationHeaders } from '@/services/workerSession/wo
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
@@ -64,7 +64,7 @@ function isAccepted({ ok, body }: ServerAnswer): boolean {
 }
 
 function isPast(expiresAt: number | null): boolean {
-  return expiresAt !== null && expiresAt < phoneTime.now();
+  return expiresAt !== null && expiresAt < officeTime.now();
 }
 
 /** Sessions from before sign-ins were counted; what they recorded is known to be theirs only until one is counted. */

@@ -3,7 +3,7 @@ import { buildWorkerSessionDeviceInfo } from '@/services/workerSession/workerSes
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
@@ -124,7 +124,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       sessionExpiresAt,
       workerId: user.workerId,
       sessionGeneration,
-      needsReLogin: sessionExpiresAt !== null && sessionExpiresAt < phoneTime.now(),
+      needsReLogin: sessionExpiresAt !== null && sessionExpiresAt < officeTime.now(),
       ...gateFields(gate),
       isLoading: false,
     });

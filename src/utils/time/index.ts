@@ -2,7 +2,7 @@ import { type Clock, clock } from '#platform/clock';
 import { serverTimeOffsetService } from './serverTimeOffsetService';
 
 export type { TimerHandle } from '#platform/clock';
-export { isWaitOver, leftOfWait, startWait, type Wait } from './wait';
+export { isWaitOver, leftOfWait, leftUntil, startWait, type Wait } from './wait';
 
 declare const byTheOffice: unique symbol;
 
@@ -16,9 +16,12 @@ export type PhoneTime = number & { readonly [byThePhone]?: true };
 
 type NotByThePhone = { readonly [byThePhone]?: never };
 
+/** What is compared with a time from the office. Any number passes but a reading of the phone's clock. */
+export type OfficeMoment = number & NotByThePhone;
+
 /** What an outbox takes. A reading of the phone's clock is refused in it, whatever its member is called. */
 export type OfficePayload = {
-  [member: string]: string | boolean | null | undefined | (number & NotByThePhone) | (object & NotByThePhone);
+  [member: string]: string | boolean | null | undefined | OfficeMoment | (object & NotByThePhone);
 };
 
 /** For all that the office will read, and for what is compared with a time from the office. */

@@ -41,8 +41,9 @@ export class ServerTimeOffsetService {
 
   /** Positive while the phone's clock is behind the server's; null while unknown. */
   currentOffsetMs(): number | null {
+    if (!this.anchor) return null;
     const elapsed = this.readElapsedTime();
-    if (!this.anchor || elapsed === null) return null;
+    if (elapsed === null) return null;
     if (elapsed < this.anchor.elapsedRealtimeMs) {
       // That clock starts again with the phone, and the anchor says nothing any more.
       this.anchor = null;

@@ -28,3 +28,11 @@ export const leftOfWait = (wait: Wait, now = clock.now()) => Math.max(0, wait.le
 
 /** Also true for a wait that never began. */
 export const isWaitOver = (wait: Wait | null | undefined, now = clock.now()) => !wait || leftOfWait(wait, now) === 0;
+
+/**
+ * How long a wait still lasts of which only the end was stored. One that would take longer than any such wait was begun
+ * before the clock was set back, and is over.
+ */
+export function leftUntil(end: number, longestMs: number, now: number = clock.now()): number {
+  return end - now > longestMs ? 0 : Math.max(0, end - now);
+}

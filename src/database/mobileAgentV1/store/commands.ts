@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { PlainRecord } from '@/utils/plainData';
-import { type OfficeTime, officeTime } from '@/utils/time';
+import { type OfficeMoment, type OfficeTime, officeTime } from '@/utils/time';
 import { allEqual, type Columns } from '../../sql';
 import type {
   ClaimRequest,
@@ -58,7 +58,7 @@ export function completeCommand(
   owner: string,
   state: 'succeeded' | IgnoredCommandState,
   result: PlainRecord = {},
-  now: number = officeTime.now(),
+  now: OfficeMoment = officeTime.now(),
 ): Promise<void> {
   return transact(source, 'complete_command', async (db) => {
     const command = mapCommand(await requireLeased(db, COMMANDS, commandId, owner));

@@ -1,6 +1,6 @@
 import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { allEqual, type Columns, listRows } from '../../sql';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
@@ -160,7 +160,7 @@ export async function requeueDeadLetterFieldAction(
   source: ConnectionSource,
   scope: MobileAgentScope,
   operationId: string,
-  now: number = officeTime.now(),
+  now: OfficeMoment = officeTime.now(),
 ): Promise<boolean> {
   const key = ownedKey(FIELD_ACTIONS, scope, operationId);
   return transact(source, 'requeue_dead_field_action', (db) =>

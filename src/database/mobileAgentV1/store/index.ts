@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { mobileAgentV1SqliteClient } from '../client';
 import { readMeta, writeMeta } from '../meta';
 import * as cancellations from './cancellations';
@@ -113,7 +113,7 @@ export class MobileAgentV1Store {
   readonly listReceipts = this.bind(receipts.listReceipts);
   readonly getHealth = this.bind(health.getHealth);
 
-  async setMeta(key: string, value: string, now: number = officeTime.now()): Promise<void> {
+  async setMeta(key: string, value: string, now: OfficeMoment = officeTime.now()): Promise<void> {
     assertNonEmpty(key, 'meta key');
     await takeTurn(this.database, (db) => writeMeta(db, key, value, now));
   }

@@ -1,5 +1,5 @@
 import { demand } from '@/utils/importValues';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { allEqual, type Columns, findRow, hasValues, insertRow, updateRow } from '../../sql';
 import type { ConversationMediaCacheEntry, ConversationMediaCacheIdentity } from '../types';
 import { assertNonEmpty, assertScope, isTimestamp } from './checks';
@@ -58,7 +58,7 @@ export async function putConversationMediaCache(
 export async function touchConversationMediaCache(
   source: ConnectionSource,
   identity: ConversationMediaCacheIdentity,
-  now: number = officeTime.now(),
+  now: OfficeMoment = officeTime.now(),
 ): Promise<boolean> {
   const key = keyOf(identity);
   return takeTurn(source, async (db) => {

@@ -1,6 +1,6 @@
 import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { type Columns, listRows } from '../../sql';
 import type {
   ClaimRequest,
@@ -97,7 +97,7 @@ export async function listMediaManifests(
 export async function hasReadyMediaManifests(
   source: ConnectionSource,
   scope: MobileAgentScope,
-  now: number = officeTime.now(),
+  now: OfficeMoment = officeTime.now(),
 ) {
   assertScope(scope);
   return (await listClaimable(await source.getDb(), MANIFESTS, scope, now, 1)).length > 0;

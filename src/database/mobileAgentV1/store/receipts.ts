@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { PlainRecord } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { insertUnlessKnown } from '../../sql';
 import type {
   ClaimRequest,
@@ -62,7 +62,11 @@ export function markReceiptFailed(source: ConnectionSource, failure: FailureRepo
   return fail(source, RECEIPTS, failure.receiptId, failure);
 }
 
-export function requeueDeadLetterReceipt(source: ConnectionSource, receiptId: string, now: number = officeTime.now()) {
+export function requeueDeadLetterReceipt(
+  source: ConnectionSource,
+  receiptId: string,
+  now: OfficeMoment = officeTime.now(),
+) {
   return transact(source, 'requeue_dead_letter_receipt', (db) => requeue(db, RECEIPTS, { receipt_id: receiptId }, now));
 }
 

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { trimmedOrNull } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { allEqual, type Columns, listRows } from '../../sql';
 import {
   MAX_ACTIVE_WORKER_REPLIES_PER_SCOPE,
@@ -147,7 +147,7 @@ export async function requeueDeadLetterWorkerReply(
   source: ConnectionSource,
   scope: MobileAgentScope,
   clientMessageId: string,
-  now: number = officeTime.now(),
+  now: OfficeMoment = officeTime.now(),
 ): Promise<boolean> {
   const key = ownedKey(REPLIES, scope, clientMessageId);
   return transact(source, 'requeue_dead_worker_reply', (db) =>

@@ -1,5 +1,5 @@
 import type { PlainRecord } from '@/utils/plainData';
-import type { OfficePayload, OfficeTime } from '@/utils/time';
+import type { OfficeMoment, OfficePayload, OfficeTime } from '@/utils/time';
 import type { MobileAgentScope } from './scope';
 
 export type MobileAgentOutboxState = 'pending' | 'processing' | 'retry_waiting' | 'done' | 'dead_letter';
@@ -27,7 +27,7 @@ export interface ClaimRequest {
   scope: MobileAgentScope;
   /** The holder of the lease, who alone may settle the rows. */
   owner: string;
-  now?: number;
+  now?: OfficeMoment;
   leaseMs?: number;
   limit?: number;
 }
@@ -38,7 +38,7 @@ export interface FailureReport {
   errorMessage: string;
   retryable: boolean;
   nextRetryAt?: number | null;
-  now?: number;
+  now?: OfficeMoment;
 }
 
 export interface EnqueueOutcome {

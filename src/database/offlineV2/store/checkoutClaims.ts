@@ -1,4 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { isWaitOver } from '@/utils/time';
 import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
 import { sqlList } from '../../sql';
 import { OperationJournalRepository } from '../journal';
@@ -88,8 +89,7 @@ export async function acquireNativeCheckoutClaim(
 
     const held = { claim: found, previousClaim: found, acquired: false, stolen: false, terminal: false };
     if (CLAIM_STATES.finished.includes(found.claimState)) return { ...held, terminal: true };
-    // Apart in either direction: the phone's clock may have been set back.
-    const isSilent = staleAfterMs > 0 && Math.abs(now - found.updatedAt) > staleAfterMs;
+    const isSilent = staleAfterMs > 0 && isWaitOver({ since: found.updatedAt, lengthMs: staleAfterMs + 1 }, now);
     const stolen = found.claimOwner !== wanted.claimOwner && isSilent;
     if (found.claimOwner !== wanted.claimOwner && !stolen) return held;
     const claim = await takeOverClaim(database, found, wanted, now);

@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { isWaitOver } from '@/utils/time';
 import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
 import type { AuthorityConvergenceRunRow } from '../types';
 import type { StoreContext } from './context';
@@ -76,7 +77,8 @@ export async function acquireAuthorityConvergenceRun(
 
   return runAtomicTransaction(database, 'offline_v2_acquire_authority_convergence_run', async () => {
     const active = await findActiveRun(database, companyId, workerId);
-    const stale = active !== null && staleAfterMs > 0 && now - active.heartbeatAt > staleAfterMs;
+    const silence = active && { since: active.heartbeatAt, lengthMs: staleAfterMs + 1 };
+    const stale = silence !== null && staleAfterMs > 0 && isWaitOver(silence, now);
     if (active && !stale) {
       const sameTarget = active.targetFingerprint === targetFingerprint && active.repairMode === repairMode;
       if (!sameTarget) return { run: active, acquired: false, joined: false, staleLeaseReplaced: false };

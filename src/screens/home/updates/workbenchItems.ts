@@ -5,6 +5,7 @@ import type { ConversationMessage } from '@/services/mobileAgent/conversationMes
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { OfficeMoment } from '@/utils/time';
 import { getDatedScheduleDay, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
 
 export interface HomeWorkItem {
@@ -39,7 +40,7 @@ export interface WorkbenchInput {
   /** Oldest first. */
   messages: readonly ConversationMessage[];
   work?: HomeWork;
-  now: number;
+  now: OfficeMoment;
 }
 
 const MOST = { now: 3, tomorrow: 2 };
@@ -130,7 +131,7 @@ function dueDayOf({ payload }: FieldSubjectSnapshot): string {
   return toRomaniaDateKey(finiteOrNull(payload.dueDate) ?? (plannedStart === null ? null : plannedStart + HALF_DAY_MS));
 }
 
-function shiftsOn(schedule: HomeWork['schedule'], day: string, now: number) {
+function shiftsOn(schedule: HomeWork['schedule'], day: string, now: OfficeMoment) {
   const { status, shifts } = getDatedScheduleDay(schedule, day, now);
   if (status !== 'legacy') return status === 'scheduled' ? shifts : [];
   const { projectId, siteName, startTime, endTime } = resolveScheduleForDate(schedule, day, now) ?? {};

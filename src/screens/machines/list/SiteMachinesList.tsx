@@ -8,7 +8,7 @@ import { useMobileCopy } from '@/i18n';
 import type { SiteMachineRow } from '@/services/fieldWork/machines/siteMachines';
 import { deadlineWords, machineStateWords, machineTitle } from '@/services/fieldWork/machines/wording';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { useSiteMachines } from './useSiteMachines';
 
 const NOT_SHOWN = {
@@ -48,7 +48,7 @@ export function SiteMachinesList({ sessionToken, onOpen }: ListProps) {
   );
 }
 
-function MachineRow({ row, now, onPress }: { row: SiteMachineRow; now: number; onPress(): void }) {
+function MachineRow({ row, now, onPress }: { row: SiteMachineRow; now: OfficeMoment; onPress(): void }) {
   const state = machineStateWords(row);
   const isInTrouble = row.custody === 'lost' || row.broken;
   const deadline = deadlineWords(row.nextDeadline, now);

@@ -17,7 +17,7 @@ import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { deriveShiftReceipt, type ShiftReceipt } from '../rules/shiftReceipt';
@@ -68,7 +68,8 @@ export function buildPontajActiveSessionKey(session: ActiveSession | null): stri
 
 /** Where the worker stood at his last press, while that still says where he is. */
 export function findAvailableProject(lastFix: NativeDisplayFix | null, candidates: readonly ProjectRecord[]) {
-  return lastFix && phoneTime.now() - lastFix.at <= LAST_FIX_LIFE_MS ? chooseProjectAt(lastFix, candidates) : null;
+  const isFresh = lastFix && !isWaitOver({ since: lastFix.at, lengthMs: LAST_FIX_LIFE_MS });
+  return isFresh ? chooseProjectAt(lastFix, candidates) : null;
 }
 
 export function getManualRescueDecision(facts: ActionFacts, projectId?: string): ManualRescueDecision {

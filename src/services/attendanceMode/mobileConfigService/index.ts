@@ -3,7 +3,7 @@ import { keyValue } from '#platform/keyValue';
 import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { safeJsonParse } from './safeJsonParse';
 import {
@@ -41,7 +41,8 @@ export class MobileConfigService {
 
   static isSafetyCriticalStale(): boolean {
     const { lastSafetyConfigFetch, SAFETY_CONFIG_TTL_MS } = MobileConfigService;
-    return lastSafetyConfigFetch !== 0 && phoneTime.now() - lastSafetyConfigFetch > SAFETY_CONFIG_TTL_MS;
+    const life = { since: lastSafetyConfigFetch, lengthMs: SAFETY_CONFIG_TTL_MS + 1 };
+    return lastSafetyConfigFetch !== 0 && isWaitOver(life);
   }
 
   /** Loads what was stored for the worker who is signed in. Never rejects. */
@@ -87,7 +88,7 @@ export class MobileConfigService {
 
   isStale(): boolean {
     this.followOwner();
-    return this.lastFetchedAt === 0 || phoneTime.now() - this.lastFetchedAt > STALE_AFTER_MS;
+    return isWaitOver({ since: this.lastFetchedAt, lengthMs: STALE_AFTER_MS + 1 });
   }
 
   getAllThresholds(): MobileDetectionThresholds {

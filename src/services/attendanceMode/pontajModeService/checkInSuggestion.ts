@@ -1,4 +1,5 @@
-import { phoneTime } from '@/utils/time';
+import { finiteOrNull } from '@/utils/plainData';
+import { leftUntil, phoneTime } from '@/utils/time';
 import type { WorkerAttendance } from './attendance';
 import type { WorkerConfiguration } from './configuration';
 import { checkInOffer } from './geofenceNotices';
@@ -8,7 +9,8 @@ import type { PontajPendingSuggestion } from './types';
 
 export const SUGGESTION_LIFE_MS = 30 * 60_000;
 
-const isAlive = ({ expiresAt }: { expiresAt?: unknown }) => Number(expiresAt) > phoneTime.now();
+const isAlive = ({ expiresAt }: { expiresAt?: unknown }) =>
+  leftUntil(finiteOrNull(expiresAt) ?? 0, SUGGESTION_LIFE_MS) > 0;
 
 /** A check-in that waits for the worker's word. It is kept on the phone, so that the notice outlives a restart. */
 export class CheckInSuggestion {

@@ -1,6 +1,6 @@
 import { type NotificationService, type NotificationTap, notifications } from '#platform/notifications';
 import { trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import type { WorkerAttendance } from './attendance';
 import { type CheckInSuggestion, SUGGESTION_LIFE_MS } from './checkInSuggestion';
 import type { WorkerConfiguration } from './configuration';
@@ -66,7 +66,8 @@ export class NoticeTaps {
     const projectId = trimmedOrNull(notification.content.data?.projectId);
     const { session } = this.attendance;
     if (!projectId || !session || session.projectId === projectId) return;
-    const isOld = phoneTime.now() - (notification.deliveredAt ?? phoneTime.now()) > SUGGESTION_LIFE_MS;
+    const since = notification.deliveredAt ?? phoneTime.now();
+    const isOld = isWaitOver({ since, lengthMs: SUGGESTION_LIFE_MS });
     const offered = isOld ? null : trimmedOrNull(notification.content.data?.location);
     const location = offered ?? (await this.presentLocation());
     if (location) await this.attendance.moveTo(projectId, location);

@@ -1,4 +1,5 @@
 import { toRomaniaWallTime } from '@/utils/romaniaDay';
+import type { OfficeMoment } from '@/utils/time';
 import {
   addScheduleDays,
   type DatedSchedulePlan,
@@ -29,7 +30,7 @@ const closingOf = (endTime: string) => minutesOf(endTime) + CLOSES_AFTER_MINUTES
 const runsPastMidnight = ({ startTime, endTime }: ScheduleShift) => endTime < startTime;
 
 /** A day of which the plan knows nothing keeps nobody from working. */
-export function isWithinDatedPlan(datedPlan: DatedSchedulePlan | null, now: number, projectId?: string): boolean {
+export function isWithinDatedPlan(datedPlan: DatedSchedulePlan | null, now: OfficeMoment, projectId?: string): boolean {
   const { dateKey, hours, minutes } = toRomaniaWallTime(now);
   const minute = hours * 60 + minutes;
   const today = getDatedScheduleDay({ datedPlan }, dateKey, now);
@@ -46,7 +47,7 @@ export function isWithinDatedPlan(datedPlan: DatedSchedulePlan | null, now: numb
   );
 }
 
-export function isWithinFixedHours({ start, end, days }: FixedWorkingHours, now: number): boolean {
+export function isWithinFixedHours({ start, end, days }: FixedWorkingHours, now: OfficeMoment): boolean {
   const opening = openingOf(start);
   const closing = Math.min(closingOf(end), LAST_MINUTE);
   if (Number.isNaN(opening) || Number.isNaN(closing)) return true;

@@ -1,5 +1,5 @@
 import { toastService } from '@/services/feedback/toastService';
-import { isWaitOver, phoneTime, startWait, type Wait } from '@/utils/time';
+import { isWaitOver, officeTime, startWait, type Wait } from '@/utils/time';
 import type { DatedSchedulePlan, WorkerSchedule } from '@/utils/workerSchedule';
 import { sendNotice } from './notices';
 import { type FixedWorkingHours, isWithinDatedPlan, isWithinFixedHours } from './workingHours';
@@ -35,8 +35,8 @@ export class WorkingHoursGate {
   isOpen(projectId?: string): boolean {
     if (!this.workerScheduleConfigured) return true;
     return this.datedSchedule === undefined
-      ? isWithinFixedHours(this.fixedHours, phoneTime.now())
-      : isWithinDatedPlan(this.datedSchedule, phoneTime.now(), projectId);
+      ? isWithinFixedHours(this.fixedHours, officeTime.now())
+      : isWithinDatedPlan(this.datedSchedule, officeTime.now(), projectId);
   }
 
   async notifyBlocked(projectName?: string): Promise<void> {

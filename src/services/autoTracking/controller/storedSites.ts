@@ -4,7 +4,7 @@ import { type OfflineProject, offlineDb } from '@/database/asyncStorageDb';
 import { resolveWorkSiteRadius } from '@/services/attendanceCore/projectWorkSites';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import type { TrackingOwner } from './types';
 
 type Owner = Pick<TrackingOwner, 'companyId' | 'workerId'>;
@@ -16,10 +16,10 @@ const cacheKey = ({ companyId, workerId }: Owner) =>
 
 /** The last sites of a worker, so that a slow or offline start does not take them from the native core. */
 export class SiteMemory {
-  private held: { owner: string; sites: WorkSite[]; at: number } | null = null;
+  private held: { owner: string; sites: WorkSite[]; life: Wait } | null = null;
 
   hold(owner: Owner, sites: WorkSite[]): void {
-    this.held = { owner: cacheKey(owner), sites, at: phoneTime.now() };
+    this.held = { owner: cacheKey(owner), sites, life: startWait(HOLD_MS) };
   }
 
   release(): void {
@@ -27,7 +27,7 @@ export class SiteMemory {
   }
 
   recall(owner: Owner): WorkSite[] {
-    const isFresh = this.held?.owner === cacheKey(owner) && phoneTime.now() - this.held.at <= HOLD_MS;
+    const isFresh = this.held?.owner === cacheKey(owner) && !isWaitOver(this.held.life);
     return isFresh ? this.held!.sites : [];
   }
 }

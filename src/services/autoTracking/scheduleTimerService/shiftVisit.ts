@@ -3,7 +3,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { readSignedInWorker } from '@/store/signedIn';
-import { phoneTime } from '@/utils/time';
+import { officeTime, phoneTime } from '@/utils/time';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 
 export interface OpenVisit {
@@ -16,7 +16,8 @@ const EARLIEST_ARRIVAL_MS = 12 * 3_600_000;
 
 export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: OpenVisit): boolean {
   const isElsewhere = Boolean(shift.projectId && projectId) && shift.projectId !== projectId;
-  return !isElsewhere && checkInTime >= startOf(shift) - EARLIEST_ARRIVAL_MS && checkInTime < endOf(shift);
+  const arrivedAt = officeTime.at(checkInTime);
+  return !isElsewhere && arrivedAt >= startOf(shift) - EARLIEST_ARRIVAL_MS && arrivedAt < endOf(shift);
 }
 
 /**

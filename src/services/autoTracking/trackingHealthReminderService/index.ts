@@ -15,7 +15,7 @@ import {
   sendTrackingHealthIssueNotification,
 } from '@/utils/notifications';
 import type { PlainRecord } from '@/utils/plainData';
-import { phoneTime, type TimerHandle, timers } from '@/utils/time';
+import { isWaitOver, phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
 import {
@@ -122,7 +122,6 @@ export class TrackingHealthReminderService {
       ({ snapshot, issues } = await this.trySelfHeal(trigger, { snapshot, issues }));
       if (isStopped()) return;
     }
-    const now = phoneTime.now();
     const previous = this.activeIssueSignature;
     if (issues.length === 0) {
       this.activeIssueSignature = null;
@@ -137,9 +136,9 @@ export class TrackingHealthReminderService {
     if (isStopped()) return;
     if (signature !== previous)
       emitTrackingHealthEvent(trigger, 'tracking_health_issue_detected', { snapshot, issues });
-    // Also over when the phone's clock was set back.
-    if (signature === previous && Math.abs(now - this.lastIssueNotificationAt) < REPEAT_NOTICE_MS) return;
-    this.lastIssueNotificationAt = now;
+    const silence = { since: this.lastIssueNotificationAt, lengthMs: REPEAT_NOTICE_MS };
+    if (signature === previous && !isWaitOver(silence)) return;
+    this.lastIssueNotificationAt = phoneTime.now();
     await sendTrackingHealthIssueNotification(issues);
   }
 

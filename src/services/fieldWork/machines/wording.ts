@@ -1,5 +1,6 @@
 import { copy } from '@/i18n/copy';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
+import type { OfficeMoment } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { refusalWords } from '../onlineCall';
 import type { MachineDeadline, SiteMachineRow } from './siteMachines';
@@ -23,7 +24,7 @@ function kindWords(kind: string): string {
 
 export function deadlineWords(
   deadline: MachineDeadline | null | undefined,
-  now: number,
+  now: OfficeMoment,
 ): { text: string; late: boolean } | null {
   if (!deadline) return null;
   const daysLeft = Math.floor((deadline.dueAt - now) / DAY_MS);

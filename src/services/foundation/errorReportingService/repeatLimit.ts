@@ -1,3 +1,5 @@
+import { isWaitOver } from '@/utils/time';
+
 export const RATE_LIMIT_WINDOW_MS = 60000;
 export const MAX_SAME_ERROR_PER_WINDOW = 5;
 const MAX_KEPT_MESSAGES = 100;
@@ -7,6 +9,9 @@ function keyOf(message: string): string {
   return message.length <= WHOLE_KEY_LENGTH ? message : message.slice(0, 100) + message.slice(-100);
 }
 
+const hasEnded = ({ firstSeen }: { firstSeen: number }, now: number) =>
+  isWaitOver({ since: firstSeen, lengthMs: RATE_LIMIT_WINDOW_MS + 1 }, now);
+
 /** Lets a message pass a few times a minute, so that an error in a loop floods neither the log nor the reports. */
 export class RepeatLimit {
   private readonly windows = new Map<string, { count: number; firstSeen: number }>();
@@ -15,7 +20,7 @@ export class RepeatLimit {
     if (this.windows.size > MAX_KEPT_MESSAGES) this.dropEndedWindows(now);
     const key = keyOf(message);
     const window = this.windows.get(key);
-    if (!window || now - window.firstSeen > RATE_LIMIT_WINDOW_MS) {
+    if (!window || hasEnded(window, now)) {
       this.windows.set(key, { count: 1, firstSeen: now });
       return true;
     }
@@ -29,8 +34,8 @@ export class RepeatLimit {
   }
 
   private dropEndedWindows(now: number): void {
-    for (const [key, { firstSeen }] of this.windows) {
-      if (now - firstSeen > RATE_LIMIT_WINDOW_MS) this.windows.delete(key);
+    for (const [key, window] of this.windows) {
+      if (hasEnded(window, now)) this.windows.delete(key);
     }
   }
 }

@@ -4,6 +4,7 @@ import type { OfficialTimeEntry } from '@/database/offlineV2/officialAttendanceM
 import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
 import { OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import { sqlList } from '@/database/sql';
+import type { OfficeMoment } from '@/utils/time';
 import { isSettledByPerson } from '../timeEntryDisplay';
 
 interface Owner {
@@ -19,7 +20,7 @@ export async function endDecidedReviews(
   db: SqliteConnection,
   { companyId, workerId }: Owner,
   copyKey: string,
-  now: number,
+  now: OfficeMoment,
 ): Promise<void> {
   // The last condition only leads to the index of the few unfinished entries.
   const waiting = await runQueuedRead(db, () =>

@@ -8,7 +8,7 @@ import {
 } from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { PagedList } from '@/services/foundation/pagedList';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { officeTime } from '@/utils/time';
+import { type OfficeMoment, officeTime } from '@/utils/time';
 import { officialAttendanceSessionHash } from './sessionHash';
 
 /** From thirty days ago until tomorrow, unless other times are given. */
@@ -60,7 +60,7 @@ async function readMirrorPage(
   const sessionHash = await officialAttendanceSessionHash(companyId, workerId, sessionToken);
   const db = await openOfflineV2Database();
   if (!db) throw new Error(UNAVAILABLE);
-  const now: number = officeTime.now();
+  const now: OfficeMoment = officeTime.now();
   const page = await listOfficialAttendanceMirror(
     db,
     { companyId, workerId, sessionHash },

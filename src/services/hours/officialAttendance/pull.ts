@@ -7,7 +7,7 @@ import {
   readOfficialAttendanceCheckpoint,
 } from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { wholeWithin } from '@/database/offlineV2/store/values';
-import { phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { endDecidedReviews } from './decidedReviews';
 
 export interface OfficialAttendancePull {
@@ -29,7 +29,7 @@ export async function pullOfficialAttendanceChanges({
   scope,
   isCurrent,
   queryPage,
-  now = () => phoneTime.now(),
+  now = () => officeTime.now(),
   maxPages,
 }: OfficialAttendancePull): Promise<{ pages: number; rows: number; complete: boolean }> {
   const whileCurrent = async <T>(step: Promise<T>): Promise<T> => {

@@ -1,7 +1,7 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { either } from '@/utils/either';
 import { CHECK_IN_OUT_COOLDOWN_MS } from '@/utils/syncConstants';
-import { phoneTime } from '@/utils/time';
+import { leftOfWait, phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import * as withoutLedger from '../withoutLedger/localEntries';
 import * as ledger from './ledgerEntries';
@@ -14,11 +14,11 @@ export interface RecoveredEntry extends Omit<RecoveredVisit, 'source' | 'idempot
   source?: string | null;
 }
 
-/** Keeps a double tap from counting twice. A clock that was set back must not keep the worker waiting. */
+/** Keeps a double tap from counting twice. */
 function requireRest(lastAt: number | undefined, now: number, action: 'check-in' | 'check-out'): void {
-  const rested = lastAt === undefined ? CHECK_IN_OUT_COOLDOWN_MS : now - lastAt;
-  if (rested < 0 || rested >= CHECK_IN_OUT_COOLDOWN_MS) return;
-  const seconds = Math.ceil((CHECK_IN_OUT_COOLDOWN_MS - rested) / 1000);
+  const leftMs = lastAt === undefined ? 0 : leftOfWait({ since: lastAt, lengthMs: CHECK_IN_OUT_COOLDOWN_MS }, now);
+  if (leftMs === 0) return;
+  const seconds = Math.ceil(leftMs / 1000);
   throw new Error(`Așteaptă ${seconds} secunde înainte de a face ${action} din nou`);
 }
 

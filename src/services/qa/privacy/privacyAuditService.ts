@@ -2,7 +2,7 @@ import { convex } from '@/services/foundation/convex';
 import { onSessionOwnerChange, useAuthStore } from '@/store/authStore';
 import { recordsOf } from '@/utils/plainData';
 import { PRIVACY_AUDIT_CACHE_TTL_MS } from '@/utils/syncConstants';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { generateReadableReport } from './auditReport';
 
 export interface PrivacyWorkSite {
@@ -73,7 +73,7 @@ export class PrivacyAuditService {
   async runPrivacyAudit(workerId: string): Promise<PrivacyAudit | null> {
     const token = sessionToken();
     if (!token) return null;
-    const isFresh = phoneTime.now() - this.cacheTime < this.CACHE_TTL;
+    const isFresh = !isWaitOver({ since: this.cacheTime, lengthMs: this.CACHE_TTL });
     if (this.cachedAudit && this.cachedWorkerId === workerId && isFresh) return this.cachedAudit;
     try {
       const args = { workerId, sessionToken: token };

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { readSchemaMeta, writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
-import { phoneTime } from '@/utils/time';
+import { leftUntil, phoneTime } from '@/utils/time';
 import { countChanges } from '../export/streams';
 import { demand, isName, type RecoveryScope } from '../formats';
 import type { NativeInventory } from '../projects/inventory';
@@ -102,7 +102,7 @@ export async function advanceRecoveryLocalCoverage(
   const key = keyOf(owner);
   const before = await readSchemaMeta(db, key);
   const progress = progressToGoOnWith(before === null ? null : parseProgress(before, owner), databaseEpoch, now);
-  if (progress.nextAt > now && progress.nextAt <= now + LONGEST_WAIT_MS) return reportOf(progress, now);
+  if (leftUntil(progress.nextAt, LONGEST_WAIT_MS, now) > 0) return reportOf(progress, now);
 
   const next = await takeStep({ db, owner, native, inventory, isCurrent }, progress).then(
     () => afterSuccess(progress, now),

@@ -1,5 +1,5 @@
 import { readSchemaMeta } from '@/database/offlineV2/schemaMeta';
-import { phoneTime } from '@/utils/time';
+import { leftUntil, phoneTime } from '@/utils/time';
 import { demand, importInteger, importObject, isName, parsedOrNothing } from '../formats';
 import { assertRecoveryScope, progressKey } from '../scope';
 import { commitProjects, type ProjectsStep } from './commitProjects';
@@ -89,8 +89,7 @@ export async function discoverRecoveryAssignmentsPage(
   const key = progressKey('recovery_assignment_inventory_v1', owner);
   const before = await readSchemaMeta(db, key);
   const stored = parseProgress(before);
-  // A time further ahead than any wait was set before the clock went back.
-  if (stored.retryAt > asOf && stored.retryAt <= asOf + LONGEST_WAIT_MS) return 'deferred';
+  if (leftUntil(stored.retryAt, LONGEST_WAIT_MS, asOf) > 0) return 'deferred';
   if (!isCurrent()) return 'owner_changed';
 
   const { cursor } = stored;

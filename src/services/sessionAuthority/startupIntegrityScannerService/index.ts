@@ -1,7 +1,7 @@
 import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { errorText } from '@/utils/errorText';
-import { phoneTime, timers } from '@/utils/time';
+import { isWaitOver, phoneTime, timers } from '@/utils/time';
 import { ConvergencePass, type ConvergencePassOptions, type ConvergencePassRequest } from './convergencePass';
 import { FINDINGS, issueOf } from './findings';
 import { readActiveSession } from './localRecords';
@@ -35,8 +35,7 @@ export class StartupIntegrityScannerService {
   ): Promise<StartupIntegrityScanResult | null> {
     const interval = Math.max(MIN_HEARTBEAT_INTERVAL_MS, Math.trunc(minIntervalMs));
     const now = phoneTime.now();
-    // Apart in either direction: the phone's clock may have been set back.
-    const isRecent = (instant: number) => Math.abs(now - instant) < interval;
+    const isRecent = (since: number) => !isWaitOver({ since, lengthMs: interval }, now);
     if (this.lastBackgroundScanAt && isRecent(this.lastBackgroundScanAt)) return null;
     const last = await this.getLastScanResult();
     if (last && isRecent(last.scannedAt)) {

@@ -16,7 +16,7 @@ import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offl
 import { buildSyncStatusRenderSignature } from '@/services/offlineSync/syncStatusSignature';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { onDayChange } from '@/utils/dayChange';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime, startWait, type Wait } from '@/utils/time';
 import { resolveNativeCheckInResult, resolveNativeCheckOutResult } from '../nativeAttendanceResults';
 import { timeTrackingService } from '../timeTrackingService';
 import type {
@@ -71,7 +71,7 @@ export class TimeTrackingView implements ActingView {
   private isAlive = true;
   private isVisible = false;
   private initialization: Promise<void> | null = null;
-  private lastServerReconcile: { key: string; at: number } | null = null;
+  private lastServerReconcile: { key: string; pause: Wait } | null = null;
 
   constructor() {
     viewsMade += 1;
@@ -188,9 +188,8 @@ export class TimeTrackingView implements ActingView {
   reconcileWithServer(entry: ServerOpenEntry | null): void {
     const key = entry ? `${entry._id}_${entry.checkOut ?? 'none'}` : 'null';
     const last = this.lastServerReconcile;
-    const now = phoneTime.now();
-    if (last && (last.key === key || Math.abs(now - last.at) < SERVER_RECONCILE_INTERVAL_MS)) return;
-    this.lastServerReconcile = { key, at: now };
+    if (last && (last.key === key || !isWaitOver(last.pause))) return;
+    this.lastServerReconcile = { key, pause: startWait(SERVER_RECONCILE_INTERVAL_MS) };
     timeTrackingService.reconcileWithServer(entry).catch(warn('Server reconciliation failed'));
   }
 

@@ -3,7 +3,7 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { trimmedOrNull } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { forgetStoredSession, holdSession, holdUnknown } from '../heldSession';
 import type { TimeTrackingService } from '../index';
 import { fromSnapshot, takeUpSession } from '../initialize';
@@ -103,7 +103,8 @@ async function isEndConfirmed(service: TimeTrackingService, held: ActiveSession)
     return false;
   }
   const now = phoneTime.now();
-  const isInRun = now - service.lastServerNullWhileLocalAt <= SERVER_NULL_CONFIRMATION_WINDOW_MS;
+  const run = { since: service.lastServerNullWhileLocalAt, lengthMs: SERVER_NULL_CONFIRMATION_WINDOW_MS };
+  const isInRun = !isWaitOver(run, now);
   if (age > OLD_SESSION_MS) {
     service.serverNullWhileLocalCount += 1;
     service.lastServerNullWhileLocalAt = now;
