@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { SourceMap } from 'node:module';
+import { SourceMap, type SourceMapping } from 'node:module';
 import { join, resolve } from 'node:path';
 
 const FOLDER = resolve(__dirname, '../../dist/phone');
@@ -10,7 +10,9 @@ const START = /^__r\(0\);$/m;
 const FORM = /\/(cjs|commonjs|es|esm|mjs|module)(?=\/)/;
 const PACKAGE = /.*\/node_modules\/((?:@[^/]+\/)?[^/]+)/;
 /** Frames that are on the way to everything. */
-const BEATEN_TRACK = /\/metro-runtime\/|\/invariant\/|\/ReactFabric-prod\.js|\/scheduler\//;
+const BEATEN_TRACK = /\/metro-runtime\/|\/invariant\/|\/ReactFabric-prod\.js|\/scheduler\/|<anonymous>/;
+const PLACE = /\bindex\.android\.bundle:(\d+):(\d+)/g;
+const MOST_LINES = 15;
 
 export type PhoneBundle = ReturnType<typeof readPhoneBundle>;
 
@@ -47,18 +49,15 @@ export function readPhoneBundle() {
       });
       return [...new Set(doubles.map((source) => PACKAGE.exec(source)![1]!))];
     },
-    /** Where in the sources a stack leads. */
-    placesIn(stack: string): string {
+    /** A message with its stack as far as it tells something, by places in the sources. */
+    inSources(message: string): string {
       places ??= new SourceMap(map);
-      const found = Array.from(stack.matchAll(/^ +at .*android\.bundle:(\d+):(\d+)/gm), ([, line, column]) => {
-        const entry = places!.findEntry(Number(line) - 1, Number(column) - 1) as {
-          originalSource?: string;
-          originalLine?: number;
-        };
-        return `${entry.originalSource}:${(entry.originalLine ?? 0) + 1}`;
+      const lines = message.replace(PLACE, (_, line, column) => {
+        const { originalSource, originalLine } = places!.findEntry(line - 1, column - 1) as SourceMapping;
+        return `${originalSource}:${originalLine + 1}`;
       });
-      const telling = found.filter((place) => !BEATEN_TRACK.test(place));
-      return telling.map((place) => `\n    at ${place}`).join('') || `\n${stack}`;
+      const telling = lines.split('\n').filter((line) => !BEATEN_TRACK.test(line));
+      return telling.slice(0, MOST_LINES).join('\n');
     },
   };
 }

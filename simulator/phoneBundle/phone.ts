@@ -16,8 +16,10 @@ export { DEMONSTRATION };
 
 /** The bundle believes in this address, which nobody can own. */
 const BACKEND = 'https://backend.invalid';
-/** A Tuesday morning, two hours before the first shift: no test depends on the day on which it runs. */
-const MORNING = Date.parse('2026-06-16T02:30Z');
+/** A Tuesday morning, five minutes before Ion's shift: no test depends on the day on which it runs. */
+const MORNING = Date.parse('2026-06-16T04:55Z');
+const CORE_SETTLES_MS = 10_000;
+export const MINUTE = 60_000;
 const ERROR = 3;
 const configure: (given: { config: object }) => object = require('../../app.config.js');
 
@@ -129,6 +131,24 @@ export class PhoneWithBundle {
     return this.openLink(signInLink(this.backend.controls.createSignInLink({ workerId })));
   }
 
+  async consent(): Promise<void> {
+    await this.until(() => this.screen.touch('consent-read-checkbox'));
+    await this.until(() => this.screen.touch('consent-accept-btn'));
+  }
+
+  /** Until the native core knows the worker and his hours. */
+  async untilCoreIsReady(): Promise<void> {
+    await this.control.time.advance(CORE_SETTLES_MS);
+    await this.until(async () => {
+      expect(await this.control.attendanceCore.projection()).toMatchObject({ blockingReasonCode: null });
+    });
+  }
+
+  standOn(siteId: string): void {
+    const site = this.backend.controls.listProjects().find(({ _id }) => _id === siteId)!;
+    this.control.position.place({ latitude: site.location.lat, longitude: site.location.lng });
+  }
+
   /** Waits until the check no longer throws, and no longer than the application lives. */
   async until(check: () => unknown): Promise<void> {
     await until(() => this.hasCrashed || check());
@@ -149,7 +169,7 @@ export class PhoneWithBundle {
       send: (message) => receive(encode(message)),
       end,
     });
-    const fail = (fault: string, stack = '') => this.faults.add(fault + (stack && this.bundle.placesIn(stack)));
+    const fail = (fault: string) => this.faults.add(this.bundle.inSources(fault));
     const engine = await startEngine({
       ending: ending.signal,
       state: encode(session.state),
@@ -166,7 +186,7 @@ export class PhoneWithBundle {
       log: (message, level) => void (level >= ERROR && fail(message)),
       missing: (what) => fail(`Nobody gives ${what}`),
       failed: (message, stack, isFatal) => {
-        fail(message, stack);
+        fail(stack.includes(message) ? stack : `${message}\n${stack}`);
         if (!isFatal) return;
         this.hasCrashed = true;
         end();

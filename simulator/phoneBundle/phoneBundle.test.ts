@@ -1,28 +1,69 @@
-import { DEMONSTRATION, PhoneWithBundle } from './phone';
+import { DEMONSTRATION, MINUTE, PhoneWithBundle } from './phone';
 
-const { ion } = DEMONSTRATION.workers;
+const { ion, mihai } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
 let phone: PhoneWithBundle;
 
-beforeAll(async () => {
+beforeEach(async () => {
   phone = await PhoneWithBundle.switchOn();
   phone.allowEverything();
 });
-afterEach(() => expect([...phone.faults]).toEqual([]));
-afterAll(() => phone?.switchOff());
+afterEach(async () => {
+  await phone.switchOff();
+  expect([...phone.faults]).toEqual([]);
+});
 
-const home = () => phone.until(() => expect(phone.screen.texts()).toContain('Bună dimineața, Ion'));
+const sees = (text: string) => phone.until(() => expect(phone.screen.texts()).toContain(text));
+const touch = (what: string) => phone.until(() => phone.screen.touch(what));
+const visit = (workerId: string) => phone.backend.controls.listEntries({ workerId })[0]!;
 
 test('no package is in the bundle in two forms', () => {
   expect(phone.bundle.packagesInTwoForms()).toEqual([]);
 });
 
-test('a worker signs in by his link, and is at home again after Android has ended the application', async () => {
+test('a worker signs in by his link, and his arrival is recorded and sent while the application is closed', async () => {
   await phone.signIn(ion);
-  await phone.until(() => phone.screen.touch('consent-read-checkbox'));
-  await phone.until(() => phone.screen.touch('consent-accept-btn'));
-  await home();
+  await phone.consent();
+  await sees('Bună dimineața, Ion');
+  await phone.untilCoreIsReady();
 
   await phone.control.application.kill();
+  phone.standOn(aviatiei);
+  await phone.control.time.advance(20 * MINUTE);
+  await phone.until(() => expect(visit(ion)).toMatchObject({ operationalState: 'active', projectId: aviatiei }));
+  expect(phone.control.application.hasScreen()).toBe(false);
+
   await phone.open();
-  await home();
+  await sees('ÎN TURĂ · BLOC DE LOCUINȚE AVIAȚIEI');
+});
+
+test('a worker checks in and out by hand', async () => {
+  await phone.signIn(mihai);
+  await phone.consent();
+  await phone.untilCoreIsReady();
+  phone.standOn(aviatiei);
+  await touch('tab-pontaj');
+  await sees('Ești la Bloc de locuințe Aviației');
+  await touch('check-in-btn');
+  await touch('OK');
+  await phone.until(() => expect(visit(mihai).operationalState).toBe('active'));
+
+  await phone.control.time.advance(15 * MINUTE);
+  await phone.until(() => phone.screen.press('check-out-hold-btn'));
+  await sees('Confirmare Check-out');
+  phone.screen.release('check-out-hold-btn');
+  await touch('Confirmă');
+  await phone.until(() => expect(visit(mihai).operationalState).toBe('closed'));
+});
+
+test('a worker who refuses his position is told what that means, and goes on by hand', async () => {
+  phone.control.permissions.set('locationForeground', 'undetermined');
+  phone.control.permissions.answerRequestsWith('denied');
+  await phone.signIn(ion);
+  await phone.consent();
+  await touch('OK');
+  await touch('permissions-enable-all-btn');
+  await sees('Nu este activată încă. Încearcă din nou sau deschide setările telefonului.');
+  await touch('Prefer pontaj manual');
+  await sees('Bună dimineața, Ion');
 });

@@ -96,10 +96,14 @@ export function createRenderer({ enter, timers, clock }: Process) {
       yield* visible(view.name === 'RNSScreenStack' ? view.children.slice(-1) : view.children);
     }
   };
-  const find = (testId: string): View => {
-    const found = Array.from(visible(roots)).filter(({ props }) => props.testID === testId);
-    if (found.length === 0) throw new Error(`Nothing on the screen is called "${testId}"`);
-    return found.at(-1)!;
+  const textOf = ({ name, props, children }: View): string =>
+    name === 'RCTRawText' ? String(props.text ?? '') : children.map(textOf).join('');
+  /** By its test id, or by all that it says. Of several the one on top. */
+  const find = (what: string): View => {
+    const isIt = (view: View) => view.props.testID === what || (view.name === 'RCTText' && textOf(view) === what);
+    const found = Array.from(visible(roots)).filter(isIt).at(-1);
+    if (!found) throw new Error(`Nothing on the screen is called "${what}"`);
+    return found;
   };
   const touchOf = ({ tag }: View) => {
     const touch = {
@@ -116,23 +120,34 @@ export function createRenderer({ enter, timers, clock }: Process) {
     return { ...touch, changedTouches: [touch] };
   };
 
+  /** The finger goes down on a view, or leaves it. */
+  const press = (what: string) => {
+    const view = find(what);
+    const touch = touchOf(view);
+    sendEvent(view.instance, 'topTouchStart', { ...touch, touches: touch.changedTouches });
+  };
+  const release = (what: string) => {
+    const view = find(what);
+    sendEvent(view.instance, 'topTouchEnd', { ...touchOf(view), touches: [] });
+  };
+
   return {
     uiManager,
     screen: {
+      press,
+      release,
       texts: (): string[] =>
         Array.from(visible(roots))
           .flatMap(({ name, props }) => (name === 'RCTRawText' ? String(props.text ?? '') : []))
           .filter(hasLetters)
           .map((text) => text.trim().replace(/\s+/g, ' ')),
       has: (testId: string) => Array.from(visible(roots)).some(({ props }) => props.testID === testId),
-      touch(testId: string) {
-        const view = find(testId);
-        const touch = touchOf(view);
-        sendEvent(view.instance, 'topTouchStart', { ...touch, touches: touch.changedTouches });
-        sendEvent(view.instance, 'topTouchEnd', { ...touch, touches: [] });
+      touch(what: string) {
+        press(what);
+        release(what);
       },
-      type(testId: string, text: string) {
-        const view = find(testId);
+      type(what: string, text: string) {
+        const view = find(what);
         sendEvent(view.instance, 'topChange', { text, eventCount: 1, target: view.tag });
       },
     },

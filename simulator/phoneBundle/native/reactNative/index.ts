@@ -15,6 +15,7 @@ const ABSENT = [
   'ExpoGo',
   'FrameRateLogger',
   'LinkingManager',
+  'ModalManager',
   'NativeModulesProxy',
   'NativePerformanceCxx',
   'NativeReactDevToolsRuntimeSettingsModule',

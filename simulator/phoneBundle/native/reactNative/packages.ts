@@ -5,15 +5,11 @@ import { FRAME, INSETS } from '../renderer';
 
 /** Their views draw nothing here, and nobody asks their modules for anything. */
 const OF_VIEWS = [
-  'MLRNCameraModule',
   'MLRNGeoJSONSourceModule',
   'MLRNImagesModule',
   'MLRNLocationModule',
-  'MLRNLogModule',
   'MLRNMapViewModule',
-  'MLRNNetworkModule',
   'MLRNStaticMapModule',
-  'MLRNTransformRequestModule',
   'MLRNVectorSourceModule',
   'RNSModule',
   'RNSVGRenderableModule',
@@ -36,6 +32,11 @@ export function packageModules({ link, enter }: Process): Modules {
 
   return {
     ...Object.fromEntries(OF_VIEWS.map((name) => [name, {}])),
+    MLRNCameraModule: { setStop: async () => undefined },
+    MLRNLogModule: { setLogLevel: nothing, onLog: subscribe },
+    MLRNNetworkModule: { setConnected: nothing },
+    MLRNTransformRequestModule: quiet(`addUrlTransform removeUrlTransform clearUrlTransforms addUrlSearchParam
+      removeUrlSearchParam clearUrlSearchParams addHeader removeHeader clearHeaders`),
     MLRNOfflineModule: {
       async getPacks() {
         const packs = await mapPacks.list();
@@ -55,6 +56,10 @@ export function packageModules({ link, enter }: Process): Modules {
       onError: subscribe,
     },
     NfcManager: {
+      onDiscoverTag: subscribe,
+      onDiscoverBackgroundTag: subscribe,
+      onSessionClosed: subscribe,
+      onStateChanged: subscribe,
       isSupported: (_technology: string, done: Done) => answer(nfc.isSupported(), done),
       start: (done: Done) => answer(nfc.start(), done),
       isEnabled: (done: Done) => answer(nfc.isEnabled(), done),

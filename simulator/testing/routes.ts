@@ -1,0 +1,22 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** The path of each file under src/app, with something in the place of its parameters. */
+export const ROUTES = readdirSync(join(__dirname, '../../src/app'), { recursive: true, encoding: 'utf8' })
+  .filter((file) => file.endsWith('.tsx') && !/_layout|\+not-found/.test(file))
+  .map((file) => file.replace(/\.tsx$|\([a-z]+\)\/|index/g, ''))
+  .map((path) => path.replace('[action]', 'status').replace('[token]', 'unknown'))
+  .sort();
+
+/** The others say something of their own. */
+const LEADS_ON: Readonly<Record<string, RegExp>> = {
+  'automation/status': /^\/automation(-|\/)status$/,
+  'invite/unknown': /^\/magic-link$/,
+  qa: /^\/(qa)?$/,
+};
+export const whereItLeads = (route: string) => LEADS_ON[route] ?? new RegExp(`^/${route}$`);
+
+/** Draws nothing, to have the whole kit in the bundle. */
+export const EMPTY_ROUTE = 'ds-catalog';
+/** What a route says that is not there, or could not be drawn. */
+export const BROKEN = /^(Pagina nu există|A apărut o eroare|Problema persistă)$/;
