@@ -2,6 +2,7 @@ import './entry';
 import { backgroundTasks } from '#platform/backgroundTasks';
 import { files } from '#platform/files';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { reportTask } from '@/services/fieldWork/tasks/taskChanges';
 import { QueuedDailyLogs } from '@/services/fieldWork/workerDailyLogs/queued';
 import {
   ensureMobileAgentRelease1Configured,
@@ -31,6 +32,11 @@ backgroundTasks.register('Write', async ({ projectId, texts }) => {
     await recordMobileAgentRelease1WorkerReply({ clientMessageId: body, threadId: 'office:primary', body });
   }
   await new QueuedDailyLogs().create({ projectId: String(projectId), workDescription: 'Cofraj' });
+});
+
+backgroundTasks.register('ReportTask', async ({ taskId }) => {
+  const session = (await getRelease1Session())!;
+  await reportTask({ ...session, taskId: String(taskId) }, { workMinutes: 450, note: 'Gata' });
 });
 
 /** Answers why the note was refused. */

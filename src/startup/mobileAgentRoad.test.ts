@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import { takeWorkerStep } from '@simulator/backend/rules/tasks/workerSteps';
 import { STORAGE_PATHS } from '@simulator/backend/storage';
 import { readAgentOutboxes } from '@simulator/panel/agentOutboxes';
 import { readLedger } from '@simulator/panel/ledger';
@@ -112,6 +113,28 @@ test('what was written offline arrives once and with its own time, from a backgr
     { state: 'done', count: 1 },
   ]);
 });
+
+test.each(['request', 'answer'] as const)(
+  'the report of a task counts once when the application ends while the %s is lost',
+  async (lost) => {
+    const taskId = backend.controls.createTask({ workerId, projectId: DEMONSTRATION.sites.aviatiei, title: 'Zid' });
+    backend.change((db) => {
+      const worker = db.get('workers', workerId)!;
+      takeWorkerStep({ db, now: phone.time.now(), worker }, { taskId, step: 'started' }, 'online');
+    });
+    backend.controls.addFault({ target: 'tasks:completeTaskForSession', times: 1, fault: { do: 'drop', lost } });
+    phone.application.wake('ReportTask', { taskId }).catch(() => undefined);
+    await until(() => expect(backend.controls.listFaults()).toEqual([]));
+    await phone.application.kill();
+    await phone.time.advance(6 * MINUTE);
+    await inBackground();
+    const task = backend.controls.listTasks({ workerId }).find(({ _id }) => _id === taskId);
+    expect(task).toMatchObject({
+      history: ['started', 'completion_submitted'],
+      report: { workMinutes: 450, note: 'Gata' },
+    });
+  },
+);
 
 test('a voice note waits sealed, and arrives once and whole, wherever the process dies', async () => {
   const words = 'these are the sounds of a recording';

@@ -1,20 +1,21 @@
 import { crypto } from '#platform/crypto';
 import { demand } from '@/utils/importValues';
 import { officeTime, phoneTime } from '@/utils/time';
-import { findRow, hasValues, insertRow, insertUnlessKnown } from '../../sql';
+import { type Columns, findRow, hasValues, insertRow, insertUnlessKnown, updateRow } from '../../sql';
 import type {
   ClaimRequest,
   FailureReport,
   NewNotificationOpenedEvent,
   NewTaskWorkerEvent,
   NotificationOpenedEvent,
+  TaskCallOutcome,
   TaskWorkerEvent,
 } from '../types';
 import { assertNonEmpty, assertScope } from './checks';
 import { findCommandRow } from './commandRows';
 import { type ConnectionSource, transact } from './context';
 import { findLatestCommandOfTask, markInboxItemSeen } from './inbox';
-import { DEFAULT_LEASE_MS } from './leases';
+import { DEFAULT_LEASE_MS, leaseEnd, NO_LEASE, requireLeased } from './leases';
 import { claim, fail, findItem, listAll, newOutboxRow, type Outbox, settle } from './outbox';
 import { ownerColumns, toRecord } from './rows';
 import { assertNoPendingTaskTransition } from './taskTransitions';
@@ -47,6 +48,14 @@ const OPENED_EVENTS: Outbox<NotificationOpenedEvent> = {
   readyIndex: 'idx_notification_open_events_ready',
   givesUp: true,
 };
+
+const SCREEN = 'task_screen';
+
+const leaseOfScreen = (callLimitMs: number, now: number): Columns => ({
+  state: 'processing',
+  claimed_by: SCREEN,
+  lease_expires_at: leaseEnd(now, callLimitMs),
+});
 
 let taskEventCounter = 0;
 
@@ -82,12 +91,35 @@ export async function recordTaskWorkerEvent(source: ConnectionSource, request: N
         ...content,
         command_id: await findLatestCommandOfTask(db, scope, taskId),
         occurred_at: occurredAt,
+        ...(request.callLimitMs !== undefined && leaseOfScreen(request.callLimitMs, occurredAt)),
       });
     }
     return findItem(db, TASK_EVENTS, key);
   });
   demand(event, `failed to persist task event ${id.event_id}`);
   return event.eventId;
+}
+
+/** Fails once a queue has taken the event over, which then ends it by itself. */
+export function endTaskEventCall(
+  source: ConnectionSource,
+  eventId: string,
+  outcome: TaskCallOutcome,
+  now: number = officeTime.now(),
+): Promise<void> {
+  return transact(source, 'end_task_event_call', async (db) => {
+    const { table } = TASK_EVENTS;
+    const row = await requireLeased(db, TASK_EVENTS, eventId, SCREEN);
+    // The worker still has it on his screen, and its task must stay free for another try.
+    if (outcome === 'refused') {
+      await db.run(`DELETE FROM ${table} WHERE event_id = ?`, [eventId]);
+      return;
+    }
+    const { taskBaseRevision: _, ...payload } = JSON.parse(String(row.payload_json));
+    const confirmed = { payload_json: JSON.stringify({ ...payload, source: 'canonical_confirmed' }) };
+    const change = { ...NO_LEASE, state: 'pending', updated_at: now, ...(outcome === 'applied' && confirmed) };
+    await updateRow(db, table, { event_id: eventId }, change);
+  });
 }
 
 /** However often a worker opens a message, there is one event of it. */

@@ -63,6 +63,7 @@ export class MobileAgentV1Store {
   readonly listInbox = this.bind(inbox.listInbox);
 
   readonly recordTaskWorkerEvent = this.bind(events.recordTaskWorkerEvent);
+  readonly endTaskEventCall = this.bind(events.endTaskEventCall);
   readonly recordNotificationOpened = this.bind(events.recordNotificationOpened);
   readonly claimTaskEvents = this.bind(events.claimTaskEvents);
   readonly claimNotificationOpenedEvents = this.bind(events.claimNotificationOpenedEvents);

@@ -74,7 +74,12 @@ export interface NewTaskWorkerEvent {
   idempotencyKey?: string;
   occurredAt?: OfficeTime;
   guardPendingTask?: boolean;
+  /** The screen brings it to the server itself: no queue sends it before `endTaskEventCall`, or for so long. */
+  callLimitMs?: number;
 }
+
+/** What became of the call by which a screen brought a stored change to the server. */
+export type TaskCallOutcome = 'applied' | 'refused' | 'unanswered';
 
 export interface NotificationOpenedEvent extends MobileAgentScope, MobileAgentOutboxRow {
   eventId: string;

@@ -1,6 +1,7 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
 import { convex } from '@/services/foundation/convex';
 import {
+  endMobileAgentRelease1TaskEventCall,
   handleMobileAgentRelease1Wake,
   listMobileAgentPendingTaskTransitions,
   recordMobileAgentRelease1TaskEvent,
@@ -55,6 +56,16 @@ async function changeTask(
   const expectedOwner = { companyId, workerId };
   const taskBaseRevision = await readTaskBaseRevision(expectedOwner, taskId);
   const result = await runTaskSessionMutationWithFallback({
+    recordEvent: () =>
+      recordMobileAgentRelease1TaskEvent({
+        taskId,
+        eventType: event.type,
+        expectedOwner,
+        guardPendingTask: true,
+        payload: dropUndefined({ ...event.payload, source: 'canonical_network_fallback', taskBaseRevision }),
+        callLimitMs: ANSWER_LIMIT_MS,
+      }),
+    endCall: endMobileAgentRelease1TaskEventCall,
     runCanonical: () =>
       withTimeLimit(
         convex.mutation(online.name, dropUndefined({ taskId, sessionToken, ...online.args })),
@@ -62,18 +73,6 @@ async function changeTask(
         SERVER_IS_SILENT,
       ),
     networkLossMonitor: createConfirmedNetworkLossMonitor,
-    recordEvent: (source) =>
-      recordMobileAgentRelease1TaskEvent({
-        taskId,
-        eventType: event.type,
-        expectedOwner,
-        guardPendingTask: true,
-        payload: dropUndefined({
-          ...event.payload,
-          source,
-          taskBaseRevision: source === 'canonical_network_fallback' ? taskBaseRevision : undefined,
-        }),
-      }),
   });
   // Or the phone's copy of the task would offer the same step again.
   if (result.status === 'canonical') handleMobileAgentRelease1Wake().catch(() => undefined);

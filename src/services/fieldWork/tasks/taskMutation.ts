@@ -1,9 +1,9 @@
 import { network } from '#platform/network';
+import type { TaskCallOutcome } from '@/database/mobileAgentV1';
 import { saysOffline } from '@/services/foundation/phoneOnline';
+import type { MobileAgentRecordResult } from '@/services/mobileAgent/runtime/hostTypes';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
-
-export type TaskEventSource = 'canonical_network_fallback' | 'canonical_confirmed';
 
 export interface ConfirmedNetworkLossMonitor {
   /** Never fails. */
@@ -12,9 +12,11 @@ export interface ConfirmedNetworkLossMonitor {
 }
 
 export interface TaskSessionMutationInput {
+  /** Writes the change to the phone, where no queue sends it before its call has ended. */
+  recordEvent(): Promise<MobileAgentRecordResult>;
+  endCall(eventId: string, outcome: TaskCallOutcome): Promise<unknown>;
   runCanonical(): Promise<unknown>;
   networkLossMonitor?(): ConfirmedNetworkLossMonitor;
-  recordEvent(source: TaskEventSource): Promise<{ status: string }>;
 }
 
 export interface TaskSessionMutationResult {
@@ -64,14 +66,22 @@ export function createConfirmedNetworkLossMonitor(): ConfirmedNetworkLossMonitor
 }
 
 /**
- * Online first, and on the phone only when the network is known to be gone. The mutation is not taken back then: the
- * backend gets the change by both roads and applies it once. A network error from here means that it is saved nowhere.
+ * On the phone first, then online: whenever the application ends, one of the two has the change. The mutation is not
+ * taken back when the network is lost: the backend gets the change by both roads and applies it once. A network error
+ * from here means that it is saved nowhere.
  */
 export async function runTaskSessionMutationWithFallback({
+  recordEvent,
+  endCall,
   runCanonical,
   networkLossMonitor,
-  recordEvent,
 }: TaskSessionMutationInput): Promise<TaskSessionMutationResult> {
+  const record = await recordEvent().catch(() => null);
+  const savedId = record?.status === 'recorded' ? record.id : null;
+  const end = async (outcome: TaskCallOutcome) => {
+    // What a queue has taken over meanwhile comes to its end there.
+    if (savedId !== null) await endCall(savedId, outcome).catch(() => undefined);
+  };
   const mutation = runCanonical();
   const monitor = networkLossMonitor?.();
   const loss = monitor?.promise.then(() => {
@@ -80,13 +90,13 @@ export async function runTaskSessionMutationWithFallback({
   try {
     await Promise.race(loss ? [mutation, loss] : [mutation]);
   } catch (error) {
-    if (!isStrictTaskMutationNetworkError(error)) throw error;
-    const record = await recordEvent('canonical_network_fallback').catch(() => null);
-    if (record?.status !== 'recorded') throw error;
+    const isUnanswered = isStrictTaskMutationNetworkError(error);
+    await end(isUnanswered ? 'unanswered' : 'refused');
+    if (!isUnanswered || savedId === null) throw error;
     return { status: 'saved_local' };
   } finally {
     monitor?.cancel();
   }
-  await recordEvent('canonical_confirmed').catch(() => undefined);
+  await end('applied');
   return { status: 'canonical' };
 }

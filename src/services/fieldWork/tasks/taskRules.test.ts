@@ -52,12 +52,14 @@ describe('a change of a task', () => {
     expect(isStrictTaskMutationNetworkError(error)).toBe(expected);
   });
 
-  const run = (runCanonical: () => Promise<unknown>, status = 'recorded') => {
-    const recordEvent = jest.fn(async () => ({ status }));
+  const run = (runCanonical: () => Promise<unknown>, isStored = true) => {
+    const recordEvent = async () =>
+      isStored ? { status: 'recorded' as const, id: 'e' } : { status: 'no_session' as const };
+    const endCall = jest.fn(async () => undefined);
     const networkLossMonitor = createConfirmedNetworkLossMonitor;
     return {
-      recordEvent,
-      result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, networkLossMonitor }),
+      endCall,
+      result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, endCall, networkLossMonitor }),
     };
   };
   const unanswered = () => new Promise(() => undefined);
@@ -66,14 +68,14 @@ describe('a change of a task', () => {
     const saved = run(unanswered);
     phone.network.disconnect();
     await expect(saved.result).resolves.toEqual({ status: 'saved_local' });
-    expect(saved.recordEvent.mock.calls).toEqual([['canonical_network_fallback']]);
-    await expect(run(unanswered, 'no_session').result).rejects.toThrow('The Internet connection appears to be offline');
+    expect(saved.endCall.mock.calls).toEqual([['e', 'unanswered']]);
+    await expect(run(unanswered, false).result).rejects.toThrow('The Internet connection appears to be offline');
   });
 
   test('is not queued when the backend refuses it', async () => {
-    const { result, recordEvent } = run(() => Promise.reject(new Error('task_state_conflict')));
+    const { result, endCall } = run(() => Promise.reject(new Error('task_state_conflict')));
     await expect(result).rejects.toThrow('task_state_conflict');
-    expect(recordEvent).not.toHaveBeenCalled();
+    expect(endCall.mock.calls).toEqual([['e', 'refused']]);
   });
 });
 

@@ -6,6 +6,7 @@ import {
   type MobileAgentV1Store,
   type MobileAgentWorker,
   mobileAgentV1Store as store,
+  type TaskCallOutcome,
   type TaskWorkerEvent,
 } from '@/database/mobileAgentV1';
 import { dropUndefined } from '@/utils/plainData';
@@ -19,6 +20,10 @@ const FIELD_ACTIONS_LISTED = 500;
 const EVIDENCE_LIFE_MS = 600_000;
 
 export const recordMobileAgentRelease1TaskEvent = (event: TaskEventInput) => host().recordTaskEvent(event);
+
+/** For an event that was recorded with a `callLimitMs`. */
+export const endMobileAgentRelease1TaskEventCall = (eventId: string, outcome: TaskCallOutcome) =>
+  host().endTaskEventCall(eventId, outcome);
 
 export const recordMobileAgentRelease1FieldAction = (action: FieldActionInput) => host().recordFieldAction(action);
 

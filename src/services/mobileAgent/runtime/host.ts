@@ -4,6 +4,7 @@ import {
   type MobileAgentV1Store,
   type MobileAgentWorker,
   mobileAgentV1Store,
+  type TaskCallOutcome,
 } from '@/database/mobileAgentV1';
 import { officeTime } from '@/utils/time';
 import { computeMobileFieldActionPayloadHash, createMobileFieldOperationId } from '../fieldActionIdentity';
@@ -64,8 +65,16 @@ export class MobileAgentV1Host {
     return this.withSession(async (scope) => {
       checkOwner(scope, expectedOwner, 'task_event_owner_changed');
       const id = await this.store.recordTaskWorkerEvent({ ...event, scope });
-      this.sendSoon(scope, () => this.coordinator.drainTaskEvents(scope));
+      if (event.callLimitMs === undefined) this.sendSoon(scope, () => this.coordinator.drainTaskEvents(scope));
       return { status: 'recorded', id };
+    });
+  }
+
+  endTaskEventCall(eventId: string, outcome: TaskCallOutcome): Promise<MobileAgentRecordResult> {
+    return this.withSession(async (scope) => {
+      await this.store.endTaskEventCall(eventId, outcome);
+      this.sendSoon(scope, () => this.coordinator.drainTaskEvents(scope));
+      return { status: 'recorded', id: eventId };
     });
   }
 
