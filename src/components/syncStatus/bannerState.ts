@@ -2,7 +2,7 @@ import type { SyncStatusView } from '@/hooks/useSyncStatus';
 import { copy } from '@/i18n';
 import type { ToneName } from '@/theme/ink';
 import { isServerFailureText } from '@/utils/serverFailureText';
-import { phoneTime } from '@/utils/time';
+import { type OfficeTime, officeTime, phoneTime } from '@/utils/time';
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
@@ -27,7 +27,7 @@ function lastSyncText(hours: number): string {
 }
 
 /** Without internet nothing can renew the session, so its end comes before everything else. */
-function offlineState(sessionExpiresAt: number | null, now: number): Omit<SyncBannerState, 'isCalm'> {
+function offlineState(sessionExpiresAt: number | null, now: OfficeTime): Omit<SyncBannerState, 'isCalm'> {
   const remaining = sessionExpiresAt ? sessionExpiresAt - now : Number.POSITIVE_INFINITY;
   if (remaining > 0 && remaining <= DAY_MS) {
     return { tone: 'red', glyph: '⚠', message: copy('Conectează-te la internet ca să te reconectezi') };
@@ -49,7 +49,7 @@ export function syncBannerState(
   const { isOnline, failedCount, pendingCount, activitySamplesPending, lastSyncAt } = status;
   const waiting = pendingCount + activitySamplesPending;
   const hours = lastSyncAt ? (now - lastSyncAt.getTime()) / HOUR_MS : 0;
-  if (!isOnline) return { ...offlineState(sessionExpiresAt, now), isCalm: false };
+  if (!isOnline) return { ...offlineState(sessionExpiresAt, officeTime.at(now)), isCalm: false };
   if (failedCount > 0) {
     const message = copy('{{count}} erori de sincronizare', { count: failedCount });
     return { tone: 'red', glyph: '✕', message, isCalm: false };

@@ -1,5 +1,5 @@
 import type { CompleteSessionOwner } from '@/store/authStore';
-import type { OfficePayload, OfficeTime } from '@/utils/time';
+import type { OfficeMoment, OfficePayload, OfficeTime } from '@/utils/time';
 
 export const LEAVE_TYPES = ['CO', 'CM', 'CFP', 'CIC'] as const;
 export type LeaveType = (typeof LEAVE_TYPES)[number];
@@ -11,13 +11,13 @@ export interface DisputeSubmission {
   timeEntryId?: string;
   type: DisputeType;
   /** Any instant of the disputed day in Romania. */
-  date: number;
+  date: OfficeMoment;
   recordedHours?: number;
   message: string;
   claimedHours?: number;
   claimedProjectId?: string;
-  claimedCheckIn?: number;
-  claimedCheckOut?: number;
+  claimedCheckIn?: OfficeMoment;
+  claimedCheckOut?: OfficeMoment;
 }
 
 /** Both ends are noon UTC of their day. */

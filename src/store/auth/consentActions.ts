@@ -6,7 +6,7 @@ import {
 } from '@/services/workerSession/workerNoticeClient';
 import { computeConsentPolicyDocHash } from '@/utils/consentPolicyHash';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { phoneTime, timers } from '@/utils/time';
+import { officeTime, phoneTime, timers } from '@/utils/time';
 import {
   CONSENT_KEY,
   type ConsentGuard,
@@ -57,7 +57,7 @@ function isConfirmed({ ok, body }: ServerAnswer): boolean {
 }
 
 function describeSending(): string {
-  return JSON.stringify({ platform: 'mobile', timestamp: phoneTime.now() });
+  return JSON.stringify({ platform: 'mobile', timestamp: officeTime.now() });
 }
 
 export function createConsentActions(context: AuthContext, refreshSession: () => Promise<boolean>): ConsentActions {

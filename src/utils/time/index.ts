@@ -4,27 +4,16 @@ import { serverTimeOffsetService } from './serverTimeOffsetService';
 export type { TimerHandle } from '#platform/clock';
 export { isWaitOver, leftOfWait, leftUntil, startWait, type Wait } from './wait';
 
-declare const byTheOffice: unique symbol;
-
-/** Milliseconds since 1970 by the office's clock. The phone's own time is refused where one is asked for. */
-export type OfficeTime = number & { readonly [byTheOffice]: true };
-
-declare const byThePhone: unique symbol;
-
-/** A reading of the phone's clock: any number passes for one, but it does not pass for the office's time. */
-export type PhoneTime = number & { readonly [byThePhone]?: true };
-
-type NotByThePhone = { readonly [byThePhone]?: never };
-
-/** What is compared with a time from the office. Any number passes but a reading of the phone's clock. */
-export type OfficeMoment = number & NotByThePhone;
-
-/** What an outbox takes. A reading of the phone's clock is refused in it, whatever its member is called. */
-export type OfficePayload = {
-  [member: string]: string | boolean | null | undefined | OfficeMoment | (object & NotByThePhone);
-};
-
-/** For all that the office will read, and for what is compared with a time from the office. */
+/**
+ * Which reading to take:
+ * - `officeTime` for what the office will read, and for what is held against a time of the office: a paper and its day,
+ *   the end of a session, published hours.
+ * - `startWait` and `isWaitOver` for a pause, a lock, or how long something counts as fresh.
+ * - `phoneTime` for what only this phone shows, keeps or measures.
+ *
+ * Attendance is recorded by `phoneTime`, too, with the difference beside it (`captureSkew.ts`). It is corrected once, on
+ * its way to the office: never correct a visit's times before. Diagnostics tell the phone's clock as it was.
+ */
 export const officeTime = {
   /** As the phone's clock has it, until the phone has learnt the difference. */
   now: () => Math.round(serverTimeOffsetService.correctedNow()) as OfficeTime,
@@ -34,7 +23,27 @@ export const officeTime = {
   told: (moment: number) => moment as OfficeTime,
 };
 
-/** The phone's own clock, for what only this phone shows, keeps or measures. The worker can set it wrong. */
+/** The worker can set it wrong by years, at any moment. */
 export const phoneTime: Pick<Clock, 'monotonic'> & { now(): PhoneTime } = clock;
 
 export const timers: Omit<Clock, 'now' | 'monotonic'> = clock;
+
+declare const byTheOffice: unique symbol;
+declare const byThePhone: unique symbol;
+type NotByThePhone = { readonly [byThePhone]?: never };
+
+/** What goes to the office as a time asks for this type: only `officeTime` makes one. */
+export type OfficeTime = number & { readonly [byTheOffice]: true };
+
+/** Any number passes for one. It passes for every number but these of the office. */
+type PhoneTime = number & { readonly [byThePhone]?: true };
+
+/** What is held against a time of the office. Any number passes but a reading of the phone's clock. */
+export type OfficeMoment = number & NotByThePhone;
+
+/**
+ * What an outbox takes. A reading of the phone's clock is refused anywhere in it, whatever its member is called. The
+ * compiler looks into types for that, and not into interfaces.
+ */
+export type OfficePayload = { [member: string]: PayloadValue };
+type PayloadValue = string | boolean | null | undefined | OfficeMoment | OfficePayload | readonly PayloadValue[];

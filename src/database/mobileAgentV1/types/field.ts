@@ -1,19 +1,20 @@
 import type { PlainRecord } from '@/utils/plainData';
-import type { OfficePayload, OfficeTime } from '@/utils/time';
+import type { OfficeMoment, OfficePayload, OfficeTime } from '@/utils/time';
 import type { FieldActionType, FieldSubjectType } from '../typeLists';
 import type { FailureDisposition, MobileAgentOutboxRow, MobileAgentOutboxState } from './outboxes';
 import type { MobileAgentScope, MobileAgentWorker } from './scope';
 
 /** A work item that a worker acts on. */
-export interface FieldSubject {
+export type FieldSubject = {
   subjectType: FieldSubjectType;
   subjectId: string;
   projectId?: string | null;
-}
+};
 
 /** Where the phone was when the worker acted. */
-export interface FieldEvidenceEnvelope {
-  capturedAt: number;
+export type FieldEvidenceEnvelope = {
+  /** Of a position that the backend has verified, the time of the fix itself. */
+  capturedAt: OfficeMoment;
   locationState: 'exact' | 'coarse' | 'denied' | 'unavailable' | 'mocked' | 'stale';
   mockState: 'mocked' | 'not_mocked' | 'unknown';
   latitude?: number | null;
@@ -21,7 +22,7 @@ export interface FieldEvidenceEnvelope {
   accuracyM?: number | null;
   provider?: string | null;
   archiveRef?: { streamId: string; sequence: number; ordinal: number; objectSha256: string } | null;
-}
+};
 
 export type FieldActionReceiptStatus = 'accepted' | 'duplicate' | 'review_required' | 'rejected';
 

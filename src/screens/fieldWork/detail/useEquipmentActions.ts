@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { lenientNumber, toText } from '@/utils/plainData';
+import type { OfficePayload } from '@/utils/time';
 import { custodyOf } from './equipmentRules';
 import type { SubjectDetail } from './useSubjectDetail';
 
@@ -60,7 +61,8 @@ export function useEquipmentActions(detail: SubjectDetail) {
     setShowsMore,
 
     confirmEvent(): void {
-      const { party, eventId, revision: expectedRevision } = custody.event ?? {};
+      // Back to the office as it came from there.
+      const { party, eventId, revision: expectedRevision } = (custody.event ?? {}) as OfficePayload;
       void record(
         'equipment_custody',
         { mode: 'confirm', party, eventId, expectedRevision },
@@ -70,7 +72,7 @@ export function useEquipmentActions(detail: SubjectDetail) {
     },
     confirmHandOver(mode: keyof typeof HANDED_OVER): void {
       setHandOver(null);
-      const expectedCustodyRevision = payload.custodyRevision ?? undefined;
+      const expectedCustodyRevision = (payload as OfficePayload).custodyRevision ?? undefined;
       void record('equipment_custody', { mode, expectedCustodyRevision }, HANDED_OVER[mode]);
     },
     saveUsage() {

@@ -14,8 +14,8 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { timedId } from '@/services/mobileAgent/ids';
-import { dropUndefined, type PlainRecord } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { dropUndefined } from '@/utils/plainData';
+import { type OfficePayload, officeTime } from '@/utils/time';
 
 export interface AskedSubject {
   subjectType: FieldSubjectType;
@@ -55,7 +55,7 @@ export function useSubjectDetail(asked: AskedSubject) {
   /** Keeps the action on the phone, from where the mobile agent sends it. */
   async function recordSubjectAction(
     actionType: FieldActionType,
-    payload: PlainRecord,
+    payload: OfficePayload,
     successText: string,
     { collectEvidence, onRecorded }: RecordOptions = {},
   ): Promise<void> {

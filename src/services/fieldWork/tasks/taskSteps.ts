@@ -10,13 +10,13 @@ export interface TaskStepItem {
 }
 
 /** What a list was made from. It travels with the ticks, so that the backend can refuse those of an older list. */
-export interface TaskStepsBinding {
+export type TaskStepsBinding = {
   version: 1;
   templateId: string;
   templateVersion: string;
   taskRevision: string;
   baseSubmissionId: string | null;
-}
+};
 
 export interface TaskSteps {
   name: string;

@@ -9,10 +9,10 @@ import type {
   WorkerReply,
 } from '@/database/mobileAgentV1';
 
-export interface ConversationMediaSubject extends FieldSubject {
+export type ConversationMediaSubject = FieldSubject & {
   projectId?: string;
   title?: string;
-}
+};
 
 /** What a thread is about. */
 export interface ConversationContext extends FieldSubject {

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import { readSchemaMeta, writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
-import { leftUntil, phoneTime } from '@/utils/time';
+import { leftUntil, officeTime } from '@/utils/time';
 import { countChanges } from '../export/streams';
 import { demand, isName, type RecoveryScope } from '../formats';
 import type { NativeInventory } from '../projects/inventory';
@@ -93,7 +93,7 @@ export async function advanceRecoveryLocalCoverage(
   },
 ): Promise<RecoveryLocalCoverageReport> {
   const { db, owner, native, inventory, isCurrent } = input;
-  const now = input.now?.() ?? phoneTime.now();
+  const now = input.now?.() ?? officeTime.now();
   if (!isCurrent()) return bareReport('owner_changed');
   if (!native || !inventory) return bareReport('unavailable');
   assertRecoveryScope(owner);
@@ -128,7 +128,7 @@ export async function readRecoveryLocalCoverageStatus(
   const text = await readSchemaMeta(db, keyOf(scope));
   if (text === null) return bareReport('unavailable');
   const progress = parseProgress(text, scope);
-  const now = phoneTime.now();
+  const now = officeTime.now();
   if (!stillHolds(progress, await readDatabaseEpoch(db), now)) return bareReport('unavailable');
   // Offline no step runs, and a finished pass would go on speaking for visits that were recorded after it.
   const isOutrun =

@@ -1,5 +1,5 @@
 import { readSchemaMeta } from '@/database/offlineV2/schemaMeta';
-import { leftUntil, phoneTime } from '@/utils/time';
+import { leftUntil, officeTime } from '@/utils/time';
 import { demand, importInteger, importObject, isName, parsedOrNothing } from '../formats';
 import { assertRecoveryScope, progressKey } from '../scope';
 import { commitProjects, type ProjectsStep } from './commitProjects';
@@ -85,7 +85,7 @@ export async function discoverRecoveryAssignmentsPage(
   if (!isCurrent()) return 'owner_changed';
   if (!remote) return 'unavailable';
   assertRecoveryScope(owner);
-  const asOf = step.now?.() ?? phoneTime.now();
+  const asOf = step.now?.() ?? officeTime.now();
   const key = progressKey('recovery_assignment_inventory_v1', owner);
   const before = await readSchemaMeta(db, key);
   const stored = parseProgress(before);
