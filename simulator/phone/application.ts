@@ -16,6 +16,8 @@ const PATIENCE_IN_STARTS = 5;
 const KEPT_LINKS = 200;
 /** A process that was started for background work alone is ended when it has had none for so long. */
 const IDLE_LIMIT_MS = 30_000;
+/** One without JavaScript costs little, and is kept for longer. */
+const EMPTY_LIMIT_MS = 600_000;
 /** The JavaScript that a push has started is ended so long after the push's last task, whatever else it is doing. */
 const AFTER_PUSH_MS = 2_000;
 
@@ -59,11 +61,11 @@ export function createApplication(
       await startWithoutScreen();
       lastStartTook = performance.now() - began;
     });
-  const endWhenIdle = () => {
+  const endWhenIdle = (limitMs = IDLE_LIMIT_MS) => {
     time.clearTimeout(idle);
     idle = time.setTimeout(() => {
-      if (work.size === 0 && host.isRunning && !host.hasScreen) void host.end();
-    }, IDLE_LIMIT_MS);
+      if (work.size === 0 && !host.hasScreen) void host.end();
+    }, limitMs);
   };
 
   const runTask = async (name: string, data: Record<string, unknown>): Promise<unknown> => {
@@ -95,7 +97,9 @@ export function createApplication(
   };
 
   const endAfterPush = () => {
-    if (isStartedByPush && runningPushes === 0 && !host.hasScreen) void host.endJavaScript();
+    if (!isStartedByPush || runningPushes > 0 || host.hasScreen) return;
+    void host.endJavaScript();
+    endWhenIdle(EMPTY_LIMIT_MS);
   };
 
   return {
