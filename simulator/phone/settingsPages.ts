@@ -35,10 +35,12 @@ export function createSettingsPages(
 ) {
   let page: SettingsPage | null = null;
   let visit: object | null = null;
+  let returned = () => {};
 
   const leave = () => {
     time.clearTimeout(visit);
     page = null;
+    returned();
     coverApplication(false);
   };
   const show = (action: string, data?: string) => {
@@ -56,14 +58,23 @@ export function createSettingsPages(
     show(action, data);
   };
 
+  const untilLeft = () =>
+    new Promise<void>((back) => {
+      returned = back;
+    });
+
   const service: PhoneServices['phoneSettings'] = {
     openApplicationPage: async () => open(APPLICATION_PAGE),
-    openActivity: async (action, data) => open(action, data),
+    async openActivity(action, data) {
+      open(action, data);
+      await untilLeft();
+    },
     async openMakersPage(packageName, className) {
       const maker = manufacturer()?.toLowerCase();
       if (!maker || !packageName.includes(maker))
         throw new Error(`Unable to find activity ${packageName}/${className}`);
       show(`${packageName}/${className}`);
+      await untilLeft();
     },
   };
   return {

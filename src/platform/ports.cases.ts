@@ -504,10 +504,11 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     const states: string[] = [];
     const stop = appState.subscribe((state) => states.push(state));
     phone.permissions.answerRequestsWith('ask');
-    await phoneSettings.openActivity('android.settings.LOCATION_SOURCE_SETTINGS');
-    expect(appState.current()).toBe('background');
+    const visit = phoneSettings.openActivity('android.settings.LOCATION_SOURCE_SETTINGS');
+    await until(() => appState.current() === 'background');
     expect(phone.settings.page()).toEqual({ action: 'android.settings.LOCATION_SOURCE_SETTINGS' });
     phone.settings.leave();
+    await visit;
     await settle();
     expect(states).toEqual(['background', 'active']);
     stop();
@@ -515,8 +516,10 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
 
     phone.permissions.answerRequestsWith('granted');
     phone.permissions.setLocationServices(false);
-    await phoneSettings.openActivity('android.settings.LOCATION_SOURCE_SETTINGS');
+    const granting = phoneSettings.openActivity('android.settings.LOCATION_SOURCE_SETTINGS');
+    await until(() => phone.settings.page() !== null);
     await phone.time.advance(1_000);
+    await granting;
     expect(phone.permissions.state().locationServices).toBe(true);
     expect(phone.settings.page()).toBeNull();
   },

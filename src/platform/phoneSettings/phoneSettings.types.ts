@@ -1,4 +1,7 @@
-/** The phone's own settings pages. Each fails where the phone has no such page. */
+/**
+ * The phone's own settings pages. Each fails where the phone has no such page, and all but the application's own answer
+ * only when the worker has left it.
+ */
 export interface PhoneSettingsPort {
   openApplicationPage(): Promise<void>;
   /** An Android settings action, e.g. "android.settings.LOCATION_SOURCE_SETTINGS". */

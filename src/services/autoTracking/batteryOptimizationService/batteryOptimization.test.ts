@@ -95,9 +95,11 @@ test.each([
 ])('a phone by %s shows its maker’s own page', async (manufacturer, makersPackage) => {
   phone.permissions.answerRequestsWith('ask');
   phone.device.set({ hardware: { ...phone.device.state().hardware, manufacturer } });
-  await service.openBatterySettings();
+  const visit = service.openBatterySettings();
+  await jest.advanceTimersByTimeAsync(10);
   expect(phone.settings.page()?.action).toMatch(`${makersPackage}/`);
   phone.settings.leave();
+  await visit;
 });
 
 const OWN_PAGE = 'android.settings.REQUEST_IGNORE_BATTERY_OPTIMIZATIONS package:ro.orvanta.worker';
