@@ -102,4 +102,8 @@ test('what a person decides of a visit settles it on the phone', async () => {
   expect(await look()).toBe(1);
   expect(await row()).toEqual(['resolved_by_review open_entry_conflict']);
   expect(await look()).toBe(0);
+  // By its id the two copies of the visit are one: its hours stood twice in the worker's list.
+  const [visit] = await offlineV2Store.listOpenCanonicalSessions(COMPANY, ION);
+  const onServer = backend().controls.listEntries({ workerId: ION });
+  expect(onServer.map(({ _id }) => _id)).toContain(visit!.serverEntryId);
 });

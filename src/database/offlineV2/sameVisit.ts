@@ -57,6 +57,18 @@ export function mayBeSameVisit(one: VisitRecord, other: VisitRecord, toleranceMs
   return (isNamed && !isOthers(one, other)) || isSameArrival(one, other, toleranceMs);
 }
 
+/**
+ * Most of a visit that is over lies in the other one, which may have no end yet. Nobody works twice at once: the office
+ * books round times, or has moved the worker to another site, and the kiosk and the core may both have recorded him.
+ */
+export function isMostlyWithin(
+  { checkInTs, checkOutTs }: { checkInTs: number; checkOutTs: number },
+  other: { checkInTs: number; checkOutTs?: number | null },
+): boolean {
+  const sharedMs = Math.min(checkOutTs, other.checkOutTs ?? checkOutTs) - Math.max(checkInTs, other.checkInTs);
+  return sharedMs > (checkOutTs - checkInTs) / 2;
+}
+
 /** The longest of a night's work, by the clock on the wall. */
 const NIGHT_SHIFT_MS = 8 * 3_600_000;
 

@@ -1,5 +1,5 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
-import { isProvenOther, isProvenSame, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import { isMostlyWithin, isProvenOther, isProvenSame, type VisitRecord } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
@@ -189,11 +189,11 @@ function findPossibleDoubles(unpaired: AttendanceHistoryRow[], shown: DisplayTim
   ]);
 }
 
-/** Nobody works twice at once: the phone recorded by itself what its worker had also recorded at the kiosk. */
+/** The phone recorded by itself what its worker had also recorded at the kiosk. */
 function doOverlap(row: DisplayTimeEntry, { workerId, checkIn, checkOut }: AttendanceHistoryRow): boolean {
   if (row.workerId !== workerId || !row.checkIn || !row.checkOut || !checkOut) return false;
-  const sharedMs = Math.min(checkOut, row.checkOut) - Math.max(checkIn, row.checkIn);
-  return sharedMs > (checkOut - checkIn) / 2;
+  const atKiosk = { checkInTs: row.checkIn, checkOutTs: row.checkOut };
+  return isMostlyWithin({ checkInTs: checkIn, checkOutTs: checkOut }, atKiosk);
 }
 
 /** Puts the open visit at the head of a list that does not have it yet. */

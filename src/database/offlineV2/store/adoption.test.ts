@@ -96,6 +96,23 @@ test('a visit that both sides know by its time is linked', async () => {
   expect(await entries()).toMatchObject([{ server_entry_id: 'k57a|b', sync_state: 'synced' }]);
 });
 
+test.each<[string, object, boolean]>([
+  ['some minutes off', { checkInTs: NINE - 7 * 60_000 }, false],
+  ['at the site to which it has moved him since', { projectId: 'moved' }, false],
+  ['on the day before, and never ended', { checkInTs: NINE - 24 * HOUR }, false],
+  ['after his break', { checkInTs: NINE + 8.5 * HOUR }, true],
+  ['at the next site, a little early', { checkInTs: NINE + 7.8 * HOUR, projectId: 'next' }, true],
+])('an arrival that the office has booked does not run once its worker has left: %s', async (_, booked, isNew) => {
+  const { store, entries, time } = await openTestStore();
+  const visit = await store.commitCheckIn(checkIn('in'));
+  await store.commitCheckOut(checkOut(visit, 'out'));
+  time.now = NINE + 9 * HOUR;
+  const taken = store.mirrorServerCheckIn({ ...ON_SERVER, ...booked });
+  if (isNew) expect(await taken).toMatchObject({ created: true });
+  else await expect(taken).rejects.toThrow('offline_v2_mirror_visit_not_active');
+  expect(await entries()).toHaveLength(isNew ? 2 : 1);
+});
+
 test('a visit that the server never had is taken back with everything that waited for it', async () => {
   const { store, sessions, entries, outbox } = await openTestStore();
   const mirrored = await store.mirrorServerCheckIn(ON_SERVER);

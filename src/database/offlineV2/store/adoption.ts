@@ -2,6 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
+import { CHECKIN_TOLERANCE_MS, isMostlyWithin } from '../sameVisit';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
@@ -148,8 +149,9 @@ export async function mirrorServerCheckIn(
 
   const mirrored = await findByServerId(database, companyId, serverEntryId);
   if (mirrored) return mirrored;
+  const arrivedAt = command.phoneCheckInTs ?? checkInTs;
   if (workerId && projectId) {
-    const linked = await linkByTime(context, database, [companyId, workerId, projectId, checkInTs], {
+    const linked = await linkByTime(context, database, [companyId, workerId, projectId, arrivedAt], {
       serverEntryId,
       projectName,
     });
@@ -159,9 +161,11 @@ export async function mirrorServerCheckIn(
     throw new Error('OfflineV2Store.mirrorServerCheckIn invalid input');
   }
 
+  const now = context.now();
+  if (await hasLeftSince(database, [companyId, workerId, now], arrivedAt)) throw new Error(VISIT_NOT_ACTIVE);
+
   const sessionId = context.createId('session');
   const entryId = context.createId('entry');
-  const now = context.now();
   const derivedId = `mirror_server_checkin_${safeIdText(serverEntryId, 80)}`;
   const operationId = trimmedText(command.operationId) || derivedId;
   const visit = {
@@ -171,7 +175,7 @@ export async function mirrorServerCheckIn(
     workerId,
     projectId,
     projectName,
-    checkInTs: command.phoneCheckInTs ?? checkInTs,
+    checkInTs: arrivedAt,
     dateKey,
     operationId,
     idempotencyKey: trimmedText(command.idempotencyKey) || derivedId,
@@ -293,6 +297,8 @@ export async function removeMirroredVisit(
   });
 }
 
+const VISIT_NOT_ACTIVE = 'offline_v2_mirror_visit_not_active';
+
 interface KnownEntry {
   entryId: string;
   sessionId: string;
@@ -306,8 +312,26 @@ const KNOWN_ENTRY = `SELECT entry_id AS entryId, session_id AS sessionId, projec
 
 function requireActive(entry: KnownEntry): void {
   if (!isAttendanceOperationallyActive(entry.checkOutTs, entry.operationalState)) {
-    throw new Error('offline_v2_mirror_visit_not_active');
+    throw new Error(VISIT_NOT_ACTIVE);
   }
+}
+
+/** The office may have booked the arrival, or moved the visit, without knowing that the phone has seen its end. */
+async function hasLeftSince(
+  database: SqliteConnection,
+  worker: [companyId: string, workerId: string, now: number],
+  arrivedAt: number,
+): Promise<boolean> {
+  const latest = await runQueuedRead(database, () =>
+    database.first<{ checkInTs: number; checkOutTs: number | null }>(
+      // One of the future was recorded under a clock that was ahead.
+      `SELECT check_in_ts AS checkInTs, ifnull(check_out_ts, interrupted_at) AS checkOutTs FROM time_entries_v2
+        WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ? ORDER BY check_in_ts DESC LIMIT 1`,
+      worker,
+    ),
+  );
+  if (!latest?.checkOutTs) return false;
+  return isMostlyWithin({ ...latest, checkOutTs: latest.checkOutTs }, { checkInTs: arrivedAt });
 }
 
 async function findByServerId(
@@ -334,8 +358,9 @@ async function linkByTime(
 ): Promise<MirroredCheckIn | null> {
   const entry = await runQueuedRead(database, () =>
     database.first<KnownEntry>(
-      `${KNOWN_ENTRY} WHERE company_id = ? AND worker_id = ? AND project_id = ? AND check_in_ts = ?
-      ORDER BY updated_at DESC LIMIT 1`,
+      `${KNOWN_ENTRY} WHERE company_id = ?1 AND worker_id = ?2 AND project_id = ?3
+        AND check_in_ts BETWEEN ?4 - ${CHECKIN_TOLERANCE_MS} AND ?4 + ${CHECKIN_TOLERANCE_MS}
+        ORDER BY updated_at DESC LIMIT 1`,
       visit,
     ),
   );

@@ -26,6 +26,8 @@ export interface ReviewResolutionInput {
   /** The version of the row that the caller read. */
   expectedUpdatedAt: number;
   serverReceiptId: string;
+  /** The office's entry, when it has taken the visit over from the phone. */
+  serverEntryId?: string | null;
   reviewResolutionV1: ReviewResolutionV1;
 }
 
@@ -86,6 +88,12 @@ export async function markOutboxResolvedByReviewTx(
   );
   if (changes === 0) return false;
 
+  if (input.serverEntryId) {
+    await database.run('UPDATE time_entries_v2 SET server_entry_id = ? WHERE entry_id = ?', [
+      input.serverEntryId,
+      entryId,
+    ]);
+  }
   const entry = await readEntryWithOperations(database, 'e.entry_id = ? AND e.company_id = ? AND e.worker_id = ?', [
     entryId,
     companyId,

@@ -4,6 +4,7 @@ import type { ReviewResolutionInput } from '@/database/offlineV2';
 import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
 import { convex } from '@/services/foundation/convex';
 import { captureSession } from '@/store/signedIn';
+import { trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
@@ -139,7 +140,7 @@ function resolutionOf(
 ): ReviewResolutionInput | null {
   const receipt = receipts.find(({ operationId }) => operationId === operation.operationId);
   if (!receipt?.reviewResolutionV1) return null;
-  const { status, receiptId, operationFingerprint, reviewResolutionV1 } = receipt;
+  const { status, receiptId, operationFingerprint, reviewResolutionV1, serverEntryId } = receipt;
   const isExact = isExactAttendanceReviewResolution(reviewResolutionV1, operationFingerprint ?? '');
   if (status !== 'needs_review' || !receiptId || !isExact) {
     throw new Error('attendance_review_recovery_receipt_identity');
@@ -160,6 +161,7 @@ function resolutionOf(
     expectedPayloadHash: operation.payloadHash,
     expectedOperationFingerprint: operationFingerprint!,
     serverReceiptId: receiptId,
+    serverEntryId: reviewResolutionV1.operationApplied ? trimmedOrNull(serverEntryId) : null,
     reviewResolutionV1,
     expectedUpdatedAt: Number(row.updated_at),
   };

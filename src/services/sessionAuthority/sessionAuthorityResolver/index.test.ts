@@ -480,6 +480,15 @@ describe('the server’s open visit', () => {
   });
 });
 
+test('a shift that was worked and ended without a network does not begin again because the office has booked it, too', async () => {
+  await openInLedger();
+  await closeInLedger();
+  current.phone.passUntil(CAME + 2 * HOUR);
+  const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: CORRECTED };
+  expect(await sessionAuthorityResolver.resolve(options)).toMatchObject({ canonicalSession: null, source: 'none' });
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed' }]);
+});
+
 test.each<[string, boolean, object | null]>([
   ['refused', false, null],
   ['carried out', true, { effectiveState: 'cold_armed' }],
