@@ -297,7 +297,8 @@ export async function removeMirroredVisit(
   });
 }
 
-const VISIT_NOT_ACTIVE = 'offline_v2_mirror_visit_not_active';
+/** The phone knows the end of a visit that it is to take over as running. */
+export const VISIT_NOT_ACTIVE = 'offline_v2_mirror_visit_not_active';
 
 interface KnownEntry {
   entryId: string;

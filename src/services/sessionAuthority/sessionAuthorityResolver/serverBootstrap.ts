@@ -1,5 +1,6 @@
 import { findOfflineV2Store } from '@/database/findLedger';
 import { isSameArrival } from '@/database/offlineV2/sameVisit';
+import { VISIT_NOT_ACTIVE } from '@/database/offlineV2/store/adoption';
 import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
@@ -73,7 +74,7 @@ export async function bootstrapCanonicalFromServer(
     return known ? { ...session, ...links, checkInTime: known.checkInTs } : null;
   } catch (error) {
     // The phone knows the end of this visit, and the server will.
-    if (errorText(error).includes('offline_v2_mirror_visit_not_active')) return null;
+    if (errorText(error).includes(VISIT_NOT_ACTIVE)) return null;
     throw error;
   }
 }

@@ -1,6 +1,8 @@
 import { findOfflineV2Store } from '@/database/findLedger';
+import { VISIT_NOT_ACTIVE } from '@/database/offlineV2/store/adoption';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { errorText } from '@/utils/errorText';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
@@ -8,7 +10,7 @@ import { holdSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import type { ActiveSession, ServerCheckIn } from './types';
 
-/** Takes over a visit that the server has open, in place of whatever is held. */
+/** Takes over a visit that the server has open, in place of whatever is held. Rejects when this phone knows its end. */
 export async function setActiveSessionFromServer(
   service: TimeTrackingService,
   projectId: string,
@@ -48,6 +50,8 @@ async function mirrorToLedger(session: ActiveSession, serverEntryId: string, ope
     session.offlineV2SessionId = sessionId;
     session.offlineV2EntryId = entryId;
   } catch (error) {
+    // Held all the same, it would be recorded here as another visit.
+    if (errorText(error).includes(VISIT_NOT_ACTIVE)) throw error;
     reportFailure(error, 'offline_v2_mirror_server_checkin_failed');
   }
 }

@@ -307,6 +307,18 @@ describe('the server reports', () => {
     expect(service.isCheckedIn()).toBe(false);
   });
 
+  test('an open visit, which was over here before the office booked it', async () => {
+    await checkIn();
+    now += 4 * HOUR;
+    await service.checkOut();
+    await settled();
+    const { id, name } = SITE_B;
+    const booked = { serverEntryId: 'server-9', checkInTs: now - 4 * HOUR };
+    await expect(service.setActiveSessionFromServer(id, name, workerId, booked)).rejects.toThrow('visit_not_active');
+    expect(service.isCheckedIn()).toBe(false);
+    expect(await visitsInLedger()).toHaveLength(1);
+  });
+
   test('none, which does not end a visit that the ledger has open', async () => {
     await checkIn();
     await service.reconcileWithServer(null);
