@@ -21,9 +21,11 @@ export function readPhoneBundle() {
   const { fileMetadata } = JSON.parse(readFileSync(join(FOLDER, 'metadata.json'), 'utf8'));
   const path = join(FOLDER, fileMetadata.android.bundle);
   const code = readFileSync(path, 'utf8');
-  const map = JSON.parse(readFileSync(`${path}.map`, 'utf8'));
+  // Too large to be kept for errors that may never come.
+  const readMap = () => JSON.parse(readFileSync(`${path}.map`, 'utf8'));
+  const named: string[] = readMap().sources;
   // The modules are numbered in their order. The scripts before them have sources, too.
-  const sources: string[] = map.sources.slice(map.sources.indexOf(ENTRY));
+  const sources = named.slice(named.indexOf(ENTRY));
   if (sources[0] !== ENTRY || sources.length !== code.match(MODULE)?.length || !START.test(code)) {
     throw new Error('The bundler no longer numbers its modules as this relies on');
   }
@@ -51,7 +53,7 @@ export function readPhoneBundle() {
     },
     /** A message with its stack as far as it tells something, by places in the sources. */
     inSources(message: string): string {
-      places ??= new SourceMap(map);
+      places ??= new SourceMap(readMap());
       const lines = message.replace(PLACE, (_, line, column) => {
         const { originalSource, originalLine } = places!.findEntry(line - 1, column - 1) as SourceMapping;
         return `${originalSource}:${originalLine + 1}`;

@@ -115,14 +115,14 @@ export class PhoneWithBundle {
 
   /** The worker taps the application's icon. */
   async open(): Promise<void> {
-    await this.phone.control.application.kill();
+    await this.phone.endRunningApplication();
     await this.run(true);
   }
 
   /** Opens a link of the application's own, and with it the application where that is closed. */
   async openLink(url: string): Promise<void> {
     const isOpen = this.control.application.hasScreen();
-    if (!isOpen) await this.control.application.kill();
+    if (!isOpen) await this.phone.endRunningApplication();
     this.control.application.openLink(url);
     if (!isOpen) await this.run(true);
   }
@@ -168,6 +168,7 @@ export class PhoneWithBundle {
       isElsewhere: true,
       send: (message) => receive(encode(message)),
       end,
+      endJavaScript: end,
     });
     const fail = (fault: string) => this.faults.add(this.bundle.inSources(fault));
     const engine = await startEngine({

@@ -37,6 +37,17 @@ test('a worker signs in by his link, and his arrival is recorded and sent while 
   await sees('ÎN TURĂ · BLOC DE LOCUINȚE AVIAȚIEI');
 });
 
+test('a push shows the worker what the office writes, while the application is closed', async () => {
+  await phone.signIn(ion);
+  await phone.consent();
+  await phone.until(() => expect(phone.backend.controls.readAgent({ workerId: ion }).hasManifest).toBe(true));
+  await phone.control.application.kill();
+
+  phone.backend.controls.sendAgentMessage({ workerId: ion, body: 'Mâine la 7', push: false });
+  await phone.control.notifications.push({ data: { type: 'mobile_command_available' } });
+  expect(phone.control.notifications.state().shown.map(({ content }) => content.title)).toEqual(['Mesaj nou']);
+});
+
 test('a worker checks in and out by hand', async () => {
   await phone.signIn(mihai);
   await phone.consent();

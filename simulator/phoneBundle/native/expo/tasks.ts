@@ -40,7 +40,14 @@ export function createTaskManager({ link }: Process) {
         last += 1;
         const eventId = String(last);
         running.set(eventId, done);
-        const event = { data, error: null, executionInfo: { eventId, taskName, appState: link.state.appState } };
+        // What the office has sent travels as text.
+        const body = JSON.stringify(data);
+        const message = { data: { body, dataString: body }, notification: null };
+        const event = {
+          data: message,
+          error: null,
+          executionInfo: { eventId, taskName, appState: link.state.appState },
+        };
         if (emit) emit(event);
         else early.push(event);
       }),

@@ -1,0 +1,33 @@
+import { MINUTE, PhoneWithBundle } from './phone';
+
+let phone: PhoneWithBundle;
+
+beforeEach(async () => {
+  phone = await PhoneWithBundle.switchOn({ startsApplication: false });
+  await phone.open();
+});
+afterEach(() => phone.switchOff());
+
+test('in the background timers wait until the application is in front again', async () => {
+  const { application, time } = phone.control;
+  const fired = () => phone.evaluate('fired');
+  application.setState('background');
+  phone.evaluate(
+    'globalThis.fired = 0; setTimeout(() => { fired += 1; }, 10); setInterval(() => { fired += 10; }, 1000)',
+  );
+  await time.advance(MINUTE);
+  expect(fired()).toBe(0);
+  application.setState('active');
+  await phone.until(() => expect(fired()).toBe(11));
+});
+
+test('an error that nobody catches ends the application', async () => {
+  phone.evaluate("setTimeout(() => { throw new Error('lost'); }, 0)");
+  await expect(phone.until(() => expect(phone.faults).toContain('nothing else'))).rejects.toThrow('lost');
+  expect(phone.control.application.isRunning()).toBe(false);
+});
+
+test('a native module or member that nobody gives is a fault', () => {
+  phone.evaluate('expo.modules.NoSuchModule; expo.modules.ExpoSQLite.noSuchMember');
+  expect([...phone.faults]).toEqual(['Nobody gives NoSuchModule', 'Nobody gives ExpoSQLite.noSuchMember']);
+});
