@@ -144,6 +144,37 @@ describe('site deliveries', () => {
     expect(sent[1]).toEqual(sent[0]);
   });
 
+  test('a receipt whose answer was lost is not counted again by a screen that is opened anew, on the list as it is now', async () => {
+    await open('Nord');
+    fireEvent.changeText(quantity(), '2');
+    fails(new Error('Server Error'));
+    await press('Confirm ce a venit');
+    await sees(/^Există o confirmare în curs/);
+    screen.unmount();
+
+    const lines = [{ ...order('Nord').lines[0]!, quantityReceived: 2 }];
+    const counted = { ...order('Nord'), snapshotSemanticFingerprint: 'received in part', lines };
+    loadDeliveries.mockResolvedValue({ ...deliveries, orders: [counted] });
+    await showSignedIn(section(0));
+    await sees('De primit pe șantier · 1');
+    await open('Nord');
+    expect(quantity()).toHaveProp('value', '2');
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent).toEqual([sent[0], sent[0]]);
+  });
+
+  test('a form that is opened again while its receipt is on its way closes with it', async () => {
+    const answer = promise<{ receipt: { receiptStatus: string; committed: number } }>();
+    receiveOrderAtGate.mockReturnValueOnce(answer.made);
+    await open('Nord');
+    await begin('Confirm ce a venit');
+    await press('Închide');
+    await open('Nord');
+    await act(async () => answer.resolve({ receipt: { receiptStatus: 'success', committed: 1 } }));
+    await waitFor(() => expect(screen.queryByLabelText('Cantitate primită Nisip')).toBeNull());
+  });
+
   test.each(['invalid_session', 'not_on_site'])(
     'a receipt that may have been counted stays as it was after the refusal %s of its retry',
     async (code) => {

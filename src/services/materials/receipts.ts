@@ -28,6 +28,8 @@ interface ReceiptCall {
   request: MaterialRequestRecord;
 }
 
+export const RECEIPT_UNREADABLE = 'Confirmarea salvată nu a putut fi citită. Reîncearcă fără a crea o comandă nouă.';
+
 const STALE = 'stale_receipt';
 
 const keyOf = ({ companyId, workerId }: CompleteSessionOwner, requestId: string) =>

@@ -69,7 +69,7 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
           accessibilityHint={copy(NOTE)}
           maxLength={LONGEST_NOTE}
           multiline
-          isDisabled={form.isUnderWay}
+          isDisabled={state.isUnderWay}
           value={form.note}
           onChangeText={(note) => state.edit({ note })}
         />
@@ -83,7 +83,7 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
             {copy(form.error)}
           </FontScaleText>
         )}
-        {form.isUnderWay && (
+        {state.isUnderWay && (
           <CopyText accessibilityLiveRegion="polite" style={type.warning}>
             Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.
           </CopyText>
@@ -112,7 +112,8 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
   const { width, fontScale } = useWindowDimensions();
   const isNarrow = (width - PAGE_MARGINS) / fontScale < NARROWEST_ROW;
   const { id, materialName: name, unit, leftMilli } = line;
-  const { entries, linesBefore, isUnderWay } = state.form!;
+  const { isUnderWay } = state;
+  const { entries, linesBefore } = state.form!;
   const entry = entries[id];
   const leftBefore = linesBefore?.find((one) => one.id === id)?.leftMilli ?? leftMilli;
   const problem = entryProblem(entry);
@@ -170,7 +171,7 @@ function DeliveryNote({ state }: { state: DeliveryForm }) {
         label={copy('Nr. avizului (opțional)')}
         accessibilityLabel={copy('Numărul avizului')}
         maxLength={LONGEST_DELIVERY_NOTE_NUMBER}
-        isDisabled={form.isUnderWay}
+        isDisabled={state.isUnderWay}
         value={form.deliveryNoteNumber}
         onChangeText={(deliveryNoteNumber) => state.edit({ deliveryNoteNumber })}
       />
@@ -180,7 +181,7 @@ function DeliveryNote({ state }: { state: DeliveryForm }) {
         label={copy(form.photoStorageId ? 'Avizul e fotografiat · refă poza' : 'Fotografiază avizul')}
         accessibilityLabel={copy('Fotografiază avizul')}
         isBusy={form.photographing !== null}
-        isDisabled={form.isUnderWay}
+        isDisabled={state.isUnderWay}
         onPress={state.snapAviz}
       />
     </View>

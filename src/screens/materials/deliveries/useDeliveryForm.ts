@@ -1,10 +1,17 @@
 import { useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { type Delivery, linesOf, listedAgain, versionOf } from '@/services/materials/deliveries/delivery';
+import {
+  type BegunReceipt,
+  dropBegunReceipt,
+  keepBegunReceipt,
+  readBegunReceipt,
+} from '@/services/materials/deliveries/begunReceipt';
+import { type Delivery, idOf, linesOf, listedAgain } from '@/services/materials/deliveries/delivery';
 import { takeAvizPhoto, uploadGateReceiptPhoto } from '@/services/materials/deliveries/deliveryNotePhoto';
 import {
   canReceive,
@@ -28,6 +35,8 @@ import {
   transferReceipt,
 } from '@/services/materials/deliveries/receipts';
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
+import { RECEIPT_UNREADABLE } from '@/services/materials/receipts';
+import { isCompleteOwner } from '@/store/authStore';
 
 export const DELIVERY_FORM_OPERATIONS = {
   receiveTransfer,
@@ -45,8 +54,10 @@ interface OpenForm extends Told {
   lines: ReceiptLine[];
   /** As the worker first saw them, once the delivery has changed under his hands. */
   linesBefore: ReceiptLine[] | null;
-  /** The server may have counted this receipt: it can only go out again as it was. */
-  isUnderWay: boolean;
+  /** While it has something told, the server may have counted it: it can only go out again as it was. */
+  begun: BegunReceipt | null;
+  /** What was begun cannot be read: a new receipt may be the second one. */
+  isUnreadable: boolean;
   /** Ends with the photo at the server, or with an error in the form. */
   photographing: Promise<void> | null;
   /** Confirmed, and sent as soon as the photo is there. */
@@ -60,6 +71,9 @@ const CAMERA_DENIED = 'Camera nu este permisă. Activează permisiunea pentru po
 const PHOTO_FAILED = 'Poza nu s-a trimis. Încearcă din nou sau confirmă fără ea.';
 
 const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
+
+const isUnderWay = (form: OpenForm | null) => !!form?.begun?.told;
+const canConfirm = ({ isUnreadable, lines, entries }: OpenForm) => !isUnreadable && canReceive(lines, entries);
 
 export type DeliveryForm = ReturnType<typeof useDeliveryForm>;
 
@@ -78,8 +92,7 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
   const latest = useRef<OpenForm | null>(null);
   const openings = useRef(0);
   const sending = useOneAtATime();
-  /** By what is received, in the version that was listed. What was told stays while the server may have counted it. */
-  const receipts = useRef(new Map<string, { intentId: string; told: Told | null }>());
+  const owner = useSessionOwner();
 
   const isOpen = ({ opening }: OpenForm) => latest.current?.opening === opening;
   function show(next: OpenForm | null): void {
@@ -92,51 +105,51 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
   function change(changed: OpenForm, changes: Partial<OpenForm>): void {
     if (isOpen(changed)) edit(changes);
   }
+  /** What becomes of a receipt is of account for each form of its delivery, also one that was opened meanwhile. */
+  function isShown(delivery: Delivery): boolean {
+    return latest.current !== null && idOf(latest.current.delivery) === idOf(delivery);
+  }
 
-  function open(delivery: Delivery): void {
+  async function open(listed: Delivery): Promise<void> {
+    if (!isCompleteOwner(owner)) return;
+    const opening = ++openings.current;
+    const begun = await readBegunReceipt(owner, listed).catch(() => undefined);
+    if (opening !== openings.current) return;
+    const delivery = begun?.told ? begun.delivery : listed;
     const lines = linesOf(delivery);
-    const told = receipts.current.get(versionOf(delivery))?.told;
     show({
-      opening: ++openings.current,
+      opening,
       delivery,
       lines,
       linesBefore: null,
-      isUnderWay: !!told,
-      ...(told ?? { ...NOTHING_TOLD, entries: entriesToStartWith(lines, getMobileLocale()) }),
+      begun: begun ?? null,
+      ...(begun?.told ?? { ...NOTHING_TOLD, entries: entriesToStartWith(lines, getMobileLocale()) }),
       photographing: null,
       isAwaitingPhoto: false,
-      error: null,
+      isUnreadable: begun === undefined,
+      error: begun === undefined ? RECEIPT_UNREADABLE : null,
     });
   }
 
-  function receiptFor(delivery: Delivery, { entries, note, deliveryNoteNumber, photoStorageId }: Told) {
-    const version = versionOf(delivery);
-    const { kind, record } = delivery;
-    const begun = receipts.current.get(version);
-    const newIntentId = () =>
-      kind === 'transfer'
-        ? newReceiptIntentId('site-transfer-receive', record.transferId)
-        : newReceiptIntentId('site-order-receive', record.orderId);
-    const receipt = {
-      intentId: begun?.intentId ?? newIntentId(),
-      told: begun?.told ?? { entries, note, deliveryNoteNumber, photoStorageId },
-    };
-    receipts.current.set(version, receipt);
-    return receipt;
+  function receiptOf({ begun, delivery, entries, note, deliveryNoteNumber, photoStorageId }: OpenForm) {
+    const kind = delivery.kind === 'transfer' ? 'site-transfer-receive' : 'site-order-receive';
+    const told = begun?.told ?? { entries, note, deliveryNoteNumber, photoStorageId };
+    return { intentId: begun?.intentId ?? newReceiptIntentId(kind, idOf(delivery)), delivery, told };
   }
 
   async function submit(): Promise<void> {
     const sent = latest.current;
-    if (!sessionToken || !sent || !canReceive(sent.lines, sent.entries)) return;
+    if (!sessionToken || !isCompleteOwner(owner) || !sent || !canConfirm(sent)) return;
     const { delivery } = sent;
-    const version = versionOf(delivery);
     change(sent, { error: null });
     if (!(await operations.phoneIsOnline())) return change(sent, { error: NO_INTERNET });
 
-    const mayBeCounted = !!receipts.current.get(version)?.told;
-    const { intentId, told } = receiptFor(delivery, sent);
+    const mayBeCounted = !!sent.begun?.told;
+    const begun = receiptOf(sent);
+    const { intentId, told } = begun;
     let answer: GateReceiptAnswer | null = null;
     try {
+      await keepBegunReceipt(owner, begun);
       if (delivery.kind === 'transfer') {
         await operations.receiveTransfer(transferReceipt(sessionToken, intentId, delivery.record, told));
       } else {
@@ -147,27 +160,30 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
       const message = failureCode(failure);
       const error = delivery.kind === 'transfer' ? receiveErrorText(message) : gateReceiptErrorText(answer, message);
       if (isOutdated(answer, message)) {
-        receipts.current.delete(version);
-        change(sent, { error, isUnderWay: false });
-        return takeAnew(sent);
+        await dropBegunReceipt(owner, delivery);
+        if (isShown(delivery)) edit({ error, begun: null });
+        return takeAnew(delivery);
       }
       if (!isReceiptRefused(answer, failure, error, mayBeCounted)) {
-        return change(sent, { ...told, error, isUnderWay: true });
+        if (isShown(delivery)) edit({ ...told, error, begun });
+        return;
       }
-      receipts.current.set(version, { intentId, told: null });
-      return change(sent, { error, isUnderWay: false });
+      const refused = { ...begun, told: null };
+      await keepBegunReceipt(owner, refused).catch(() => undefined);
+      if (isShown(delivery)) edit({ error, begun: refused });
+      return;
     }
-    receipts.current.delete(version);
+    await dropBegunReceipt(owner, delivery);
     feedback('success');
-    if (isOpen(sent)) show(null);
+    if (isShown(delivery)) show(null);
     onReceived(delivery.kind);
   }
 
   /** The version that the form was opened with would be refused again and again. */
-  async function takeAnew(outdated: OpenForm): Promise<void> {
+  async function takeAnew(outdated: Delivery): Promise<void> {
     const listed = await reload();
-    if (!listed || !isOpen(outdated)) return;
-    const delivery = listedAgain(outdated.delivery, listed);
+    if (!listed || !isShown(outdated)) return;
+    const delivery = listedAgain(outdated, listed);
     if (!delivery && listed.partial) return;
     const { lines: before, linesBefore, entries } = latest.current!;
     const lines = delivery ? linesOf(delivery) : before.map((line) => ({ ...line, leftMilli: 0 }));
@@ -193,7 +209,7 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
 
   function snapAviz(): void {
     const asked = latest.current;
-    if (!sessionToken || asked?.delivery.kind !== 'order' || asked.photographing || asked.isUnderWay) return;
+    if (!sessionToken || asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
     edit({ error: null, photographing: photograph(asked, sessionToken, asked.delivery.record.orderId) });
   }
 
@@ -213,7 +229,8 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
   return {
     form,
     isSending: sending.isBusy || !!form?.isAwaitingPhoto,
-    canSend: form !== null && canReceive(form.lines, form.entries),
+    isUnderWay: isUnderWay(form),
+    canSend: form !== null && canConfirm(form),
     open,
     edit,
     close: () => show(null),

@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react-native';
+import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { keyValue } from '#platform/keyValue';
 import { convex } from '@/services/foundation/convex';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
@@ -12,9 +12,12 @@ const delivered = (quantityDelivered: number) =>
     items: [{ itemId: 'i', materialName: 'Var', quantity: 20, quantityDelivered }],
   }) as MaterialRequestRecord;
 
-test('a confirmation that the changed delivery no longer allows can be ended, and the new one confirmed', async () => {
+beforeEach(async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
   signInAs(BOGDAN);
+});
+
+test('a confirmation that the changed delivery no longer allows can be ended, and the new one confirmed', async () => {
   const begun = {
     ...{ ...BOGDAN, requestId: 'r', intentId: 'begun', fingerprint: '20 delivered' },
     itemReceipts: [{ itemId: 'i', quantityReceived: 20 }],
@@ -29,4 +32,21 @@ test('a confirmation that the changed delivery no longer allows can be ended, an
   expect(form.current.error).toMatch(/^Livrarea s-a schimbat/);
   await act(() => form.current.openReceipt(delivered(15)));
   expect(form.current).toMatchObject({ isPending: false, entered: { i: '15' }, canConfirm: true });
+});
+
+test('a form that is opened again while its confirmation is on its way closes with it', async () => {
+  let answer!: (counted: object) => void;
+  const answered = new Promise<object>((resolve) => {
+    answer = resolve;
+  });
+  const confirm = jest.spyOn(convex, 'mutation').mockReturnValueOnce(answered);
+  const { result: form } = renderHook(() => useReceiptForm(() => undefined));
+  await act(() => form.current.openReceipt(delivered(15)));
+  act(() => void form.current.confirmDelivered());
+  await waitFor(() => expect(confirm).toHaveBeenCalled());
+  act(() => form.current.close());
+  await act(() => form.current.openReceipt(delivered(15)));
+  expect(form.current.isPending).toBe(true);
+  await act(async () => answer({ receipt: { receiptStatus: 'success' }, result: { success: true } }));
+  await waitFor(() => expect(form.current).toMatchObject({ request: null, confirmingId: null }));
 });

@@ -8,12 +8,12 @@ import {
   type EnteredQuantities,
   isStaleReceipt,
   quantitiesToStartWith,
+  RECEIPT_UNREADABLE,
   readReceiptIntent,
 } from '@/services/materials/receipts';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { isCompleteOwner } from '@/store/authStore';
 
-const UNREADABLE = 'Confirmarea salvată nu a putut fi citită. Reîncearcă fără a crea o comandă nouă.';
 const CHANGED = 'Livrarea s-a schimbat. Reîncarcă cererea înainte de confirmare.';
 const UNCONFIRMED = 'Nu am primit confirmarea exactă de la server. Reîncearcă aceeași comandă când ai conexiune.';
 
@@ -28,14 +28,15 @@ export function useReceiptForm(onChange: () => void) {
   const [isPending, setPending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
-  const openings = useRef(0);
+  const opened = useRef({ requestId: '', isStillWanted: false });
   const confirming = useOneAtATime();
   // What was begun has to be brought to its end also where the delivery has changed, and its quantities fit no more.
   const isReady = !!request?.snapshotSemanticFingerprint && (isPending || canBeReceived(request, entered));
 
   async function openReceipt(asked: MaterialRequestRecord): Promise<void> {
-    const opening = ++openings.current;
-    const isLatest = () => opening === openings.current && isCurrent();
+    const opening = { requestId: asked._id, isStillWanted: true };
+    opened.current = opening;
+    const isLatest = () => opening === opened.current && opening.isStillWanted && isCurrent();
     setError(null);
     setRequest(null);
     if (!isCompleteOwner(owner)) return;
@@ -46,22 +47,22 @@ export function useReceiptForm(onChange: () => void) {
       setEntered(quantitiesToStartWith(asked, intent));
       setRequest(asked);
     } catch {
-      if (isLatest()) setError(UNREADABLE);
+      if (isLatest()) setError(RECEIPT_UNREADABLE);
     }
   }
 
   async function confirm(): Promise<void> {
     const { sessionToken } = owner;
     if (!request || !isReady || !sessionToken || !isCompleteOwner(owner)) return;
-    const opening = openings.current;
-    /** Meanwhile the worker may have opened the form of another request. */
-    const isShown = () => opening === openings.current && isCurrent();
+    /** Meanwhile the worker may have opened the form of another request, or this one again. */
+    const isShown = () => opened.current.requestId === request._id && isCurrent();
     setConfirmingId(request._id);
     setError(null);
     try {
       const call = { sessionToken, owner, request };
       const outcome = await confirmReceipt(call, entered, () => isShown() && setPending(true));
       if (isShown()) {
+        opened.current.isStillWanted = false;
         setRequest(null);
         if (outcome === 'changed') setError(CHANGED);
       }

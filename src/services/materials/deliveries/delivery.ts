@@ -4,11 +4,7 @@ import type { SiteDeliveries, SitePurchaseOrder, SiteTransfer } from './siteDeli
 /** What a worker receives on the site. */
 export type Delivery = { kind: 'transfer'; record: SiteTransfer } | { kind: 'order'; record: SitePurchaseOrder };
 
-/** Names the delivery as it was listed. */
-export const versionOf = ({ kind, record }: Delivery) =>
-  kind === 'transfer'
-    ? `${record.transferId}:${record.revision}`
-    : `${record.orderId}:${record.snapshotSemanticFingerprint}`;
+export const idOf = ({ kind, record }: Delivery) => (kind === 'transfer' ? record.transferId : record.orderId);
 
 export const linesOf = ({ kind, record }: Delivery) =>
   kind === 'transfer' ? transferLines(record) : orderLines(record);
