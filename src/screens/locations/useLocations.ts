@@ -4,7 +4,7 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { useRomaniaToday } from '@/hooks/useTicking';
+import { useOfficeToday } from '@/hooks/useTicking';
 import { observeNativeAttendanceDisplay } from '@/services/attendanceCore/displayEligibility';
 import type { Coordinates } from '@/services/sites/projectPlace';
 import { filterSites, listSiteContexts, type SiteFilter } from '@/services/sites/siteContexts';
@@ -46,7 +46,7 @@ export function useLocations() {
   const { projects, schedule } = day;
   const position = useShownPosition();
   const session = useOwnSession(workerId);
-  const dayKey = useRomaniaToday();
+  const dayKey = useOfficeToday();
   // biome-ignore lint/correctness/useExhaustiveDependencies: at midnight tomorrow becomes today
   const sites = useMemo(() => {
     const today = resolveScheduleForJsDay(schedule, romaniaJsDay(officeTime.now()));

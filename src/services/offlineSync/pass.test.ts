@@ -122,6 +122,15 @@ test('a pass that hangs gives its place to the next after two minutes, and then 
   expect(engine.status.isSyncing).toBe(false);
 });
 
+test('a pass that hangs holds its place no longer because the clock was set back', async () => {
+  engine = Object.assign(engine, { pushChanges: () => new Promise(() => undefined) });
+  void engine.sync();
+  const now = Date.now();
+  jest.setSystemTime(now - 24 * 60 * MINUTE);
+  expect(engine.isSyncLockStale()).toBe(true);
+  jest.setSystemTime(now);
+});
+
 test('attendance that is recorded while the evidence is awaited goes at once, and its check-out closes the archive', async () => {
   let endEvidence = () => {};
   const runEvidenceStage = jest.fn<Promise<void>, [unknown, string?]>(async () => undefined);

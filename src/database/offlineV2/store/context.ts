@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
 import type { SqliteConnection } from '#platform/sqlite';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { IsolatedTransactionOptions } from '../client';
 import { trimmedText } from './values';
@@ -59,7 +59,7 @@ export function createStoreContext({
     requireCompanyId,
     maybeRunRetention(connection) {
       const at = now();
-      if (at - lastRetentionRunAt < RETENTION_INTERVAL_MS) return;
+      if (!isWaitOver({ since: lastRetentionRunAt, lengthMs: RETENTION_INTERVAL_MS }, at)) return;
       lastRetentionRunAt = at;
       runRetention(connection, at).catch(() => undefined);
     },

@@ -144,4 +144,11 @@ describe('convergence runs', () => {
     ]);
     expect(await store.getBlockingAuthorityConvergenceRun('company', 'worker')).toMatchObject({ leaseOwner: 'second' });
   });
+
+  test('a killed run that was begun under a clock a day ahead does not stand for that day', async () => {
+    const { store } = await openTestStore();
+    await store.acquireAuthorityConvergenceRun({ ...RUN, now: NINE + 86_400_000 });
+    const next = { ...RUN, leaseOwner: 'second', targetFingerprint: 'other' };
+    expect(await store.acquireAuthorityConvergenceRun(next)).toMatchObject({ staleLeaseReplaced: true });
+  });
 });

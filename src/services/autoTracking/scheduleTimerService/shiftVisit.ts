@@ -3,7 +3,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { readSignedInWorker } from '@/store/signedIn';
-import { officeTime, phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 
 export interface OpenVisit {
@@ -27,7 +27,7 @@ export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: Ope
 export async function isVisitOverWith(shift: ScheduledShift, believed: OpenVisit | null): Promise<boolean> {
   if (!isMobileNativeAttendanceAuthorityActive()) return believed !== null && isVisitOf(shift, believed);
   const { confirmation } = await getAttendanceContinuationState();
-  if (confirmation && !confirmation.endedAt && confirmation.maxEndTsUtc > phoneTime.now()) return false;
+  if (confirmation && !confirmation.endedAt && confirmation.maxEndTsUtc > officeTime.now()) return false;
   const open = mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
   return open !== null && open.workerId === readSignedInWorker()?.workerId && isVisitOf(shift, open);
 }
