@@ -45,6 +45,14 @@ beforeEach(async () => {
 afterEach(() => stateRecoveryService.discardRecovery());
 
 const checkIn = () => service.checkIn(SITE, 'Titan', ION);
+
+/** A check-in also starts a synchronisation of its own, which may have the row in hand. */
+const allSent = () =>
+  until(async () => {
+    await engine.pushChanges();
+    expect(await offlineDb.getSyncQueueDebug()).toEqual([]);
+  });
+
 const held = (checkInTime: number) => ({
   workerId: ION,
   projectId: SITE,
@@ -72,7 +80,7 @@ test('a visit reaches the server: the check-in through the queue, the check-out 
 test('a check-out waits in the queue while the phone is offline', async () => {
   const began = clock.now();
   await checkIn();
-  await engine.pushChanges();
+  await allSent();
   engine.status.isOnline = false;
   time.passed += HOUR;
   expect(await service.checkOut()).toMatchObject({ success: true, fallbackStep: 'B', needsReview: false });
@@ -88,7 +96,7 @@ test('a check-out that a colleague signs in during waits for its own worker', as
       .controls.readJournal()
       .filter(({ name }) => name === 'timeEntries:checkOut').length;
   await checkIn();
-  await engine.pushChanges();
+  await allSent();
   time.passed += HOUR;
   const before = checkOuts();
   const { getTimeEntryById } = offlineDb;
@@ -107,7 +115,7 @@ test('a check-out that a colleague signs in during waits for its own worker', as
 test('a check-out that no queue takes is kept, and sent after the next synchronisation', async () => {
   const began = clock.now();
   await checkIn();
-  await engine.pushChanges();
+  await allSent();
   time.passed += HOUR;
   engine.status.isOnline = false;
   const { queueChange } = engine;
@@ -148,16 +156,15 @@ test('a visit that the phone shows after its process ended reaches the server', 
 
 describe('a visit ends once', () => {
   async function expectSettled(began: number, leftAt: number): Promise<void> {
-    await engine.pushChanges();
+    await allSent();
     expect(visitsSince(began)).toEqual([leftAt]);
-    expect(await offlineDb.getSyncQueueDebug()).toEqual([]);
     expect(await offlineDb.getTimeEntriesByWorker(ION)).toMatchObject([{ check_out: leftAt, synced: 1 }]);
   }
 
   test('when the process ends after the server has taken the check-out', async () => {
     const began = clock.now();
     await checkIn();
-    await engine.pushChanges();
+    await allSent();
     time.passed += HOUR;
     const leftAt = clock.now();
     const { insertTimeEntry } = offlineDb;
@@ -178,7 +185,7 @@ describe('a visit ends once', () => {
   test('when the worker taps again because storage failed', async () => {
     const began = clock.now();
     await checkIn();
-    await engine.pushChanges();
+    await allSent();
     time.passed += HOUR;
     const leftAt = clock.now();
     engine.status.isOnline = false;
@@ -225,7 +232,7 @@ describe('a visit ends once', () => {
   test('when it was taken over from the server', async () => {
     const began = clock.now();
     await checkIn();
-    await engine.pushChanges();
+    await allSent();
     await offlineDb.clearAllData();
     startProcess();
     engine.status.isOnline = false;
@@ -243,7 +250,7 @@ describe('a visit ends once', () => {
   test('when the server’s copy has taken the place of its entry', async () => {
     const began = clock.now();
     await checkIn();
-    await engine.pushChanges();
+    await allSent();
     const [{ id: _, ...copy }] = await offlineDb.getTimeEntriesByWorker(ION);
     await offlineDb.insertTimeEntry(copy);
     time.passed += HOUR;
