@@ -6,7 +6,9 @@ import type { NotificationRequest } from './notifications/notifications.types';
 
 export interface Ports {
   attendanceCore: typeof import('./attendanceCore/attendanceCore.node').attendanceCore;
+  activityRecognitionCore: typeof import('./activityRecognitionCore/activityRecognitionCore.node').activityRecognitionCore;
   appState: typeof import('./appState/appState.node').appState;
+  audio: typeof import('./audio/audio.node').audio;
   backgroundTasks: typeof import('./backgroundTasks/backgroundTasks.node').backgroundTasks;
   backKey: typeof import('./backKey/backKey.node').backKey;
   battery: typeof import('./battery/battery.node').battery;
@@ -21,8 +23,10 @@ export interface Ports {
   keyValue: typeof import('./keyValue/keyValue.node').keyValue;
   links: typeof import('./links/links.node').links;
   location: typeof import('./location/location.node').location;
+  mapPacks: typeof import('./mapPacks/mapPacks.node').mapPacks;
   motion: typeof import('./motion/motion.node').motion;
   network: typeof import('./network/network.node').network;
+  nfc: typeof import('./nfc/nfc.node').nfc;
   notifications: typeof import('./notifications/notifications.node').notifications;
   permissions: typeof import('./permissions/permissions.node').permissions;
   phoneSettings: typeof import('./phoneSettings/phoneSettings.node').phoneSettings;
@@ -279,6 +283,52 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(await camera.takePhoto({ quality: 0.6 })).toBeNull();
     expect(await camera.pickPhotos({ quality: 0.6, limit: 2 })).toEqual([]);
     phone.permissions.set('camera', 'undetermined');
+  },
+
+  async 'speech is recorded for as long as it lasts, once the microphone is allowed'({ audio, files }, phone) {
+    const recorder = audio.createRecorder();
+    await audio.setMode('recording');
+    await expect(recorder.prepare()).rejects.toThrow('permission');
+    phone.permissions.set('microphone', 'granted');
+    await recorder.prepare();
+    recorder.record();
+    await phone.time.advance(3_000);
+    await until(() => recorder.durationMs() >= 3_000);
+    const uri = (await recorder.stop())!;
+    recorder.release();
+    expect(await files.size(uri)).toBeGreaterThan(0);
+  },
+
+  async 'a card is read when it is asked for'({ nfc }, phone) {
+    const reader = await nfc.loadReader();
+    expect([await reader.isSupported(), await reader.isEnabled()]).toEqual([true, true]);
+    await reader.start();
+    expect(phone.nfc.hold('04a1')).toBe(false);
+    const tag = reader.requestTag();
+    await until(() => phone.nfc.state().isWaiting);
+    phone.nfc.hold('04a1');
+    expect(await tag).toEqual({ id: '04A1', technologies: ['android.nfc.tech.NfcA'] });
+    const cancelled = reader.cancelRequest();
+    await phone.time.advance(1_000);
+    await cancelled;
+  },
+
+  async 'parts of the map are kept under what the application says of them'({ mapPacks }) {
+    const area = { bounds: [26, 44, 26.01, 44.01] as [number, number, number, number], minZoom: 10, maxZoom: 11 };
+    await mapPacks.setTileCountLimit(100);
+    await mapPacks.create({ styleUrl: 'http://127.0.0.1:9/style', ...area, metadata: { site: 'a' } });
+    const [pack] = await mapPacks.list();
+    expect(pack!.metadata).toEqual({ site: 'a' });
+    expect(await mapPacks.status(pack!.id)).toMatchObject({ completedTileCount: 0 });
+    await mapPacks.delete(pack!.id);
+    expect(await mapPacks.list()).toEqual([]);
+  },
+
+  async 'the recognition core takes nothing without a consent'({ activityRecognitionCore }) {
+    const core = activityRecognitionCore.module()!;
+    expect(await core.stopRecognitionSession('s1')).toMatchObject({ stopped: false });
+    expect(await core.setBackgroundClassifier!(true)).toMatchObject({ armed: false });
+    expect(await core.listPendingActivitySegments(5)).toEqual([]);
   },
 
   async 'texts and files are shared, unless the sheet cannot open'({ share, files }, phone) {

@@ -14,7 +14,11 @@ beforeAll(async () => {
     surroundings,
   ));
 });
-afterEach(() => expect([...phone.faults]).toEqual([]));
+afterEach(() => {
+  const faults = [...phone.faults];
+  phone.faults.clear();
+  expect(faults).toEqual([]);
+});
 afterAll(() => phone?.switchOff());
 
 const ports = new Proxy({} as Ports, {

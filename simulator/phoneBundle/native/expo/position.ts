@@ -36,7 +36,10 @@ export function positionModules({ link }: Process): Modules {
     requestForegroundPermissionsAsync: request('locationForeground'),
     requestBackgroundPermissionsAsync: request('locationBackground'),
     hasServicesEnabledAsync: () => permissions.locationServicesEnabled(),
-    getProviderStatusAsync: async () => ({ ...(await location.providers()), locationServicesEnabled: true }),
+    getProviderStatusAsync: async () => ({
+      ...(await location.providers()),
+      locationServicesEnabled: await permissions.locationServicesEnabled(),
+    }),
     getCurrentPositionAsync: async (options: Options) =>
       locationOf(await location.current({ accuracy: accuracyOf(options) })),
     async getLastKnownPositionAsync() {

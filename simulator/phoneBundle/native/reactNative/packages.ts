@@ -62,6 +62,9 @@ export function packageModules({ link, enter }: Process): Modules {
       onStateChanged: subscribe,
       isSupported: (_technology: string, done: Done) => answer(nfc.isSupported(), done),
       start: (done: Done) => answer(nfc.start(), done),
+      hasTagEventRegistration: (done: Done) => done(null, false),
+      registerTagEvent: (_options: object, done: Done) => done(null),
+      unregisterTagEvent: (done: Done) => done(null),
       isEnabled: (done: Done) => answer(nfc.isEnabled(), done),
       requestTechnology(technologies: string[], _options: object, done: Done) {
         const found = nfc.requestTag().then((next) => {
@@ -72,7 +75,11 @@ export function packageModules({ link, enter }: Process): Modules {
       },
       getTag: (_readsNdef: boolean, done: Done) =>
         answer(Promise.resolve(tag && { id: tag.id, techTypes: tag.technologies }), done),
-      cancelTechnologyRequest: (done: Done) => answer(nfc.cancelRequest(), done),
+      // The library itself waits until the reader has let go.
+      cancelTechnologyRequest(done: Done) {
+        void nfc.cancelRequest();
+        done(null);
+      },
       goToNfcSetting: (done: Done) => answer(nfc.openSettings(), done),
     },
     RNCSafeAreaContext: { getConstants: () => ({ initialWindowMetrics: { frame: FRAME, insets: INSETS } }) },
