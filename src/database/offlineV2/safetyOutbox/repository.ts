@@ -130,8 +130,16 @@ export class SafetyIncidentOutboxRepository {
     return this.change(leaseEnded(now), `state = 'processing' AND processing_started_at <= ?`, [startedAtOrBefore]);
   }
 
+  /** And what an earlier version gave up because its worker had been moved to another site. */
   releaseBlockedAuth(companyId: string, workerId: string, now = phoneTime.now()): Promise<void> {
-    return this.change({ ...dueAgain(now), ...NO_ERROR }, `${OWN} AND state = 'blocked_auth'`, [companyId, workerId]);
+    const isGivenUpForSite = `state = 'needs_review' AND last_error_code = 'project_unavailable' AND project_id IS NOT NULL`;
+    const isBlocked = `${OWN} AND (state = 'blocked_auth' OR ${isGivenUpForSite})`;
+    return this.change({ ...dueAgain(now), ...NO_ERROR }, isBlocked, [companyId, workerId]);
+  }
+
+  /** From now on the report goes without its site. Its payload stays as it was, and with it the alert's identity. */
+  leaveOutProject(outboxId: string, claimOwner: string): Promise<void> {
+    return this.change({ project_id: null }, HELD, [outboxId, claimOwner]);
   }
 
   async markRetrying(

@@ -1,6 +1,7 @@
 import '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
+import type { SqliteConnection } from '#platform/sqlite';
 import { SafetyIncidentOutboxRepository } from '@/database/offlineV2';
 import { receiptFor } from '@/database/offlineV2/safetyOutbox/testing';
 import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
@@ -30,6 +31,7 @@ const fall = (name: string): DetectedSafetyIncident => ({
 });
 const accept = async ({ v2 }: PlainRecord) => receiptFor(v2 as Parameters<typeof receiptFor>[0]);
 
+let ledger: SqliteConnection;
 let outbox: SafetyIncidentOutboxRepository;
 let runtime: SafetyIncidentRuntime;
 let watched: { projectId: string; report: ReportIncident } | null;
@@ -39,7 +41,8 @@ const rows = () => outbox.listAllForWorker('firm', 'ion');
 const expectRows = (...expected: object[]) => until(async () => expect(await rows()).toMatchObject(expected));
 
 beforeEach(async () => {
-  outbox = new SafetyIncidentOutboxRepository(await openFreshLedger());
+  ledger = await openFreshLedger();
+  outbox = new SafetyIncidentOutboxRepository(ledger);
   sendReport.mockReset().mockImplementation(accept);
   getOpenSession.mockReset().mockResolvedValue(VISIT);
   runtime = new SafetyIncidentRuntime({
@@ -177,6 +180,32 @@ test('a report that fell due while the phone slept, and its timers with it, leav
   await runtime.reconcile(ION);
   await drain.mock.results[0]?.value;
   expect(await rows()).toMatchObject([{ state: 'accepted' }]);
+});
+
+test('a fall of a worker who has been moved meanwhile is reported without the site, also when that answer is lost', async () => {
+  const booked: PlainRecord[] = [];
+  const answers = [() => Promise.reject(new Error('Network request failed')), accept];
+  sendReport.mockImplementation(async (args) => {
+    if (args.projectId) throw Object.assign(new Error('Uncaught'), { data: { message: 'Project not assigned' } });
+    booked.push(args);
+    return answers.shift()!(args);
+  });
+  await watched!.report(fall('a'));
+  await expectRows({ state: 'retrying' });
+  jest.spyOn(clock, 'now').mockReturnValue(clock.now() + 30_000);
+  await runtime.reconcile(ION);
+  await expectRows({ state: 'accepted' });
+  expect(booked).toEqual([booked[0], booked[0]]);
+  expect(sendReport).toHaveBeenCalledTimes(3);
+});
+
+test('a report that an earlier version gave up for its site leaves with the next start', async () => {
+  sendReport.mockRejectedValueOnce(new Error('semantic_conflict'));
+  await watched!.report(fall('a'));
+  await expectRows({ state: 'needs_review' });
+  await ledger.run("UPDATE safety_incident_outbox_v1 SET last_error_code = 'project_unavailable'");
+  await runtime.reconcile({ ...ION, sessionToken: 'of the next start' });
+  await expectRows({ state: 'accepted' });
 });
 
 test('a report that needs a person holds up none of the twelve behind it', async () => {

@@ -155,16 +155,24 @@ export class SafetyIncidentRuntime {
   }
 
   /** Answers whether the next row is worth trying. */
-  private async deliver(outbox: Outbox, row: SafetyIncidentOutboxRow, { sessionToken }: Context): Promise<boolean> {
+  private async deliver(outbox: Outbox, row: SafetyIncidentOutboxRow, context: Context): Promise<boolean> {
+    const { sessionToken } = context;
     const held = [row.outboxId, this.claimOwner] as const;
     try {
-      const report: unknown = JSON.parse(row.payloadJson);
-      if (!isRecord(report)) throw new Error('safety_incident_payload_invalid');
-      const answer = this.dependencies.sendReport({ sessionToken, ...report });
+      const payload: unknown = JSON.parse(row.payloadJson);
+      if (!isRecord(payload)) throw new Error('safety_incident_payload_invalid');
+      const { projectId, ...report } = payload;
+      const site = row.projectId !== null && projectId !== undefined && { projectId };
+      const answer = this.dependencies.sendReport({ sessionToken, ...report, ...site });
       await outbox.markAccepted(...held, await withTimeLimit(answer, SEND_LIMIT_MS, 'safety_incident_send_timeout'));
       return true;
     } catch (error) {
       const { kind, code } = classifySafetyIncidentSendError(error);
+      if (code === 'project_unavailable' && row.projectId !== null) {
+        // The worker has been moved since. Somebody has to hear of his fall all the same.
+        await outbox.leaveOutProject(...held);
+        return this.deliver(outbox, { ...row, projectId: null }, context);
+      }
       // A refusal may repeat what it was asked with, the token included.
       const message = redactSecretsInString(failureText(error)).slice(0, LONGEST_MESSAGE);
       if (kind === 'blocked_auth') await outbox.markBlockedAuth(...held, message);
