@@ -20,7 +20,7 @@ export function noSessionError(): Error {
 /** The session token of this chief alone: whoever has signed in meanwhile sends nothing of another's. */
 export function requireTokenOf(scope: QuantityScope): string {
   const { sessionToken } = captureSession();
-  if (!currentQuantityScope() || !sessionToken || !maySend(scope)) throw noSessionError();
+  if (!currentQuantityScope() || !sessionToken || !maySend(scope, { evenWhenEnded: true })) throw noSessionError();
   return sessionToken;
 }
 

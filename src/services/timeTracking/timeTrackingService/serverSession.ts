@@ -8,6 +8,7 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { holdSession } from './heldSession';
 import type { TimeTrackingService } from './index';
+import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
 import type { ActiveSession, ServerCheckIn } from './types';
 
 /** Takes over a visit that the server has open, in place of whatever is held. Rejects when this phone knows its end. */
@@ -18,9 +19,12 @@ export async function setActiveSessionFromServer(
   workerId: string,
   { serverEntryId, checkInTs, operationId }: ServerCheckIn,
 ): Promise<void> {
+  // A colleague may sign in while the server answers. Its worker hears of the visit from the server when he is back.
+  const isForeign = () => hasWorkerIdentityMismatch(workerId, resolveAuthenticatedWorkerId());
   const entryId = trimmedOrNull(serverEntryId);
   const checkInTime = finiteOrNull(checkInTs) ?? phoneTime.now();
   const checkInLocation = await service.getCurrentLocation({ workerId, projectId });
+  if (isForeign()) return;
   const session = dropUndefined<ActiveSession>({
     workerId,
     projectId,
@@ -31,6 +35,7 @@ export async function setActiveSessionFromServer(
     localEntryId: entryId ?? `server-${checkInTime}`,
   });
   if (entryId) await mirrorToLedger(session, entryId, operationId);
+  if (isForeign()) return;
   const source = session.offlineV2EntryId ? 'server_bootstrap' : 'legacy';
   service.transitions += 1;
   holdSession(service, session);

@@ -112,6 +112,12 @@ test('a check-out that a colleague signs in during waits for its own worker', as
   expect(visitsSince(began)).toEqual([expect.any(Number)]);
 });
 
+test('a visit that the server has begun for a worker is not held for the colleague who signed in meanwhile', async () => {
+  await signIn(ANDREI);
+  await service.setActiveSessionFromServer(SITE, 'Titan', ION, { checkInTs: clock.now() });
+  expect([service.isCheckedIn(), await activeSessionPointer.read()]).toMatchObject([false, { session: null }]);
+});
+
 test('a check-out that no queue takes is kept, and sent after the next synchronisation', async () => {
   const began = clock.now();
   await checkIn();

@@ -162,7 +162,7 @@ async function checkOutDirectly(
     throw new Error('SYNC_CONFLICT: missing convex id for direct checkout');
   }
   // Somebody else may have signed in since he tapped.
-  const sessionToken = maySend({ companyId, workerId }) ? readSessionToken() : null;
+  const sessionToken = maySend({ companyId, workerId }, { evenWhenEnded: true }) ? readSessionToken() : null;
   if (!sessionToken) throw new Error('SYNC_SESSION_EXPIRED');
   await persistLocalCheckOutSnapshot(request, operationId, { status: 'pending', synced: 0 });
   const call = convex.mutation(
