@@ -26,6 +26,9 @@ let service: TimeTrackingService;
 function startProcess(): void {
   engine = new OfflineSyncService();
   engine.status.isOnline = true;
+  // The service asks for a pass behind its answer, and that would send the same rows beside the test.
+  const idle = { success: true, pushed: 0, pulled: 0, activitySynced: 0, errors: [] };
+  jest.spyOn(engine, 'sync').mockResolvedValue(idle);
   replaceTimeTrackingPartners({ offlineSyncService: engine });
   registerStateRecoveryPartners({ offlineSyncService: engine });
   service = new TimeTrackingService();
