@@ -1,3 +1,4 @@
+import type { Ports } from '@/platform/ports.cases';
 import { MINUTE, PhoneWithBundle } from './phone';
 
 let phone: PhoneWithBundle;
@@ -19,6 +20,19 @@ test('in the background timers wait until the application is in front again', as
   expect(fired()).toBe(0);
   application.setState('active');
   await phone.until(() => expect(fired()).toBe(11));
+});
+
+test('Android lets the application explain itself after a first refusal', async () => {
+  const { permissions } = phone.require<Pick<Ports, 'permissions'>>('/src/platform/permissions/permissions.native.ts');
+  const why = { title: 'Camera', message: 'Pentru poze', button: 'Da', refusal: 'Nu' };
+  phone.control.permissions.answerRequestsWith('denied');
+  expect((await permissions.request('camera', why)).status).toBe('denied');
+
+  phone.control.permissions.answerRequestsWith('granted');
+  const asked = permissions.request('camera', why);
+  await phone.until(() => expect(phone.screen.texts()).toEqual(['Camera', 'Pentru poze']));
+  phone.screen.touch('Da');
+  expect((await asked).status).toBe('granted');
 });
 
 test('an error that nobody catches ends the application', async () => {

@@ -31,9 +31,11 @@ export interface BundleOptions {
 /**
  * The application's own Android bundle on a simulated phone of its own, with the development backend behind it:
  *
- *     const worker = await PhoneWithBundle.switchOn();
- *     await worker.openLink(link);
- *     await until(() => worker.screen.touch('home-attendance-btn'));
+ *     const phone = await PhoneWithBundle.switchOn();
+ *     phone.allowEverything();
+ *     await phone.signIn(DEMONSTRATION.workers.ion);
+ *     await phone.consent();
+ *     await phone.until(() => phone.screen.touch('tab-pontaj'));
  */
 export class PhoneWithBundle {
   readonly bundle = readPhoneBundle();
@@ -159,9 +161,10 @@ export class PhoneWithBundle {
     this.hasCrashed = false;
     const ending = new AbortController();
     let receive: (message: string) => void = () => undefined;
+    let own: Engine | null = null;
     const end = () => {
       ending.abort();
-      this.engine = null;
+      if (this.engine === own) this.engine = null;
     };
     const session = this.phone.attach({
       hasScreen,
@@ -170,8 +173,9 @@ export class PhoneWithBundle {
       end,
       endJavaScript: end,
     });
+    const ended = new Promise<null>((done) => ending.signal.addEventListener('abort', () => done(null)));
     const fail = (fault: string) => this.faults.add(this.bundle.inSources(fault));
-    const engine = await startEngine({
+    const starting = startEngine({
       ending: ending.signal,
       state: encode(session.state),
       configuration: JSON.stringify(configure({ config: appJson.expo })),
@@ -194,8 +198,10 @@ export class PhoneWithBundle {
         session.closed();
       },
     });
-    this.engine = engine;
-    engine.evaluate(this.startsApplication ? this.bundle.code : this.bundle.library);
-    engine.start(hasScreen && this.startsApplication);
+    own = await Promise.race([starting, ended]);
+    if (!own || ending.signal.aborted) return;
+    this.engine = own;
+    own.evaluate(this.startsApplication ? this.bundle.code : this.bundle.library);
+    own.start(hasScreen && this.startsApplication);
   }
 }

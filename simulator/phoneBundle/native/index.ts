@@ -148,7 +148,11 @@ export async function install(world: World, outside: Outside) {
         }),
       );
     },
-    screen: renderer.screen,
-    dialogs,
+    screen: {
+      ...renderer.screen,
+      texts: () => [...renderer.screen.texts(), ...dialogs.texts()],
+      /** A dialog of Android's own lies over everything. */
+      touch: (what: string) => (dialogs.isOpen() ? dialogs.press(what) : renderer.screen.touch(what)),
+    },
   };
 }

@@ -146,10 +146,6 @@ export function createRenderer({ enter, timers, clock }: Process) {
         press(what);
         release(what);
       },
-      type(what: string, text: string) {
-        const view = find(what);
-        sendEvent(view.instance, 'topChange', { text, eventCount: 1, target: view.tag });
-      },
     },
   };
 }

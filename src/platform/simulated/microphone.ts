@@ -8,7 +8,11 @@ import { humFor } from './voice';
 const LONGEST_MS = 130_000;
 
 /** Records for as long as the phone's time passes. */
-export function simulatedRecorder(clock: Clock, files: FilesPort, permissions: PermissionsPort): AudioRecorder {
+export function simulatedRecorder(
+  clock: Clock,
+  files: Pick<FilesPort, 'cacheDirectory' | 'makeDirectory' | 'writeBytes'>,
+  permissions: PermissionsPort,
+): AudioRecorder {
   let isPrepared = false;
   let startedAt: number | null = null;
   const durationMs = () => (startedAt === null ? 0 : clock.monotonic() - startedAt);

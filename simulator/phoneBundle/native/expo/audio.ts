@@ -9,17 +9,11 @@ const SILENT_MS = 200;
 /** Nobody hears anything, but it takes as long. */
 export function audioModules({ link, clock }: Process, { SharedObject }: ExpoObjects): Modules {
   const { files, permissions } = link.services;
-  const ownFiles = { ...link.services.files, cacheDirectory: () => link.state.folders.cache };
-  const recorderOf = () =>
-    simulatedRecorder(
-      clock,
-      {
-        ...ownFiles,
-        makeDirectory: (uri: string) => files.makeDirectory(uri),
-        writeBytes: (uri: string, bytes: Uint8Array) => files.writeBytes(uri, bytes),
-      } as Parameters<typeof simulatedRecorder>[1],
-      permissions,
-    );
+  const recorderFiles = {
+    cacheDirectory: () => link.state.folders.cache,
+    makeDirectory: files.makeDirectory,
+    writeBytes: files.writeBytes,
+  };
 
   class AudioPlayer extends SharedObject {
     volume = 1;
@@ -59,7 +53,7 @@ export function audioModules({ link, clock }: Process, { SharedObject }: ExpoObj
 
   class AudioRecorder extends SharedObject {
     uri: string | null = null;
-    private readonly recorder = recorderOf();
+    private readonly recorder = simulatedRecorder(clock, recorderFiles, permissions);
 
     prepareToRecordAsync() {
       return this.recorder.prepare();

@@ -50,6 +50,7 @@ export function createDialogs({ link, enter }: Process) {
   return {
     modules,
     texts: () => open.flatMap(({ alert: { title, message } }) => [title, message]).filter((text) => text !== undefined),
+    isOpen: () => open.length > 0,
     /** Presses a button of the newest dialog. */
     press(label: string) {
       const { alert, choose } = open.at(-1) ?? {};
