@@ -32,5 +32,13 @@ export function workerSpokenFor(db: Reader, sender: Worker, operation: Attendanc
   if (companyId !== sender.companyId) return null;
   if (workerId === sender._id) return sender;
   if (!mayKeepKiosk(db, sender, projectId)) return null;
-  return rosterOf(db, projectId).find(({ _id }) => _id === workerId) ?? null;
+  const isListed = rosterOf(db, projectId).some(({ _id }) => _id === workerId);
+  return isListed || hasComeByKiosk(db, operation) ? db.get('workers', workerId) : null;
+}
+
+/** Whoever has come by the kiosk leaves by it, also when he is no longer on the roster. */
+function hasComeByKiosk(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): boolean {
+  const isThisVisit = (entry: Document<'timeEntries'>) =>
+    entry.workerId === workerId && entry.source === 'kiosk' && entry.mobileSessionId === mobileSessionId;
+  return Boolean(mobileSessionId) && db.first('timeEntries', isThisVisit) !== null;
 }

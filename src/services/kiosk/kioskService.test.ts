@@ -131,6 +131,19 @@ test('a slow roster does not bring back a PIN that a newer one withdrew', async 
   expect((await start()).getWorkerList()).toEqual([]);
 });
 
+test('whoever came by the kiosk also leaves by it, though the office has taken him off the roster, but does not come back', async () => {
+  const kiosk = await setUp();
+  await showCard(kiosk, DAN.nfcCardUid);
+  await kiosk.authenticateWithPin('eva', EVA.pin);
+  await kiosk.syncWorkersFromServer([]);
+  pass(8 * HOUR);
+  const restarted = await start();
+  await restarted.syncWorkersFromServer([]);
+  expect(await showCard(restarted, DAN.nfcCardUid)).toMatchObject({ isCheckOut: true, hoursWorked: 8 });
+  expect(await restarted.authenticateWithPin('eva', EVA.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 8 });
+  expect([restarted.getWorkerList(), (await start()).getWorkerList()]).toEqual([[], []]);
+});
+
 test('another company finds nothing, books nothing, and begins empty', async () => {
   const first = await setUp();
   await first.authenticateWithPin('dan', DAN.pin);

@@ -111,7 +111,10 @@ export class KioskService {
         const visitor = { workerId, workerName, authMethod };
         const session = this.store.sessions.value.get(workerId);
         const result = await (session ? checkOut(this.store, visitor, session) : checkIn(this.store, visitor));
-        if (this.store.sessions.value.get(workerId) !== session) this.listeners.tell(this.getStatus());
+        if (this.store.sessions.value.get(workerId) !== session) {
+          if (session?.isOffRoster) await this.forgetVisitor(workerId);
+          this.listeners.tell(this.getStatus());
+        }
         return result;
       });
     } finally {
@@ -146,16 +149,24 @@ export class KioskService {
     });
   }
 
-  /** The roster replaces the PINs and the server's cards. Rejects when it could not be applied. */
+  /**
+   * The roster replaces the PINs and the server's cards, but whoever is present keeps his until he has left: nothing else
+   * ends his visit. Rejects when it could not be applied.
+   */
   syncWorkersFromServer(roster: readonly KioskRosterWorker[]): Promise<void> {
     return this.changeRoster(async () => {
-      await this.cards.syncFromServer(
-        roster.flatMap(({ id, name, nfcCardUid: uid }) => (uid ? [{ uid, workerId: id, workerName: name }] : [])),
-      );
       const pins = new Map<string, KioskWorkerPin>();
       for (const { id, name, pin } of roster) if (pin) pins.set(id, await createPinRecord(id, name, pin));
-      this.store.pins.value = pins;
-      await this.store.pins.save();
+      const cards = roster.flatMap(({ id, name, nfcCardUid: uid }) =>
+        uid ? [{ uid, workerId: id, workerName: name }] : [],
+      );
+      await this.withSessionLock(async () => {
+        const staying = await this.noteWhoIsOffRoster(new Set([...pins.keys(), ...cards.map((card) => card.workerId)]));
+        await this.cards.syncFromServer(cards, staying);
+        for (const [workerId, pin] of this.store.pins.value) if (staying.has(workerId)) pins.set(workerId, pin);
+        this.store.pins.value = pins;
+        await this.store.pins.save();
+      });
     });
   }
 
@@ -218,6 +229,19 @@ export class KioskService {
 
   isConfigured(): boolean {
     return Boolean(this.ownStore()?.config.value?.projectId);
+  }
+
+  /** Answers who is present all the same. */
+  private async noteWhoIsOffRoster(known: ReadonlySet<string>): Promise<ReadonlySet<string>> {
+    const sessions = [...this.store.sessions.value.values()];
+    for (const session of sessions) session.isOffRoster = !known.has(session.workerId);
+    if (sessions.length > 0) await this.store.saveSessions();
+    return new Set(sessions.flatMap(({ isOffRoster, workerId }) => (isOffRoster ? [workerId] : [])));
+  }
+
+  private async forgetVisitor(workerId: string): Promise<void> {
+    await this.cards.forgetServerCardsOf(workerId);
+    if (this.store.pins.value.delete(workerId)) await this.store.pins.save();
   }
 
   private isOfAnotherCompany(): boolean {

@@ -139,8 +139,11 @@ export class NFCService {
     return true;
   }
 
-  /** Replaces the cards that came from the server; those registered here stay unless the server names them. */
-  async syncFromServer(listed: readonly ServerCard[]): Promise<void> {
+  /**
+   * Replaces the cards that came from the server; those registered here stay unless the server names them, and so do the
+   * cards of `staying` workers.
+   */
+  async syncFromServer(listed: readonly ServerCard[], staying: ReadonlySet<string> = new Set()): Promise<void> {
     if (!(await this.loadCards())) throw new Error('nfc_cards_unreadable');
     const cards = this.cards.value;
     const listedUids = new Set(listed.map(({ uid }) => uid.toLowerCase()));
@@ -150,7 +153,16 @@ export class NFCService {
       const registeredAt = card.registeredAt ?? known?.registeredAt ?? phoneTime.now();
       cards.set(uid, { uid, workerId, workerName, registeredAt, lastUsedAt: known?.lastUsedAt, source: 'server' });
     }
-    for (const [uid, { source }] of cards) if (source === 'server' && !listedUids.has(uid)) cards.delete(uid);
+    for (const [uid, { source, workerId }] of cards) {
+      if (source === 'server' && !listedUids.has(uid) && !staying.has(workerId)) cards.delete(uid);
+    }
+    await this.save();
+  }
+
+  /** Those registered here stay. */
+  async forgetServerCardsOf(workerId: string): Promise<void> {
+    const cards = this.cards.value;
+    for (const [uid, card] of cards) if (card.source === 'server' && card.workerId === workerId) cards.delete(uid);
     await this.save();
   }
 

@@ -32,6 +32,8 @@ export interface KioskSession {
   projectId: string;
   projectName: string;
   authMethod: KioskAuthMethod;
+  /** The office has taken him off the site since he came. What he is known by here goes when he does. */
+  isOffRoster?: boolean;
 }
 
 export interface KioskActivityEntry {

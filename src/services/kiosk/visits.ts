@@ -53,7 +53,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
       store.sessions.value.delete(visitor.workerId);
       await store.saveSessions();
       // He forgot to check out, and has just come back.
-      if (await isForgotten(session.checkInTime, now)) return checkIn(store, visitor);
+      if (!session.isOffRoster && (await isForgotten(session.checkInTime, now))) return checkIn(store, visitor);
     }
     return failure(KIOSK_ERRORS.handOff);
   }

@@ -2,6 +2,7 @@ import '../testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend/demonstration';
 import { clock } from '#platform/clock';
 import { offlineV2Store } from '@/database/offlineV2';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { listKioskBacklog } from '../kioskCustody';
 import { ANDREI, COMPANY, createEngine, HOUR, outboxRows, recordVisit, SITE, VASILE } from '../testing';
 import { INGEST, replace, withDrain } from './testing';
@@ -51,6 +52,31 @@ test('what the backend refuses of the manager waits for its worker, however ofte
   await signIn(OFF_ROSTER);
   await engine.pushOfflineV2Outbox();
   expect(visitsOnServer(refused)).toEqual(refused);
+});
+
+test('whoever came by the kiosk leaves by it, also when the office has taken him out of the firm meanwhile', async () => {
+  await signIn(MANAGER);
+  const checkIn = clock.now() - 8 * HOUR;
+  await recordVisit({ workerId: ANDREI, checkIn, checkOut: null }, { source: 'kiosk' });
+  await drainUntilQuiet();
+  backend().controls.setWorkerActive({ workerId: ANDREI, isActive: false });
+  const open = (await offlineV2Store.getOpenEntryForWorker(COMPANY, ANDREI))!;
+  const operationId = generateOperationId('checkout');
+  await offlineV2Store.commitCheckOut({
+    ...open,
+    operationId,
+    idempotencyKey: operationId,
+    checkOutTs: clock.now(),
+    hoursWorked: 8,
+    payload: { source: 'kiosk', check_out: clock.now() },
+  });
+  await drainUntilQuiet();
+  backend().controls.setWorkerActive({ workerId: ANDREI, isActive: true });
+  expect(await statesOf(ANDREI)).toEqual(['done', 'done']);
+  expect(backend().controls.listEntries({ workerId: ANDREI })[0]).toMatchObject({
+    checkIn,
+    operationalState: 'closed',
+  });
 });
 
 test('the manager’s tries do not use up the worker’s: his first failure gives nothing up', async () => {
