@@ -113,6 +113,13 @@ test.each<[string, object, boolean]>([
   expect(await entries()).toHaveLength(isNew ? 2 : 1);
 });
 
+test('an arrival runs though a visit of before has its end still to come, since the clock was set back', async () => {
+  const { store, time } = await openTestStore();
+  await store.commitCheckOut(checkOut(await store.commitCheckIn(checkIn('in')), 'out'));
+  time.now = NINE + HOUR;
+  expect(await store.mirrorServerCheckIn({ ...ON_SERVER, checkInTs: time.now })).toMatchObject({ created: true });
+});
+
 test('a visit that the server never had is taken back with everything that waited for it', async () => {
   const { store, sessions, entries, outbox } = await openTestStore();
   const mirrored = await store.mirrorServerCheckIn(ON_SERVER);

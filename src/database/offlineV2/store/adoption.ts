@@ -325,13 +325,13 @@ async function hasLeftSince(
 ): Promise<boolean> {
   const latest = await runQueuedRead(database, () =>
     database.first<{ checkInTs: number; checkOutTs: number | null }>(
-      // One of the future was recorded under a clock that was ahead.
       `SELECT check_in_ts AS checkInTs, ifnull(check_out_ts, interrupted_at) AS checkOutTs FROM time_entries_v2
         WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ? ORDER BY check_in_ts DESC LIMIT 1`,
       worker,
     ),
   );
-  if (!latest?.checkOutTs) return false;
+  // An end that is still to come was recorded before the clock was set back: it tells nothing of the order.
+  if (!latest?.checkOutTs || latest.checkOutTs > worker[2]) return false;
   return isMostlyWithin({ ...latest, checkOutTs: latest.checkOutTs }, { checkInTs: arrivedAt });
 }
 
