@@ -40,3 +40,32 @@ export function failureCode(error: unknown): string {
   const { code, message } = readCallFailure(error);
   return code ?? message;
 }
+
+const NETWORK_CODES = [
+  'ERR_NETWORK',
+  'NETWORK_ERROR',
+  'ECONNABORTED',
+  'ECONNRESET',
+  'ENETDOWN',
+  'ENETUNREACH',
+  'ETIMEDOUT',
+];
+const NETWORK_MESSAGES = [
+  /^(TypeError:\s*)?(Network request failed|Failed to fetch|fetch failed)$/i,
+  /^Connection lost while (action|mutation) was in flight$/i,
+  /^WebSocket closed with code \d/i,
+  /^(socket hang up|The network connection was lost|The Internet connection appears to be offline)$/i,
+];
+
+/** Only what can be nothing else: a refusal that is taken for a lost network would be queued and sent again. */
+export function isNetworkLoss(error: unknown): boolean {
+  if (isRecord(error)) {
+    if (error.name === 'ConvexError' || (typeof error.data === 'object' && error.data !== null)) return false;
+    if (typeof error.code === 'string' && NETWORK_CODES.includes(error.code.trim().toUpperCase())) return true;
+  }
+  const message = error instanceof Error ? error.message : error;
+  return typeof message === 'string' && NETWORK_MESSAGES.some((pattern) => pattern.test(message.trim()));
+}
+
+/** Nobody was there to judge the call, or only the session it came with had ended: it can go again as it was. */
+export const wasUnheard = (error: unknown) => isNetworkLoss(error) || ENDED_SESSION_CODES.includes(failureCode(error));

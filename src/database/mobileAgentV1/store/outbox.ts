@@ -185,16 +185,18 @@ export function fail(
   source: ConnectionSource,
   outbox: AnyOutbox,
   id: string,
-  { owner, retryable, errorCode, errorMessage, nextRetryAt, now = officeTime.now() }: FailureReport,
+  { owner, retryable, isUnheard, errorCode, errorMessage, nextRetryAt, now = officeTime.now() }: FailureReport,
   within?: Columns,
 ): Promise<StateAfterFailure> {
   return transact(source, outbox.labels.fail, async (db) => {
     const row = await requireLeased(db, outbox, id, owner, within);
-    const isExhausted = outbox.givesUp && Number(row.attempt_count) >= Number(row.max_attempts);
+    const attempts = Number(row.attempt_count) - (isUnheard ? 1 : 0);
+    const isExhausted = outbox.givesUp && attempts >= Number(row.max_attempts);
     const state = retryable && !isExhausted ? 'retry_waiting' : 'dead_letter';
     const outcome: Columns = {
       ...cleanSlate(outbox, now),
       state,
+      attempt_count: attempts,
       last_error_code: errorCode,
       last_error_message: errorMessage,
     };

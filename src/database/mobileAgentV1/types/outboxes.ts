@@ -37,6 +37,8 @@ export interface FailureReport {
   errorCode: string;
   errorMessage: string;
   retryable: boolean;
+  /** Nobody was there to judge it: the try does not count. */
+  isUnheard?: boolean;
   nextRetryAt?: number | null;
   now?: OfficeMoment;
 }

@@ -1,9 +1,9 @@
 import { network } from '#platform/network';
 import type { TaskCallOutcome } from '@/database/mobileAgentV1';
+import { isNetworkLoss, wasUnheard } from '@/services/foundation/callFailure';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import type { MobileAgentRecordResult } from '@/services/mobileAgent/runtime/hostTypes';
 import { attempt } from '@/utils/attempt';
-import { isRecord } from '@/utils/plainData';
 
 export interface ConfirmedNetworkLossMonitor {
   /** Never fails. */
@@ -23,31 +23,7 @@ export interface TaskSessionMutationResult {
   status: 'canonical' | 'saved_local';
 }
 
-const NETWORK_CODES = [
-  'ERR_NETWORK',
-  'NETWORK_ERROR',
-  'ECONNABORTED',
-  'ECONNRESET',
-  'ENETDOWN',
-  'ENETUNREACH',
-  'ETIMEDOUT',
-];
-const NETWORK_MESSAGES = [
-  /^(TypeError:\s*)?(Network request failed|Failed to fetch|fetch failed)$/i,
-  /^Connection lost while (action|mutation) was in flight$/i,
-  /^WebSocket closed with code \d/i,
-  /^(socket hang up|The network connection was lost|The Internet connection appears to be offline)$/i,
-];
-
-/** Only what can be nothing else: a refusal that is taken for a lost network would be queued and sent again. */
-export function isStrictTaskMutationNetworkError(error: unknown): boolean {
-  if (isRecord(error)) {
-    if (error.name === 'ConvexError' || (typeof error.data === 'object' && error.data !== null)) return false;
-    if (typeof error.code === 'string' && NETWORK_CODES.includes(error.code.trim().toUpperCase())) return true;
-  }
-  const message = error instanceof Error ? error.message : error;
-  return typeof message === 'string' && NETWORK_MESSAGES.some((pattern) => pattern.test(message.trim()));
-}
+export const isStrictTaskMutationNetworkError = isNetworkLoss;
 
 export function createConfirmedNetworkLossMonitor(): ConfirmedNetworkLossMonitor {
   let isCancelled = false;
@@ -90,7 +66,7 @@ export async function runTaskSessionMutationWithFallback({
   try {
     await Promise.race(loss ? [mutation, loss] : [mutation]);
   } catch (error) {
-    const isUnanswered = isStrictTaskMutationNetworkError(error);
+    const isUnanswered = wasUnheard(error);
     await end(isUnanswered ? 'unanswered' : 'refused');
     if (!isUnanswered || savedId === null) throw error;
     return { status: 'saved_local' };

@@ -1,4 +1,5 @@
 import type { FailureReport, StateAfterFailure } from '@/database/mobileAgentV1';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { errorText } from '@/utils/errorText';
 import { officeTime } from '@/utils/time';
@@ -11,9 +12,10 @@ export async function claimWhenOnline<Row>(claim: () => Promise<Row[]>): Promise
 }
 
 export function failureReport(owner: string, attemptCount: number, failure: DeliveryFailure): FailureReport {
-  const { code: errorCode, message: errorMessage, retryable } = failure;
+  const { code: errorCode, message: errorMessage, retryable, isUnheard } = failure;
   const now = officeTime.now();
-  return { owner, errorCode, errorMessage, retryable, now, nextRetryAt: now + receiptRetryDelayMs(attemptCount) };
+  const nextRetryAt = isUnheard ? now : now + receiptRetryDelayMs(attemptCount);
+  return { owner, errorCode, errorMessage, retryable, isUnheard, now, nextRetryAt };
 }
 
 /** An outbox whose rows the server accepts or rejects by their id. */
@@ -56,13 +58,13 @@ export async function sendBatch<Id extends string, Row extends Record<Id, string
   const outcome = emptyOutcome(rows.length);
   if (rows.length === 0) return outcome;
 
-  let otherwise = outbox.unacknowledged;
+  let otherwise: Omit<DeliveryFailure, 'retryable'> = outbox.unacknowledged;
   let answer: Awaited<ReturnType<typeof outbox.send>> = { accepted: [], rejected: [] };
   try {
     answer = await outbox.send(rows);
   } catch (error) {
     outcome.problem = errorText(error);
-    otherwise = { code: outbox.transportFailureCode, message: outcome.problem };
+    otherwise = { code: outbox.transportFailureCode, message: outcome.problem, isUnheard: wasUnheard(error) };
   }
   for (const row of rows) {
     const id: string = row[outbox.id];

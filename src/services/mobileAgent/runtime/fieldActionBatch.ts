@@ -1,4 +1,5 @@
 import type { ClaimRequest, FieldAction, FieldActionReceipt, MobileAgentV1Store } from '@/database/mobileAgentV1';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { errorText } from '@/utils/errorText';
 import { type BatchOutcome, claimWhenOnline, countOf, emptyOutcome, failureReport } from './batches';
 
@@ -15,9 +16,14 @@ export async function sendFieldActionBatch(
   const outcome = emptyOutcome(actions.length);
   if (actions.length === 0) return outcome;
 
-  const putOff = async ({ operationId, attemptCount }: FieldAction, code: string, message: string) => {
+  const putOff = async (
+    { operationId, attemptCount }: FieldAction,
+    code: string,
+    message: string,
+    isUnheard = false,
+  ) => {
     outcome.problem ??= message;
-    const report = failureReport(owner, attemptCount, { code, message, retryable: true });
+    const report = failureReport(owner, attemptCount, { code, message, retryable: true, isUnheard });
     outcome[countOf(await store.markFieldActionFailed({ operationId, ...report }))] += 1;
   };
 
@@ -25,7 +31,8 @@ export async function sendFieldActionBatch(
   try {
     ({ receipts } = await send(actions));
   } catch (error) {
-    for (const action of actions) await putOff(action, 'field_action_transport_failure', errorText(error));
+    const isUnheard = wasUnheard(error);
+    for (const action of actions) await putOff(action, 'field_action_transport_failure', errorText(error), isUnheard);
     return outcome;
   }
 

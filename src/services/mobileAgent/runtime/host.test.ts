@@ -4,6 +4,8 @@ import type { FieldAction, FieldActionReceipt, MobileAgentPullPage } from '@/dat
 import { COLLEAGUE, command, NOW, openTestStore, page } from '@/database/mobileAgentV1/testing';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { SESSION, withStoppedClock } from '../testing';
+import { createMobileAgentRelease1Transport } from '../wire/controlPlane';
+import { createMobileAgentRelease1WorkerReplyDrain } from '../wire/replyDelivery';
 import { MobileAgentV1Host } from './host';
 import type { MobileAgentV1HostOptions } from './hostTypes';
 import type { MobileAgentTransport } from './transport';
@@ -240,6 +242,32 @@ test.each<
     error ? { error: expect.stringContaining(error) } : { sent: 1, deadLettered: 1 },
   );
   expect((await store.listFieldActions(SESSION)).map(({ state }) => state)).toEqual(states);
+});
+
+test.each([
+  ['a silent server', Object.assign(new Error('mobile_agent_call_timeout'), { code: 'ETIMEDOUT' })],
+  ['an ended session', Object.assign(new Error('Uncaught ConvexError'), { data: { code: 'invalid_session' } })],
+])('an evening of tries that met %s uses none up, and the next good answer takes what waits', async (_, error) => {
+  const unheard = (): Promise<never> => Promise.reject(error);
+  const wire = { query: unheard, mutation: unheard, action: unheard };
+  const workerReplyDrain = createMobileAgentRelease1WorkerReplyDrain(wire);
+  const { transport, wake, recordOneOfEach } = await setUp({}, {}, { workerReplyDrain });
+  await wake();
+  const answering = { ...transport };
+  const { sendFieldActions, sendNotificationOpenedEvents } = createMobileAgentRelease1Transport(wire);
+  Object.assign(transport, { sendFieldActions, sendNotificationOpenedEvents });
+  await recordOneOfEach();
+  for (let tries = 0; tries < 30; tries += 1) {
+    time.now += 600_000;
+    await wake();
+  }
+  Object.assign(transport, answering);
+  wire.mutation = () => Promise.resolve({ messageId: 'm' }) as Promise<never>;
+  expect(await wake()).toMatchObject({
+    fieldActions: ONE_SENT,
+    notificationEvents: ONE_SENT,
+    workerReplies: { sent: 1 },
+  });
 });
 
 test('a reply that ten attempts did not deliver waits for the worker, who can send it again', async () => {

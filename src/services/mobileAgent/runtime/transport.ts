@@ -28,6 +28,8 @@ export interface DeliveryFailure {
   code: string;
   message: string;
   retryable: boolean;
+  /** No server judged it, or none that is at work: it is due again with the next wake. */
+  isUnheard?: boolean;
 }
 
 export type MobileAgentRejection<Id extends string> = Record<Id, string> & DeliveryFailure;

@@ -1,4 +1,5 @@
 import type { WorkerReply } from '@/database/mobileAgentV1';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { OFFICE_THREAD_ID } from '../conversationMessages';
@@ -36,7 +37,9 @@ const REFUSALS = [
 function workerReplyError(error: unknown): DeliveryFailure {
   const message = errorText(error);
   const refusal = REFUSALS.find((code) => message.includes(code));
-  return { code: refusal ?? 'worker_reply_transport_failure', message, retryable: !refusal || refusal === PAUSED };
+  const isPaused = refusal === PAUSED;
+  const code = refusal ?? 'worker_reply_transport_failure';
+  return { code, message, retryable: !refusal || isPaused, isUnheard: isPaused || wasUnheard(error) };
 }
 
 async function sendToTeam(

@@ -12,12 +12,15 @@ export type MobileAgentWire = Record<'query' | 'mutation' | 'action', Call>;
 
 const CALL_LIMIT_MS = 30_000;
 
+const networkLoss = (message: string, code: string) => Object.assign(new Error(message), { code });
+
 /** Without a connection the client waits for ever. It may still deliver a call that was given up; none does harm twice. */
 const bounded =
   (kind: keyof MobileAgentWire): Call =>
   async (name, args) => {
-    if (!(await phoneIsOnline())) throw new Error(PHONE_OFFLINE);
-    return withTimeLimit(convex[kind](name, args), CALL_LIMIT_MS, 'mobile_agent_call_timeout');
+    if (!(await phoneIsOnline())) throw networkLoss(PHONE_OFFLINE, 'ENETDOWN');
+    const silence = () => networkLoss('mobile_agent_call_timeout', 'ETIMEDOUT');
+    return withTimeLimit(convex[kind](name, args), CALL_LIMIT_MS, silence);
   };
 
 export const productionWire: MobileAgentWire = {
