@@ -27,6 +27,7 @@ export interface ClaimRequest {
   scope: MobileAgentScope;
   /** The holder of the lease, who alone may settle the rows. */
   owner: string;
+  /** By the office's clock, as all times of this store: it begins and ends what the office sends. */
   now?: OfficeMoment;
   leaseMs?: number;
   limit?: number;
