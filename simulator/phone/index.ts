@@ -134,6 +134,9 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
     /** The core's own module, for an application in this process. */
     attendanceCore: () => core.running()?.module() ?? null,
 
+    /** The worker's own documents, for an application in this process. */
+    savedFiles: savedFiles.files,
+
     /** To be told when the simulated time was moved. */
     onTimeMoved: (listener: () => void) => time.onChange(listener),
 

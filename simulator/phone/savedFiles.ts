@@ -3,7 +3,18 @@ import { basename, join, parse } from 'node:path';
 import type { PhoneServices } from '@/platform/simulated/protocol';
 import type { Keep } from './parts';
 
-const ADDRESS = 'content://downloads/';
+export const DOWNLOADS = 'content://downloads/';
+
+/** Android answers for these at once. */
+export interface SavedFiles {
+  closesPicker(): boolean;
+  create(fileName: string): string;
+  write(uri: string, bytes: Uint8Array): void;
+  size(uri: string): number;
+  read(uri: string): Uint8Array;
+  remove(uri: string): void;
+  view(uri: string): void;
+}
 
 /** The phone's own folder of downloads, with the picker that leads there and a viewer for what lies in it. */
 export function createSavedFiles(keep: Keep, phoneFolder: string) {
@@ -13,31 +24,40 @@ export function createSavedFiles(keep: Keep, phoneFolder: string) {
 
   const pathOf = (name: string) => join(folder, basename(name));
   const existing = (uri: string) => {
-    if (!uri.startsWith(ADDRESS) || !existsSync(pathOf(uri))) throw new Error(`There is no document at ${uri}`);
+    if (!uri.startsWith(DOWNLOADS) || !existsSync(pathOf(uri))) throw new Error(`There is no document at ${uri}`);
     return pathOf(uri);
   };
-  const service: PhoneServices['savedFiles'] = {
-    async create(fileName) {
-      if (settings.value.closesPicker) return null;
+  const files: SavedFiles = {
+    closesPicker: () => settings.value.closesPicker,
+    create(fileName) {
       // As Android does: an earlier file of that name stays.
       const { name, ext, base } = parse(fileName);
       let free = base;
       for (let number = 1; existsSync(pathOf(free)); number += 1) free = `${name} (${number})${ext}`;
       mkdirSync(folder, { recursive: true });
       writeFileSync(pathOf(free), '');
-      return ADDRESS + free;
+      return DOWNLOADS + free;
     },
-    write: async (uri, bytes) => writeFileSync(existing(uri), bytes),
-    size: async (uri) => statSync(existing(uri)).size,
-    read: async (uri) => new Uint8Array(readFileSync(existing(uri))),
-    remove: async (uri) => rmSync(existing(uri)),
-    async view(uri) {
+    write: (uri, bytes) => writeFileSync(existing(uri), bytes),
+    size: (uri) => statSync(existing(uri)).size,
+    read: (uri) => new Uint8Array(readFileSync(existing(uri))),
+    remove: (uri) => rmSync(existing(uri)),
+    view(uri) {
       if (!settings.value.hasViewer) throw new Error('No Activity found to handle Intent');
       viewed.add(basename(existing(uri)));
     },
   };
+  const service: PhoneServices['savedFiles'] = {
+    create: async (fileName) => (files.closesPicker() ? null : files.create(fileName)),
+    write: async (uri, bytes) => files.write(uri, bytes),
+    size: async (uri) => files.size(uri),
+    read: async (uri) => files.read(uri),
+    remove: async (uri) => files.remove(uri),
+    view: async (uri) => files.view(uri),
+  };
   return {
     service,
+    files,
     control: {
       list: () =>
         (existsSync(folder) ? readdirSync(folder) : []).map((name) => ({

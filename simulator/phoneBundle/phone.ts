@@ -188,6 +188,7 @@ export class PhoneWithBundle {
         const { bavail, bsize } = statfsSync('.');
         return this.control.storage.freeBytes() ?? bavail * bsize;
       },
+      savedFiles: this.phone.savedFiles,
       log: (message, level) => void (level >= ERROR && fail(message)),
       missing: (what) => fail(`Nobody gives ${what}`),
       failed: (message, stack, isFatal) => {

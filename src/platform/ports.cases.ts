@@ -30,6 +30,7 @@ export interface Ports {
   notifications: typeof import('./notifications/notifications.node').notifications;
   permissions: typeof import('./permissions/permissions.node').permissions;
   phoneSettings: typeof import('./phoneSettings/phoneSettings.node').phoneSettings;
+  savedFiles: typeof import('./savedFiles/savedFiles.node').savedFiles;
   screenReader: typeof import('./screenReader/screenReader.node').screenReader;
   share: typeof import('./share/share.node').share;
   secureStore: typeof import('./secureStore/secureStore.node').secureStore;
@@ -297,6 +298,19 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     const uri = (await recorder.stop())!;
     recorder.release();
     expect(await files.size(uri)).toBeGreaterThan(0);
+  },
+
+  async 'a document is saved where the worker wants it, and shown to him'({ savedFiles }, phone) {
+    const uri = (await savedFiles.create('contract.pdf', 'application/pdf'))!;
+    expect(uri).toMatch(/^content:/);
+    await savedFiles.write(uri, fromHex('25504446'));
+    expect([await savedFiles.size(uri), await savedFiles.read(uri)]).toEqual([4, fromHex('25504446')]);
+    await savedFiles.view(uri, 'application/pdf');
+    expect(phone.savedFiles.list()).toEqual([{ name: 'contract.pdf', byteLength: 4, wasViewed: true }]);
+    await savedFiles.remove(uri);
+    await expect(savedFiles.read(uri)).rejects.toThrow();
+    phone.savedFiles.set({ closesPicker: true });
+    expect(await savedFiles.create('contract.pdf', 'application/pdf')).toBeNull();
   },
 
   async 'a card is read when it is asked for'({ nfc }, phone) {

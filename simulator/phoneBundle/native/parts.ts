@@ -1,6 +1,7 @@
 import type { Clock } from '@/platform/clock/clock.types';
 import type { NotificationTap } from '@/platform/notifications/notifications.types';
 import type { PhoneLink } from '@/platform/simulated/phoneLink';
+import type { SavedFiles } from '../../phone/savedFiles';
 import type { Timers } from './timers';
 
 /** What one application process has around it. Only text and functions pass between it and this computer's programs. */
@@ -16,6 +17,7 @@ export interface Outside {
   listen(receive: (message: string) => void): void;
   isPushTask(name: string): boolean;
   freeBytes(): number;
+  savedFiles: SavedFiles;
   log(message: string, level: number): void;
   /** The application asked for something that nobody gives. */
   missing(what: string): void;

@@ -83,7 +83,8 @@ export function deviceModules({ link, launch, outside }: Process, { SharedObject
         action: string,
         { data, packageName, className }: { data?: string; packageName?: string; className?: string },
       ) {
-        if (packageName && className) await phoneSettings.openMakersPage(packageName, className);
+        if (action === 'android.intent.action.VIEW') outside.savedFiles.view(data!);
+        else if (packageName && className) await phoneSettings.openMakersPage(packageName, className);
         else await phoneSettings.openActivity(action, data);
         return { resultCode: 0 };
       },

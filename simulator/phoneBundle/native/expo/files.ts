@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import { DOWNLOADS } from '../../../phone/savedFiles';
 import type { Modules, Process } from '../parts';
 import { codedError, type ExpoObjects } from './objects';
 
@@ -34,6 +35,8 @@ function ofPhone<Value>(work: () => Value): Value {
 export function fileModules({ link, outside }: Process, { SharedObject }: ExpoObjects): Modules {
   const { files } = link.services;
   const { documents, cache } = link.state.folders;
+  const { savedFiles } = outside;
+  const isSaved = (uri: string) => uri.startsWith('content:');
 
   class Entry extends SharedObject {
     uri: string;
@@ -52,18 +55,21 @@ export function fileModules({ link, outside }: Process, { SharedObject }: ExpoOb
     }
 
     get size() {
-      return found(this.uri)?.size ?? 0;
+      return isSaved(this.uri) ? ofPhone(() => savedFiles.size(this.uri)) : (found(this.uri)?.size ?? 0);
     }
 
     validatePath(): void {}
 
     delete() {
-      ofPhone(() => rmSync(this.path, { recursive: true }));
+      ofPhone(() => (isSaved(this.uri) ? savedFiles.remove(this.uri) : rmSync(this.path, { recursive: true })));
     }
   }
   class FileSystemFile extends Entry {
     write(content: string | Uint8Array, { append = false } = {}) {
-      ofPhone(() => (append ? appendFileSync : writeFileSync)(this.path, content));
+      ofPhone(() => {
+        if (isSaved(this.uri)) savedFiles.write(this.uri, new Uint8Array(Buffer.from(content)));
+        else (append ? appendFileSync : writeFileSync)(this.path, content);
+      });
     }
 
     textSync() {
@@ -71,7 +77,7 @@ export function fileModules({ link, outside }: Process, { SharedObject }: ExpoOb
     }
 
     async bytes() {
-      return new Uint8Array(ofPhone(() => readFileSync(this.path)));
+      return new Uint8Array(ofPhone(() => (isSaved(this.uri) ? savedFiles.read(this.uri) : readFileSync(this.path))));
     }
 
     open() {
@@ -94,6 +100,10 @@ export function fileModules({ link, outside }: Process, { SharedObject }: ExpoOb
       ofPhone(() => {
         if (!idempotent || !this.exists) mkdirSync(this.path, { recursive: intermediates });
       });
+    }
+
+    createFile(name: string) {
+      return new FileSystemFile(savedFiles.create(name));
     }
 
     listAsRecords() {
@@ -133,6 +143,10 @@ export function fileModules({ link, outside }: Process, { SharedObject }: ExpoOb
       FileSystemFile,
       FileSystemDirectory,
       info: (uri: string) => ({ exists: found(uri) !== undefined, isDirectory: found(uri)?.isDirectory() ?? null }),
+      async pickDirectoryAsync() {
+        if (savedFiles.closesPicker()) throw codedError('ERR_PICKER_CANCELLED', 'The file picker was cancelled');
+        return new FileSystemDirectory(DOWNLOADS);
+      },
       totalDiskSpace: 64e9,
       get availableDiskSpace() {
         return outside.freeBytes();
