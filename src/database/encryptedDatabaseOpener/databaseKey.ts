@@ -1,5 +1,6 @@
 import type { CryptoPort } from '#platform/crypto';
 import type { SecureStore } from '#platform/secureStore';
+import { lastingSecret } from '@/utils/lastingSecret';
 import { MobileAgentV1EncryptionError } from './errors';
 import type { EncryptedDatabaseProfile } from './profile';
 
@@ -9,8 +10,15 @@ export function isValidKey(key: string): boolean {
   return /^[0-9a-f]{64}$/.test(key);
 }
 
-export function readStoredKey(secureStore: SecureStore, profile: EncryptedDatabaseProfile): Promise<string | null> {
-  return secureStore.getItem(profile.keyAlias, { service: profile.keychainService });
+const secretOf = (secureStore: SecureStore, { keyAlias, keychainService }: EncryptedDatabaseProfile) =>
+  lastingSecret(secureStore, keyAlias, keychainService);
+
+export function readStoredKey(
+  secureStore: SecureStore,
+  profile: EncryptedDatabaseProfile,
+  isNeeded: () => Promise<boolean>,
+): Promise<string | null> {
+  return secretOf(secureStore, profile).read(isNeeded);
 }
 
 /** The key is stored before any file is written with it, so no file can outlive its key. */
@@ -27,6 +35,6 @@ export async function createStoredKey(
     );
   }
   const key = Array.from(bytes as Uint8Array, (byte) => byte.toString(16).padStart(2, '0')).join('');
-  await secureStore.setItem(profile.keyAlias, key, { service: profile.keychainService });
+  await secretOf(secureStore, profile).write(key);
   return key;
 }

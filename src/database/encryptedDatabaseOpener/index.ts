@@ -48,6 +48,9 @@ function fail(code: EncryptionErrorCode, message: string, cause?: unknown): neve
   throw new MobileAgentV1EncryptionError(code, message, cause);
 }
 
+const isEncrypted = async (fileSystem: FileStore, path: string) =>
+  (await fileSystem.exists(toFileUri(path))) && !(await hasPlaintextHeader(fileSystem, path));
+
 /** Opens one encrypted local database. It has no locks: each client opens its profile once, as a single flight. */
 export class MobileAgentV1EncryptedDatabaseOpener {
   constructor(
@@ -75,7 +78,7 @@ export class MobileAgentV1EncryptedDatabaseOpener {
     const paths = this.pathsIn(sqlite, 'Mobile Agent database directory is unavailable');
     const connections = new DatabaseConnections(sqlite, fileSystem, paths.directory);
 
-    const storedKey = await readStoredKey(secureStore, this.profile);
+    const storedKey = await readStoredKey(secureStore, this.profile, () => isEncrypted(fileSystem, paths.primaryPath));
     if (storedKey !== null && !isValidKey(storedKey)) {
       fail('key_invalid', 'Stored Mobile Agent database key is invalid; refusing to replace it');
     }
@@ -139,8 +142,8 @@ export class MobileAgentV1EncryptedDatabaseOpener {
     const paths = this.pathsIn(sqlite, 'Existing database directory is unavailable');
     await refusePartialState(fileSystem, paths);
 
-    const key = await readStoredKey(secureStore, this.profile).catch((error) =>
-      fail('key_unavailable', 'Existing encrypted database key is unavailable', error),
+    const key = await readStoredKey(secureStore, this.profile, () => isEncrypted(fileSystem, paths.primaryPath)).catch(
+      (error) => fail('key_unavailable', 'Existing encrypted database key is unavailable', error),
     );
     if (key === null) fail('key_unavailable', 'Existing encrypted database key is unavailable');
     if (!isValidKey(key)) fail('key_invalid', 'Existing encrypted database key is invalid');
@@ -183,7 +186,7 @@ export class MobileAgentV1EncryptedDatabaseOpener {
   async keyForFile(path: string): Promise<string> {
     const { fileSystem, secureStore } = this.requireDependencies();
     if (await hasPlaintextHeader(fileSystem, path)) return '';
-    const key = await readStoredKey(secureStore, this.profile);
+    const key = await readStoredKey(secureStore, this.profile, async () => true);
     if (key === null || !isValidKey(key)) fail('key_unavailable', 'Existing encrypted database key is unavailable');
     return key;
   }

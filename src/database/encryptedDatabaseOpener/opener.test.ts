@@ -56,6 +56,18 @@ test('a new database is encrypted under a new key and opens again with it', asyn
   await again.db.close();
 });
 
+test('a key that the phone forgets is there all the same: its secure store drops what it could not open just then', async () => {
+  const first = await opener.open();
+  await first.db.exec('CREATE TABLE hours (id INTEGER)');
+  await first.db.close();
+  const key = await storedKey();
+  await secureStore.deleteItem(profile.keyAlias, { service: profile.keychainService });
+  const again = await opener.open();
+  expect(await countHours(again.db)).toBe(0);
+  await again.db.close();
+  expect(await storedKey()).toBe(key);
+});
+
 test('a plaintext database comes out encrypted and whole; its source goes only once the caller has confirmed', async () => {
   await write('', null);
   const { db, confirmSuccessfulInitialization } = await opener.open();

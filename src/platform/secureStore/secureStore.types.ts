@@ -3,7 +3,10 @@ export interface SecureStoreOptions {
   service?: string;
 }
 
-/** Values are readable after the first unlock, on this device only. A failing store rejects, it never answers null. */
+/**
+ * Values are readable after the first unlock, on this device only. A failing store rejects. But Android's forgets what
+ * its keystore cannot open, and answers null: see `utils/lastingSecret.ts`.
+ */
 export interface SecureStore {
   getItem(key: string, options?: SecureStoreOptions): Promise<string | null>;
   setItem(key: string, value: string, options?: SecureStoreOptions): Promise<void>;

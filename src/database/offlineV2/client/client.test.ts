@@ -35,7 +35,10 @@ function newPhone(form: Form = 'encrypted', folder = newTemporaryPhoneFolder()) 
     client,
     key,
     setKey: (value: string) => storage.secureStore.setItem(keyAlias, value, { service }),
-    forgetKey: () => storage.secureStore.deleteItem(keyAlias, { service }),
+    async forgetKey() {
+      await storage.secureStore.deleteItem(keyAlias, { service });
+      await storage.secureStore.deleteItem(`${keyAlias}.copy`, { service: `${service}.copy` });
+    },
     file: (name: string) => join(folder, 'databases', name),
     tear(from: number, length: number) {
       const path = join(folder, 'databases', 'offline_v2.db');

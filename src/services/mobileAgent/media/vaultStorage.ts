@@ -2,6 +2,7 @@ import { type CryptoPort, crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { secureStore } from '#platform/secureStore';
 import { inCurrentContainer } from '@/utils/currentContainer';
+import { lastingSecret } from '@/utils/lastingSecret';
 
 export interface MediaVaultDependencies {
   readBytes(uri: string): Promise<Uint8Array>;
@@ -17,7 +18,8 @@ export interface MediaVaultDependencies {
 }
 
 const FOLDER = 'mobile-agent-media-v1/';
-const SECRETS = { service: 'kestrane.mobile.agent.media.v1' };
+const secret = (name: string) => lastingSecret(secureStore, name, 'kestrane.mobile.agent.media.v1');
+const hasSealedMedia = () => files.exists((files.documentsDirectory() ?? '') + FOLDER);
 
 export const vaultOfThisPhone: MediaVaultDependencies = {
   readBytes: (uri) => files.readBytes(inCurrentContainer(uri)),
@@ -36,8 +38,8 @@ export const vaultOfThisPhone: MediaVaultDependencies = {
     await files.move(pending, uri);
     return uri;
   },
-  getSecret: (name) => secureStore.getItem(name, SECRETS),
-  setSecret: (name, value) => secureStore.setItem(name, value, SECRETS),
+  getSecret: (name) => secret(name).read(hasSealedMedia),
+  setSecret: (name, value) => secret(name).write(value),
   randomBytes: (count) => crypto.randomBytes(count),
   sha256: (bytes) => crypto.sha256(bytes),
   encryptAesGcm: (plain, parameters) => crypto.encryptAesGcm(plain, parameters),
