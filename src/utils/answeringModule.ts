@@ -13,7 +13,8 @@ export function answeringModule<Module extends object>(module: Module, patient: 
   const isPatient = new Set<PropertyKey>(patient);
   // The module itself may not be the proxy's target: what is read-only there could not be wrapped.
   return new Proxy({} as Module, {
-    get(_, name) {
+    get(replaced, name) {
+      if (Object.hasOwn(replaced, name)) return replaced[name as keyof Module];
       const member = module[name as keyof Module];
       if (typeof member !== 'function') return member;
       return (...args: unknown[]) => {
