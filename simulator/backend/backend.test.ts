@@ -11,6 +11,7 @@ import { type Backend, type BackendOptions, createBackend, DEMONSTRATION } from 
 
 const { company, sites, workers } = DEMONSTRATION;
 const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 const MONDAY_MORNING = romaniaWallTimeToInstant('2026-03-02', 8, 0);
 
 let folder: string;
@@ -112,6 +113,7 @@ async function ingest(client: ConvexClient, sessionToken: string, ...operations:
   return results;
 }
 
+const isClosed = ({ operationalState }: { operationalState: string }) => operationalState === 'closed';
 const entriesSince = (start: number) => backend.controls.listEntries().filter((entry) => entry.checkIn >= start);
 
 test('a watched bootstrap follows a check-in, and names the sections that the phone already holds', async () => {
@@ -224,6 +226,58 @@ test('what cannot be applied waits for a person, whose decision the phone can re
     expect.objectContaining({ status: 'retry_later', errorCode: 'receipt_not_found' }),
   ]);
   expect(entriesSince(now).map((entry) => entry.projectId)).toContain(sites.titan);
+});
+
+test.each<[string, arrived: number, left: number, reviews: string[]]>([
+  ['within it', 2, -3, ['office_booked_visit', 'checkin_needs_review']],
+  ['a little before it', -12, 4, ['office_booked_visit', 'checkin_needs_review']],
+  ['long before it', -90, 1, ['office_booked_visit']],
+  ['before it, and left as it began', -60, -477, []],
+])(
+  'a visit of which the office has booked the whole meanwhile is not paid twice: the worker came %s',
+  async (_, arrived, left, reviews) => {
+    const [cameAt, leftAt] = [now - 10 * HOUR, now - 2 * HOUR];
+    const { _id: entryId } = backend.controls.openEntry({
+      workerId: workers.ion,
+      projectId: sites.aviatiei,
+      checkIn: cameAt,
+    });
+    backend.controls.correctEntry({ entryId, checkOut: leftAt });
+    const [from, until] = [cameAt + arrived * MINUTE, leftAt + left * MINUTE];
+    await ingest(
+      connect(),
+      await signIn(workers.ion),
+      operation('checkin_create', workers.ion, { check_in: from }),
+      operation('checkout_update', workers.ion, { check_out: until }),
+    );
+    const waiting = backend.controls.listReviews();
+    expect(waiting.map(({ errorCode }) => errorCode)).toEqual(reviews);
+    const paid = () =>
+      entriesSince(cameAt - 2 * HOUR)
+        .filter(({ withdrawn, hoursWorked }) => !withdrawn && hoursWorked)
+        .map(({ checkIn, checkOut }) => [checkIn, checkOut]);
+    const booked = [cameAt, leftAt];
+    expect(paid()).toEqual(reviews.length > 0 ? [booked] : [booked, [from, until]]);
+    if (reviews.length === 0) return;
+
+    for (const { _id: receiptId } of waiting) backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+    expect(paid()).toEqual([[from, until]]);
+    expect(backend.controls.listEntries({ workerId: workers.ion }).every(isClosed)).toBe(true);
+  },
+);
+
+test('the office can also keep what it has booked itself', async () => {
+  const { _id: entryId } = backend.controls.openEntry({ workerId: workers.ion, projectId: sites.aviatiei });
+  now += 8 * HOUR;
+  backend.controls.correctEntry({ entryId, checkOut: now });
+  const cameEarlier = operation('checkin_create', workers.ion, { check_in: now - 10 * HOUR });
+  const left = operation('checkout_update', workers.ion, { check_out: now });
+  await ingest(connect(), await signIn(workers.ion), cameEarlier, left);
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'keep_official' });
+  const [kept, phones] = backend.controls.listEntries({ workerId: workers.ion });
+  expect([kept, phones]).toMatchObject([{ hoursWorked: 8 }, { withdrawn: { replacementEntryId: entryId } }]);
+  expect(isClosed(phones!)).toBe(true);
 });
 
 test('a refusal brings its data, and a backend without the function says so by name', async () => {

@@ -1,3 +1,4 @@
+import { isMostlyWithin } from '@/database/offlineV2/sameVisit';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
@@ -5,6 +6,8 @@ import type { Document, Reader, Writer } from '../store';
 type Entry = Document<'timeEntries'>;
 
 const CLOCK_TOLERANCE = 5 * 60_000;
+/** The office books round times. */
+const ROUNDING = 30 * 60_000;
 const OLDEST_CHECK_IN = 30 * 86_400_000;
 
 export interface CheckIn {
@@ -39,6 +42,27 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
     'timeEntries',
     (entry) => entry.workerId === workerId && entry.operationalState === 'active' && !entry.withdrawn,
   );
+}
+
+/**
+ * What the office itself has booked of a time of which a phone tells, too: nobody works twice at once. A phone's visit may
+ * have no end yet.
+ */
+export function bookedBesides(
+  db: Reader,
+  { _id, workerId, checkIn, checkOut }: Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn'>,
+): Entry | null {
+  return db.first('timeEntries', (booked) => {
+    const isOffices = booked.source === 'manual' && !booked.mobileSessionId;
+    if (!isOffices || booked.workerId !== workerId || booked._id === _id || booked.withdrawn) return false;
+    if (checkOut === undefined) {
+      const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
+      return checkIn >= booked.checkIn - ROUNDING && checkIn < until;
+    }
+    const phones = { checkInTs: checkIn, checkOutTs: checkOut };
+    const offices = { checkInTs: booked.checkIn, checkOutTs: booked.checkOut ?? checkOut };
+    return isMostlyWithin(phones, offices) || isMostlyWithin(offices, phones);
+  });
 }
 
 /** Today's entries, and what is still open from the day before. */

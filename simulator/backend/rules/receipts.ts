@@ -1,6 +1,7 @@
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import {
+  bookedBesides,
   changeEntry,
   checkInProblem,
   checkOutProblem,
@@ -16,6 +17,9 @@ import type { SignedIn } from './sessions';
 
 type Receipt = Document<'attendanceReceipts'>;
 type Entry = Document<'timeEntries'>;
+
+const BOOKED = 'office_booked_visit';
+const BOOKED_MESSAGE = 'The office has booked a visit of this time itself';
 
 /** What becomes of an operation that was not seen before. */
 type Verdict =
@@ -71,6 +75,11 @@ export function resolveReview(
 ): Receipt {
   const operationApplied = decision === 'adopt_phone' || decision === 'integrity_review';
   const serverEntryId = operationApplied ? adopt(db, receipt.operation) : receipt.serverEntryId;
+  if (operationApplied) replaceBooked(db, serverEntryId);
+  else if (receipt.errorCode === BOOKED && receipt.operation.eventType === 'checkout_update') {
+    const doubled = entryOfVisit(db, receipt.operation);
+    if (doubled) withdraw(db, doubled, bookedBesides(db, { ...doubled, checkOut: doubled.interruptedAt }));
+  }
   const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
   return db.patch('attendanceReceipts', receipt._id, {
     serverEntryId,
@@ -123,6 +132,7 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   if (byDirectRoad) return applied(byDirectRoad);
   const open = openEntryOf(db, worker._id);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
+  if (bookedBesides(db, { workerId: worker._id, checkIn: at })) return review(BOOKED, BOOKED_MESSAGE);
   return applied(openEntry(db, { worker, project, at, ...detailsOf(operation) }));
 }
 
@@ -140,6 +150,11 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const { resolvesInterruptionOperationId } = operation.payload;
   if (entry.operationalState === 'interrupted' && resolvesInterruptionOperationId !== entry.interruptionOperationId) {
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
+  }
+  if (bookedBesides(db, { ...entry, checkOut: at })) {
+    // The worker has left, whatever becomes of these hours: he must be able to come again.
+    interrupt(db, entry, { ...operation, payload: { interruptedAt: at, interruptionReason: BOOKED } });
+    return review(BOOKED, BOOKED_MESSAGE);
   }
   return applied(closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) }));
 }
@@ -195,6 +210,21 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
     }),
     ...(project && { projectId: project._id, projectName: project.name }),
   })._id;
+}
+
+/** The phone's version takes the place of the office's own: both would be paid. */
+function replaceBooked(db: Writer, entryId: string | undefined): void {
+  const entry = db.get('timeEntries', entryId);
+  const booked = entry && bookedBesides(db, entry);
+  // Its end may still wait for a decision, and until then the office's hours are all there are.
+  if (entry && booked && (entry.checkOut !== undefined || booked.checkOut === undefined)) withdraw(db, booked, entry);
+}
+
+function withdraw(db: Writer, entry: Entry, replacement: Entry | null): void {
+  changeEntry(db, entry, {
+    operationalState: 'closed',
+    withdrawn: { replacementEntryId: replacement?._id ?? null },
+  });
 }
 
 function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
