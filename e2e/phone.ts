@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Ledger } from '@simulator/panel/ledger';
 import { DEMONSTRATION, type Simulator, signInLink, startSimulator } from '@simulator/start';
 import { until } from '@simulator/testing/until';
+import { allowEverything, standOn } from '@simulator/testing/workersPhone';
 import type { Browser, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { storageOf } from '@/platform/node/storageOf';
@@ -110,16 +111,8 @@ export class BrowserPhone {
     if (!isOpen) await this.open();
   }
 
-  /** A phone that its worker has already set up, in a firm that has no notice to be signed. */
   allowEverything(...more: PermissionName[]): void {
-    this.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
-    const { permissions } = this.control;
-    for (const name of ['notifications', 'locationForeground', 'locationBackground', ...more] as const) {
-      permissions.set(name, 'granted');
-    }
-    permissions.setExactAlarms(true);
-    permissions.setBatteryOptimized(false);
-    permissions.setPausesUnusedApp(false);
+    allowEverything(this.control, this.simulator.backend, more);
   }
 
   async signIn(workerId: string): Promise<void> {
@@ -183,8 +176,7 @@ export class BrowserPhone {
   }
 
   standOn(siteId: string): void {
-    const site = this.office.listProjects().find(({ _id }) => _id === siteId)!;
-    this.control.position.place({ latitude: site.location.lat, longitude: site.location.lng });
+    standOn(this.control, this.simulator.backend, siteId);
   }
 
   leave(): void {

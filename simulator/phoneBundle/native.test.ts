@@ -1,4 +1,3 @@
-import type { Ports } from '@/platform/ports.cases';
 import { MINUTE, PhoneWithBundle } from './phone';
 
 let phone: PhoneWithBundle;
@@ -23,7 +22,7 @@ test('in the background timers wait until the application is in front again', as
 });
 
 test('Android lets the application explain itself after a first refusal', async () => {
-  const { permissions } = phone.require<Pick<Ports, 'permissions'>>('/src/platform/permissions/permissions.native.ts');
+  const { permissions } = phone.ports;
   const why = { title: 'Camera', message: 'Pentru poze', button: 'Da', refusal: 'Nu' };
   phone.control.permissions.answerRequestsWith('denied');
   expect((await permissions.request('camera', why)).status).toBe('denied');
@@ -33,6 +32,14 @@ test('Android lets the application explain itself after a first refusal', async 
   await phone.until(() => expect(phone.screen.texts()).toEqual(['Camera', 'Pentru poze']));
   phone.screen.touch('Da');
   expect((await asked).status).toBe('granted');
+});
+
+test('a restart begins with a new engine, and keeps what was stored', async () => {
+  await phone.ports.keyValue.setItem('kept', 'yes');
+  phone.evaluate('globalThis.isOld = true');
+  void phone.ports.updates.reload();
+  await phone.until(() => expect(phone.evaluate('globalThis.isOld')).toBeUndefined());
+  await phone.until(async () => expect(await phone.ports.keyValue.getItem('kept')).toBe('yes'));
 });
 
 test('an error that nobody catches ends the application', async () => {

@@ -1,7 +1,7 @@
 import { statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
-import type { PermissionName } from '@/platform/permissions/permissions.types';
+import type { Ports } from '@/platform/ports.cases';
 import { decode, encode } from '@/platform/simulated/wire';
 import appJson from '../../app.json';
 import { type Backend, createBackend, DEMONSTRATION } from '../backend';
@@ -9,6 +9,7 @@ import { createPhone } from '../phone';
 import { deviceFacts } from '../phone/deviceFacts';
 import { signInLink } from '../start';
 import { until } from '../testing/until';
+import { allowEverything, standOn } from '../testing/workersPhone';
 import { readPhoneBundle } from './bundle';
 import { type Engine, startEngine } from './engine';
 
@@ -100,19 +101,17 @@ export class PhoneWithBundle {
     return this.evaluate(`__r(${this.bundle.numberOf(source)})`);
   }
 
+  readonly ports = new Proxy({} as Ports, {
+    get: (_, name: keyof Ports) => this.require<Ports>(`/src/platform/${name}/${name}.native.ts`)[name],
+  });
+
   /** Runs one of our own modules beside the application. */
   load<Exports>(source: string, more: object): Promise<Exports> {
     return this.running.load(source, more);
   }
 
-  /** A phone that its worker has already set up, in a firm that has no notice to be signed. */
   allowEverything(): void {
-    this.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
-    const { permissions } = this.control;
-    for (const name of Object.keys(permissions.state().statuses)) permissions.set(name as PermissionName, 'granted');
-    permissions.setExactAlarms(true);
-    permissions.setBatteryOptimized(false);
-    permissions.setPausesUnusedApp(false);
+    allowEverything(this.control, this.backend);
   }
 
   /** The worker taps the application's icon. */
@@ -147,8 +146,7 @@ export class PhoneWithBundle {
   }
 
   standOn(siteId: string): void {
-    const site = this.backend.controls.listProjects().find(({ _id }) => _id === siteId)!;
-    this.control.position.place({ latitude: site.location.lat, longitude: site.location.lng });
+    standOn(this.control, this.backend, siteId);
   }
 
   /** Waits until the check no longer throws, and no longer than the application lives. */
@@ -171,7 +169,11 @@ export class PhoneWithBundle {
       isElsewhere: true,
       send: (message) => receive(encode(message)),
       end,
-      endJavaScript: end,
+      endJavaScript: () => {
+        end();
+        // Only a restart ends it under a screen, and then begins anew.
+        if (hasScreen) void this.run(true);
+      },
     });
     const ended = new Promise<null>((done) => ending.signal.addEventListener('abort', () => done(null)));
     const fail = (fault: string) => this.faults.add(this.bundle.inSources(fault));

@@ -1,5 +1,5 @@
 import { PhoneWithBundle } from '@simulator/phoneBundle/phone';
-import { type Ports, portCases } from './ports.cases';
+import { portCases } from './ports.cases';
 
 let phone: PhoneWithBundle;
 /** The same cases, in the phone's engine: there the bytes that they compare are the application's. */
@@ -21,8 +21,4 @@ afterEach(() => {
 });
 afterAll(() => phone?.switchOff());
 
-const ports = new Proxy({} as Ports, {
-  get: (_, name: string) => phone.require<Ports>(`/src/platform/${name}/${name}.native.ts`)[name as keyof Ports],
-});
-
-test.each(Object.keys(portCases))('%s', (name) => cases[name]!(ports, phone.control));
+test.each(Object.keys(portCases))('%s', (name) => cases[name]!(phone.ports, phone.control));
