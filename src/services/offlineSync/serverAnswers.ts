@@ -119,6 +119,8 @@ const RULES: readonly [meaning: Meaning, applies: (answer: Answer) => boolean][]
   // Also for a word that is new to the phone: to try in vain costs less than to give up hours.
   ['later', ({ status }) => status !== null && status !== 'rejected_permanent'],
   ['later', ({ code, text }) => code === null && includesAny(text, CERTIFICATE_TEXTS)],
+  // The phone's clock is ahead. Only a receipt says that the office has decided all the same.
+  ['later', ({ status, code, text }) => status === null && (code ?? text).toLowerCase().includes('in_future')],
   ['for_people', (answer) => says(answer, PEOPLE_CODES, PEOPLE_TEXTS)],
   ['refused', ({ status }) => status === 'rejected_permanent'],
   ['refused', (answer) => says(answer, REFUSAL_CODES, REFUSAL_TEXTS)],

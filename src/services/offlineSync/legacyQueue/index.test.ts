@@ -78,6 +78,11 @@ test.each<[string, string, Fault | null]>([
     CHECK_OUT,
     { do: 'fail', data: { code: 'entry_busy', message: 'Entry not found yet' } },
   ],
+  [
+    'the phone’s clock was some minutes ahead',
+    CHECK_IN,
+    { do: 'fail', data: { code: 'checkin_in_future', message: 'Ora de check-in este în viitor' } },
+  ],
 ])('a visit reaches the server once, and is never sent again, when %s', async (_, target, fault) => {
   if (fault) backend().controls.addFault({ target, fault, times: 1 });
   const { id, ...visit } = await recordVisit();

@@ -84,6 +84,12 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
     'retry sync_item_failed',
   ],
   ['a delay for a reason that time mends', OWN_ROW, later('checkin_in_future'), 'retry sync_item_failed'],
+  [
+    'a time that has not come yet, by a direct call',
+    OWN_ROW,
+    coded('checkin_in_future', 'Ora de check-in este în viitor'),
+    'retry sync_item_failed',
+  ],
   ['a word of the server that is new to the phone', OWN_ROW, receipt('postponed', 'why'), 'retry sync_item_failed'],
   ['a code that is new to the phone', OWN_ROW, coded('entry_busy', 'Entry not found yet'), 'retry sync_item_failed'],
   [
