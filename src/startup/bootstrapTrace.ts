@@ -45,6 +45,7 @@ export function asCompactError(
   return { ...compact, errorStackTop };
 }
 
+/** Stamped by the engine's own clock: it tells of what went wrong before any port could be asked. */
 function record(entry: BootstrapTraceEntry): void {
   entries().push(entry);
   const { ts, details = null, errorName = null, errorMessage = null, errorStackTop = null } = entry;

@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import { ACTIVE_SESSION_STORAGE_KEY } from '@/services/attendanceCore/activeSessionPointer';
 import { isSameOwner, useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
@@ -40,7 +41,7 @@ const ONLY_IN_DEVELOPMENT = 'Testing scenarios are only available in development
 const CONSENT_KEY = '@tracking_consent';
 const SCANNED_KEYS = [
   '@auth_store',
-  '@time_tracking_active_session',
+  ACTIVE_SESSION_STORAGE_KEY,
   CONSENT_KEY,
   '@worker_session',
   '@offline_sync_queue',

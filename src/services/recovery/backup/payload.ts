@@ -1,3 +1,4 @@
+import { ACTIVE_SESSION_STORAGE_KEY } from '@/services/attendanceCore/activeSessionPointer';
 import type { PlainRecord } from '@/utils/plainData';
 import { demand, importObject } from '../formats';
 import type { LocalRecoveryManifest } from './manifest';
@@ -16,7 +17,7 @@ export interface LocalBackupPayload {
 }
 
 /** Each names the visit that is open. */
-export const POINTER_KEYS = ['@time_tracking_active_session', '@active_work_session'];
+export const POINTER_KEYS = [ACTIVE_SESSION_STORAGE_KEY, '@active_work_session'];
 /** Each holds attendance or evidence that the backend does not have. */
 export const UNSENT_LIST_KEYS = ['@expired_token_queue', '@sync_queue_dead_letter_v1', '@sample_sync_dead_letter_v1'];
 export const CAPTURED_KEYS = [
