@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import { attendanceCoreModule } from '@/services/attendanceCore';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { HOUR, ION, onShift, pass, SECOND, SHIFT_END, SHIFT_START } from '../testing';
 import { ActivitySegmentService, compressGpsPath } from './index';
@@ -59,6 +60,19 @@ test('the last segment is offered after the stop and after a restart, to its own
   await service.markSegmentsSynced([segment!.id]);
   restartProcess();
   expect(await waiting()).toEqual([]);
+});
+
+test.each([
+  ['under a clock that is a day ahead', SECOND],
+  ['before the clock was set back by a day', 24 * HOUR],
+])('a segment that failed %s is tried again after its pause', async (_, pauseMs) => {
+  await spend('walking', 12);
+  await service.stop();
+  const [segment] = await waiting();
+  jest.mocked(attendanceCoreModule.getPrivacyClockNow).mockImplementation(() => Date.now() - 24 * HOUR);
+  await service.markSegmentsSyncResult([segment!.id], { state: 'retrying', nextRetryAt: Date.now() + pauseMs });
+  await pass(SECOND);
+  expect(await waiting()).toHaveLength(1);
 });
 
 test('what a killed process left open ends where it was last stored, with no more of its path than it needs', async () => {

@@ -4,7 +4,7 @@ import type {
   ActivitySegmentSyncResult,
 } from '@/database/asyncStorageDb/partners';
 import { canReadRawEvidence, getRawRetentionClock } from '@/database/offlineV2/rawEvidenceRetention';
-import { getAttendancePrivacyNow } from '@/services/attendanceCore/sensingPrivacy';
+import { leftUntil } from '@/utils/time';
 import { type ActivitySegment, isRetired, retireIfExpired } from './segment';
 import type { SegmentStore } from './store';
 
@@ -15,13 +15,15 @@ export interface SegmentPage {
 }
 
 const PAGE_SIZE = 100;
+/** No failure puts a segment off for longer. */
+const LONGEST_PAUSE_MS = 30 * 60_000;
 
 const isPlace = (value: number) => Number.isSafeInteger(value) && value >= 0;
 
 export function isDue(segment: ActivitySegment): boolean {
   const { synced, syncState, nextRetryAt } = segment;
   const isWaiting = synced === 0 && syncState !== 'failed';
-  return isWaiting && (!nextRetryAt || nextRetryAt <= getAttendancePrivacyNow()) && canReadRawEvidence(segment);
+  return isWaiting && leftUntil(nextRetryAt ?? 0, LONGEST_PAUSE_MS) === 0 && canReadRawEvidence(segment);
 }
 
 export function readPage(store: SegmentStore, request: ActivitySegmentPageRequest): SegmentPage {
