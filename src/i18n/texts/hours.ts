@@ -171,8 +171,8 @@ export const hoursTexts = {
   'Se poate retrimite': 'Can be resent',
   'Are nevoie de ajutor': 'Needs help',
   'Timp necunoscut': 'Time unknown',
-  'Ai o tură din altă zi fără ieșire. Firma o închide, apoi intră și pontajul de azi.':
-    'You have a shift from another day with no check-out. The company closes it, then today’s time entry goes in too.',
+  'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj.':
+    'Your company already has a shift of yours with no check-out. It closes that one, then this time entry goes in too.',
   'Sesiunea a expirat între timp — intră din nou în cont și retrimite.':
     'Your session has expired in the meantime — sign in again and resend.',
   'Nu a ajuns la server din cauza conexiunii — retrimite când ai internet.':

@@ -19,8 +19,11 @@ export const notificationTexts = {
   zile: 'days',
 
   'Pontajul așteaptă verificarea firmei': 'Your company has to check your attendance',
-  'Ai o tură din altă zi fără ieșire. Firma o închide, apoi intră și pontajul de azi. Până atunci rămâne salvat pe telefon.':
-    "A shift from another day was never ended. Your company closes it, and then today's attendance goes in too. Until then it stays saved on your phone.",
+  'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj. Până atunci rămâne salvat pe telefon.':
+    'Your company already has a shift of yours that was never ended. It closes that one, and then this attendance goes in too. Until then it stays saved on your phone.',
+  'Firma ți-a încheiat pontajul': 'Your company has ended your attendance',
+  'Nu ai apăsat „Am terminat”, așa că firma a trecut ora plecării. Dacă ești încă la lucru, pontează-te din nou.':
+    'You did not press “I have finished”, so your company entered when you left. If you are still at work, check in again.',
   'Pontajul e salvat pe telefon. Firma îl verifică înainte să intre în pontaj.':
     'Your attendance is saved on your phone. Your company checks it before it counts.',
   'Pontajul e salvat pe telefon și așteaptă verificarea firmei.':

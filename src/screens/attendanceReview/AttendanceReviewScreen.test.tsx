@@ -67,7 +67,7 @@ test('an unreadable list is not an empty one, and the next worker never sees thi
 });
 
 test.each([
-  ['multiple_open_entries', 'timeout', 'Ai o tură din altă zi'],
+  ['multiple_open_entries', 'timeout', 'Firma are deja o tură a ta'],
   ['rejected', 'Session is INVALID', 'Sesiunea a expirat'],
   ['network_error', null, 'Nu a ajuns la server'],
   ['network_error', 'Refused', 'Această înregistrare'],

@@ -17,7 +17,7 @@ export function primaryLabel({ operation }: Partial<AttendanceReviewItem>): stri
 export function humanizeReason({ reasonCode = '', reasonMessage }: Partial<AttendanceReviewItem>): string {
   const reason = (reasonMessage || reasonCode).toLowerCase();
   if (OPEN_SHIFT_CODES.includes(reasonCode) || /multiple open|open server attendance entry/.test(reason)) {
-    return 'Ai o tură din altă zi fără ieșire. Firma o închide, apoi intră și pontajul de azi.';
+    return 'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj.';
   }
   if (reason.includes('session') && /expired|invalid/.test(reason)) {
     return 'Sesiunea a expirat între timp — intră din nou în cont și retrimite.';

@@ -14,7 +14,7 @@ export interface HeldAttendance {
   reasonMessage?: string | null;
 }
 
-/** An earlier visit was never closed, and the company has to do that first. */
+/** The company has an open visit already, of an earlier day or of this arrival, and has to close it first. */
 const EARLIER_VISIT_OPEN = ['open_entry_conflict', 'stale_same_project_open_entry', 'multiple_open_entries'];
 
 export function heldAttendanceNotice(reasonCode: string): { title: string; body: string; toast: string } {
@@ -22,7 +22,7 @@ export function heldAttendanceNotice(reasonCode: string): { title: string; body:
     title: copy('Pontajul așteaptă verificarea firmei'),
     body: EARLIER_VISIT_OPEN.includes(reasonCode)
       ? copy(
-          'Ai o tură din altă zi fără ieșire. Firma o închide, apoi intră și pontajul de azi. Până atunci rămâne salvat pe telefon.',
+          'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj. Până atunci rămâne salvat pe telefon.',
         )
       : copy('Pontajul e salvat pe telefon. Firma îl verifică înainte să intre în pontaj.'),
     toast: copy('Pontajul e salvat pe telefon și așteaptă verificarea firmei.'),
@@ -30,11 +30,8 @@ export function heldAttendanceNotice(reasonCode: string): { title: string; body:
 }
 
 /** Tells the worker, inside the application and outside. Neither way keeps the other from being tried. */
-export async function notifyOfflineV2NeedsReview(held: HeldAttendance): Promise<void> {
-  const { recordId, outboxId, operationId, reasonCode, reasonMessage = null } = held;
-  const names = { recordId, outboxId, operationId, reasonCode };
-  await logRuntimeEvent({ event: 'offline_v2_needs_review_visible', ...names, reasonMessage });
-  const { title, body, toast } = heldAttendanceNotice(reasonCode);
+async function tellWorker(notice: { title: string; body: string; toast: string }, data: PlainRecord): Promise<void> {
+  const { title, body, toast } = notice;
   try {
     toastService.show({ type: 'warning', message: toast, duration: TOAST_MS });
   } catch {
@@ -42,11 +39,29 @@ export async function notifyOfflineV2NeedsReview(held: HeldAttendance): Promise<
   }
   await getNotifications()
     ?.post({
-      content: { title, body, data: { type: 'attendance_needs_review', ...names } },
+      content: { title, body, data },
       trigger: { type: 'now' },
       channelId: NOTIFICATION_CHANNELS.tracking,
     })
     .catch(() => undefined);
+}
+
+export async function notifyOfflineV2NeedsReview(held: HeldAttendance): Promise<void> {
+  const { recordId, outboxId, operationId, reasonCode, reasonMessage = null } = held;
+  const names = { recordId, outboxId, operationId, reasonCode };
+  await logRuntimeEvent({ event: 'offline_v2_needs_review_visible', ...names, reasonMessage });
+  await tellWorker(heldAttendanceNotice(reasonCode), { type: 'attendance_needs_review', ...names });
+}
+
+/** Whoever is still there would else lose what he works from now on. */
+export function notifyVisitEndedByOffice(): Promise<void> {
+  const body = copy(
+    'Nu ai apăsat „Am terminat”, așa că firma a trecut ora plecării. Dacă ești încă la lucru, pontează-te din nou.',
+  );
+  return tellWorker(
+    { title: copy('Firma ți-a încheiat pontajul'), body, toast: body },
+    { type: 'attendance_ended_by_office' },
+  );
 }
 
 const EVENT_TIMES: Readonly<Record<string, string>> = {

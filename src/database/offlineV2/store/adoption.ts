@@ -211,7 +211,42 @@ export async function mirrorServerCheckIn(
  */
 export async function endMirroredVisits(
   context: StoreContext,
-  { companyId, workerId, until = null }: { companyId: string; workerId: string; until?: number | null },
+  { until = null, ...worker }: Worker & { until?: number | null },
+): Promise<number> {
+  const isOfServer = 'NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)';
+  return endAsOfficial(context, worker, `${isOfServer} AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`, [
+    until,
+  ]);
+}
+
+/** The office tells afterwards when somebody left. What it ends at the moment may still go on, and end here. */
+const AFTERWARDS_MS = 3_600_000;
+
+/**
+ * Ends the visits that this phone has recorded, and that their worker forgot to end, as the office has ended them. Only
+ * for a worker who ends his visits by hand. Answers how many.
+ */
+export function endForgottenVisits(context: StoreContext, worker: Worker): Promise<number> {
+  return endAsOfficial(
+    context,
+    worker,
+    `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
+      AND NOT isForgotten AND hours >= 0 AND endTs <= ?
+      AND ifnull(json_extract(o.body_json, '$.approvedAt'), o.updated_at) - json_extract(o.body_json, '$.checkOut') >= ?`,
+    [context.now(), AFTERWARDS_MS],
+  );
+}
+
+interface Worker {
+  companyId: string;
+  workerId: string;
+}
+
+async function endAsOfficial(
+  context: StoreContext,
+  { companyId, workerId }: Worker,
+  condition: string,
+  values: (number | null)[],
 ): Promise<number> {
   const database = await context.getDb();
   await prepareOfficialAttendanceTables(database);
@@ -231,9 +266,8 @@ export async function endMirroredVisits(
               json_extract(o.body_json, '$.interruptedAt'), NULL)) AS endTs
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
-          AND NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)
-          AND o.kind = 'row' AND endTs >= e.check_in_ts AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`,
-      [companyId, workerId, until],
+          AND o.kind = 'row' AND endTs >= e.check_in_ts AND ${condition}`,
+      [companyId, workerId, ...values],
     );
     const now = context.now();
     for (const { entryId, sessionId, endTs, hours, isForgotten } of ended) {

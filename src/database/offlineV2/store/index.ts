@@ -85,6 +85,7 @@ export class OfflineV2Store {
   readonly adoptAuthoritativeLocalSession = this.bind(adoption.adoptAuthoritativeLocalSession);
   readonly mirrorServerCheckIn = this.bind(adoption.mirrorServerCheckIn);
   readonly endMirroredVisits = this.bind(adoption.endMirroredVisits);
+  readonly endForgottenVisits = this.bind(adoption.endForgottenVisits);
   readonly removeMirroredVisit = this.bind(adoption.removeMirroredVisit);
 
   readonly persistPolicyViolations = this.bind(policyViolations.persistPolicyViolations);

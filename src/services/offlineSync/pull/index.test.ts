@@ -5,6 +5,7 @@ import { TABLES } from '@/database/asyncStorageDb/tables';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { toastService } from '@/services/feedback/toastService';
 import { convex } from '@/services/foundation/convex';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
@@ -239,6 +240,22 @@ test('the office is asked about an old visit whose departure it has not taken ye
   await store.markOutboxRetry({ ...departure, ...refusal });
   const [first] = (await questionsOf(() => engine.pullData())).filter(({ name }) => name === OFFICIAL);
   expect(first!.arguments).toMatchObject({ referenceEntryIds: ['old_entry'] });
+});
+
+test('a visit that its worker forgot to end is over on his phone once the office has ended it, and he is told', async () => {
+  const told: string[] = [];
+  const stop = toastService.subscribe(({ message }) => told.push(message));
+  await recordVisit({ checkIn: Date.now() - 10 * HOUR, checkOut: null });
+  await engine.pushOfflineV2Outbox();
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+  const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+  await engine.pullData();
+  const { serverEntryId } = (await openVisit())!;
+  backend().controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() - 2 * HOUR });
+  await engine.pullData();
+  expect(await openVisit()).toBeNull();
+  expect(told).toEqual([expect.stringContaining('Dacă ești încă la lucru, pontează-te din nou.')]);
+  stop();
 });
 
 test('a visit that began and ended at the kiosk ends here, too, unless the core decides alone', async () => {

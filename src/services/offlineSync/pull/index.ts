@@ -7,6 +7,7 @@ import { isRecord } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { findOfflineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
+import { notifyVisitEndedByOffice } from '../reviewNotice';
 import type { SyncResult } from '../syncResult';
 import { retryWithBackoff } from '../timing';
 import { fetchBootstrap, followSessionStatus } from './bootstrap';
@@ -105,7 +106,10 @@ async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
   if (!companyId || !workerId) return;
   const hasRefused = useAuthStore.getState().trackingConsentAccepted === false;
   if (!hasRefused && !BY_HAND.includes((await attendanceCoreModule.getUiProjection()).mode)) return;
-  if (!(await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId }))) return;
+  const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
+  const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
+  if (forgotten > 0) void notifyVisitEndedByOffice();
+  if (ended + forgotten === 0) return;
   void findOfflineSyncPartner('timeTrackingService')
     ?.refreshActiveSessionFromStorage()
     .catch(() => undefined);
