@@ -27,7 +27,7 @@ registerMobileAgentWake(writeWhileOffline);
 
 backgroundTasks.register('RestartWhileWriting', async () => {
   await writeWhileOffline();
-  await restartApplication();
+  void restartApplication();
 });
 
 backgroundTasks.register('Written', async () => (await offlineV2SqliteClient.getDb()).all('SELECT * FROM written'));

@@ -21,18 +21,25 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-test.each([
-  ['a push that started it', () => phone.notifications.push({ data: { type: 'mobile_command_available' } })],
-  ['a restart', () => phone.application.wake('RestartWhileWriting').catch(() => undefined)],
-])('the JavaScript ends after %s, its process does not, and the ledger is not left locked', async (_, begin) => {
-  phone.network.disconnect();
-  const work = begin();
-  await phone.time.advance(3_000);
-  phone.network.connect();
-  await work;
-  await phone.time.advance(3_000);
+async function expectLedgerToBeFree(): Promise<void> {
   await until(() => expect(phone.application.isRunning()).toBe(false));
-
   await phone.application.wake('Write');
   expect(await phone.application.wake('Written')).toHaveLength(1);
+}
+
+test('a push that has started the JavaScript ends it alone, and not before the transaction that is open', async () => {
+  phone.network.disconnect();
+  const push = phone.notifications.push({ data: { type: 'mobile_command_available' } });
+  await phone.time.advance(3_000);
+  phone.network.connect();
+  await push;
+  await phone.time.advance(3_000);
+  await expectLedgerToBeFree();
+});
+
+test('so does a restart', async () => {
+  phone.network.disconnect();
+  await phone.application.wake('RestartWhileWriting').catch(() => undefined);
+  phone.network.connect();
+  await expectLedgerToBeFree();
 });

@@ -86,7 +86,7 @@ async function reconcileMobileAgentFromPeriodicWake(): Promise<void> {
 }
 
 /** The end of a sync begins the uploads, and the end of this task may be the end of the process. */
-async function letMediaFollow(): Promise<void> {
+export async function letMediaFollow(): Promise<void> {
   await answerWithin(attendanceCorePartner('finishMobileAgentRelease1Media')(), MEDIA_LIMIT_MS);
 }
 

@@ -1,6 +1,6 @@
 import { backgroundTasks } from '#platform/backgroundTasks';
 import { betweenTransactions } from '@/database/transactionTurns';
-import { backgroundSyncEnded } from '@/services/attendanceCore/backgroundSyncTask';
+import { backgroundSyncEnded, letMediaFollow } from '@/services/attendanceCore/backgroundSyncTask';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { attempt } from '@/utils/attempt';
@@ -59,6 +59,7 @@ function readMessageData(payload: unknown): PlainRecord | null {
 /** Where a push has started the JavaScript, the phone ends it soon after this task, whatever else is running in it. */
 async function othersEnded(): Promise<void> {
   await backgroundSyncEnded();
+  await letMediaFollow().catch(() => undefined);
   await betweenTransactions(async () => undefined);
 }
 
