@@ -110,6 +110,8 @@ export const quantityTexts = {
   'Fără semnal sau fără răspuns. Mai încercăm.': 'No signal or no answer. We will try again.',
   'Nu poate fi primită încă. Mai încercăm.': 'It cannot be received yet. We keep trying.',
   'Cantitatea a fost refuzată.': 'The quantity was refused.',
+  'Biroul a schimbat unitatea articolului. Verifică cantitatea și salveaz-o din nou.':
+    'The office has changed the unit of this line. Check the quantity and save it again.',
 
   // What the backend says.
   'Nu mai ești trecut pe acest șantier.': 'You are no longer assigned to this site.',

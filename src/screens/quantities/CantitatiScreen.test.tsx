@@ -48,6 +48,7 @@ const become = (owner: typeof BOGDAN, role: string, known = {}) =>
   });
 
 beforeEach(async () => {
+  await (await worksiteQuantitiesV1SqliteClient.getDb()).exec('DELETE FROM quantity_outbox_v1');
   await quantityDrafts.save(BOGDAN, emptyForm());
   jest.spyOn(convex, 'mutation').mockReturnValue(new Promise(() => undefined));
   jest.spyOn(convex, 'query').mockImplementation((name, args) => answer(name, String(args?.projectId)) as never);
@@ -167,6 +168,14 @@ test('on a screen that stays open over midnight the new day is chosen, and what 
   fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2,5');
   expect(screen.getByRole('radio', { name: 'Ziua ieri' })).toBeChecked();
   screen.getByRole('radio', { name: 'Ziua azi' });
+  await press('Salvează cantitatea');
+  await press('01 Zid la Bloc');
+  expect(screen.getByRole('radio', { name: 'Ziua azi' })).toBeChecked();
+  fireEvent.press(screen.getByRole('radio', { name: 'Ziua ieri' }));
+  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '1');
+  await press('Salvează cantitatea');
+  await press('01 Zid la Bloc');
+  expect(screen.getByRole('radio', { name: 'Ziua ieri' })).toBeChecked();
 });
 
 test('a waiting quantity is seen after a restart without a network, when nobody tells the sites', async () => {
@@ -204,7 +213,6 @@ describe('a refused quantity', () => {
     await worksiteQuantitiesStore.markRejected(key, 'code', 'Nu mai ești trecut pe acest șantier.');
   }
   beforeEach(async () => {
-    await (await worksiteQuantitiesV1SqliteClient.getDb()).exec('DELETE FROM quantity_outbox_v1');
     for (const { open } of gates.values()) open();
     await showSignedIn(<CantitatiScreen />);
   });

@@ -90,7 +90,7 @@ export function EntryCard({ screen, assessment }: EntryCardProps) {
           return { value: day, text, accessibilityLabel: copy('Ziua {{day}}', { day: text }) };
         })}
         chosen={form.dayKey}
-        onChoose={(dayKey) => change({ dayKey })}
+        onChoose={screen.chooseDay}
       />
       {!form.isCorrection && note}
       <PhotoPicker

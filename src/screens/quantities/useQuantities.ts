@@ -71,6 +71,8 @@ const NOTHING_KNOWN: SiteRecords = {
   isLoading: false,
 };
 
+const choiceOf = (dayKey: string) => ({ dayKey, dayChosenOn: todayDayKey() });
+
 export type QuantitiesState = ReturnType<typeof useQuantities>;
 
 /** One chief's quantities: whoever signs in next gets a screen of his own. */
@@ -100,7 +102,7 @@ export function useQuantities(showForm: () => void) {
   const today = useOfficeToday();
   // The screen may stay open overnight: what is then begun was not done yesterday.
   useEffect(() => {
-    setForm((last) => (isUntouched(last) && last.dayKey !== today ? { ...last, dayKey: today } : last));
+    setForm((last) => (isUntouched(last) && last.dayKey !== today ? { ...last, ...choiceOf(today) } : last));
   }, [today, setForm]);
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
@@ -123,7 +125,9 @@ export function useQuantities(showForm: () => void) {
     setForm((last) => ({ ...last, ...patch }));
   }
   function clear(): void {
-    setForm(({ refused, dayKey }) => emptyForm(refused ? todayDayKey() : dayKey));
+    setForm(({ refused, dayKey, dayChosenOn }) =>
+      emptyForm(refused || dayChosenOn !== todayDayKey() ? undefined : dayKey),
+    );
     setQuery('');
   }
   /** Of a refused quantity that is gone: the form keeps them, and could not be saved without their files. */
@@ -183,6 +187,7 @@ export function useQuantities(showForm: () => void) {
     setQuery,
     form,
     change,
+    chooseDay: (dayKey: string) => change(choiceOf(dayKey)),
     days: daysToChoose(offeredDayKeys(), form),
     choosable,
     assessment,

@@ -3,6 +3,7 @@ import { officeTime } from '@/utils/time';
 import { callAsChief } from './chiefCalls';
 import { removeQuantityPhotos, uploadQuantityPhoto } from './quantityPhotos';
 import { classifyQuantityFailure, isDatedAhead, retryDelayMs } from './quantityRules';
+import { createUnitCheck } from './unitCheck';
 import {
   type QuantityEntry,
   type QuantityScope,
@@ -75,6 +76,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
   const result: QuantityDrainResult = { sent: 0, rejected: 0, retrying: 0, stopped: null, message: null };
   const rows = await rowsToSend(scope, isForced);
   const putBehind = new Set<QuantityEntry>();
+  const checkUnit = createUnitCheck(scope);
   for (const row of rows) {
     if (row.quantityDeltaMilli < 0 && (await store.hasEarlierOfLine(row))) {
       // Ahead of what it corrects the backend would refuse it for good.
@@ -83,6 +85,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
       continue;
     }
     try {
+      await checkUnit(row);
       await sendOne(scope, row);
       result.sent += 1;
     } catch (error) {

@@ -22,6 +22,8 @@ export interface QuantityForm {
   text: string;
   isCorrection: boolean;
   dayKey: string;
+  /** What was chosen on one day is no choice for the next. Earlier versions did not note it. */
+  dayChosenOn?: string;
   note: string;
   photoUris: string[];
   /** The camera or the gallery is open, behind which Android may end the application. */
@@ -33,7 +35,7 @@ export interface QuantityForm {
 export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
   operationKey: quantityOperationKey(),
   ...{ siteId: null, line: null, text: '', isCorrection: false, note: '', photoUris: [], isPicking: false },
-  ...{ dayKey, refused: null },
+  ...{ dayKey, dayChosenOn: todayDayKey(), refused: null },
 });
 
 /** The day alone is no content. */

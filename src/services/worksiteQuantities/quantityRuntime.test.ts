@@ -55,6 +55,10 @@ async function photo(name: string) {
   return uri;
 }
 
+const linesCountedBy = (unitMultiplier: number) => ({
+  answer: { lines: expect.arrayContaining([expect.objectContaining({ lineCode: '01.01', unitMultiplier })]) },
+});
+
 beforeAll(async () => {
   connection = connectToBackend(backend().address);
   const client = createBackendClient(() => connection);
@@ -190,6 +194,38 @@ test('a site whose quantities cannot be taken yet does not hold back another', a
   await force();
   office().liftFault();
   expect(arrived()).toEqual(['01.02']);
+});
+
+describe('when the office counts a line by the ten instead of by the hundred', () => {
+  const countBy = (unitMultiplier: number) =>
+    backend().change((db) => {
+      for (const { _id, lines } of db.all('estimates', (one) => one.projectId === projectId)) {
+        const changed = lines.map((line) => (line.lineCode === '01.01' ? { ...line, unitMultiplier } : line));
+        db.patch('estimates', _id, { lines: changed });
+      }
+    });
+  afterEach(() => countBy(100));
+
+  test('a quantity that waits for it is held, and told of', async () => {
+    await save('01.01');
+    await save('01.02');
+    countBy(10);
+    await until(async () => expect(await loadSiteLines(projectId)).toMatchObject(linesCountedBy(10)));
+    await force();
+    expect([arrived(), await statesOf()]).toEqual([['01.02'], ['rejected 1', 'sent 0']]);
+    expect((await listPhoneQuantities(projectId))[1]!.lastErrorMessage).toMatch(/^Biroul a schimbat unitatea/);
+  });
+
+  test('one that the office already has, and only its answer was lost, counts as sent', async () => {
+    await save('01.01');
+    const sent = jest.spyOn(worksiteQuantitiesStore, 'markSent').mockRejectedValueOnce(new Error('SQLITE_IOERR'));
+    await force();
+    sent.mockRestore();
+    countBy(10);
+    await until(async () => expect(await loadSiteLines(projectId)).toMatchObject(linesCountedBy(10)));
+    await force();
+    expect([arrived(), await statesOf()]).toEqual([['01.01'], ['sent 1']]);
+  });
 });
 
 test('callers share one run, which also takes what was saved meanwhile', async () => {

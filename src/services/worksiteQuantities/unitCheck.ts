@@ -1,0 +1,52 @@
+import { callAsChief } from './chiefCalls';
+import { classifyQuantityFailure, type DevizLine, periodKeyOf } from './quantityRules';
+import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
+
+const MOST_ROWS = 200;
+
+/** Null where the server refuses to tell: it will say of the quantity itself what is wrong. */
+async function readLines(scope: QuantityScope, projectId: string): Promise<DevizLine[] | null> {
+  try {
+    const answer = await callAsChief<{ lines?: DevizLine[] }>(scope, 'query', 'listFieldLinesForSession', {
+      projectId,
+    });
+    return answer.lines ?? null;
+  } catch (error) {
+    const { code } = classifyQuantityFailure(error);
+    if (code === 'network' || code === 'timeout') throw error;
+    return null;
+  }
+}
+
+/** The answer to an earlier sending may have been lost. The server knows that quantity by its key, whatever the unit. */
+async function mayBeRecorded(scope: QuantityScope, row: QuantityEntry): Promise<boolean> {
+  const { projectId, lineCode, dayKey, quantityDeltaMilli } = row;
+  const question = { projectId, periodKey: periodKeyOf(dayKey) };
+  type Month = { page: (Pick<QuantityEntry, 'lineCode' | 'dayKey' | 'quantityDeltaMilli'> & { _id: string })[] };
+  const { page } = await callAsChief<Month>(scope, 'query', 'listQuantitiesForSession', question);
+  const known = (await store.listForProject(scope, projectId, MOST_ROWS)).map(({ serverEntryId }) => serverEntryId);
+  return page.some(
+    (entry) =>
+      entry.lineCode === lineCode &&
+      entry.dayKey === dayKey &&
+      entry.quantityDeltaMilli === quantityDeltaMilli &&
+      !known.includes(entry._id),
+  );
+}
+
+/**
+ * For one pass over the queue. The office may have changed since by what a line is measured, and the same figure would
+ * be another quantity: its chief has to look at it again.
+ */
+export function createUnitCheck(scope: QuantityScope) {
+  const linesOfSites = new Map<string, ReturnType<typeof readLines>>();
+  return async (row: QuantityEntry): Promise<void> => {
+    const reading = linesOfSites.get(row.projectId) ?? readLines(scope, row.projectId);
+    linesOfSites.set(row.projectId, reading);
+    const line = (await reading)?.find(({ lineCode }) => lineCode === row.lineCode);
+    const isSame = !line || (line.unit === row.unitLabel && line.unitMultiplier === row.unitMultiplier);
+    if (isSame || (await mayBeRecorded(scope, row))) return;
+    const message = 'Biroul a schimbat unitatea articolului. Verifică cantitatea și salveaz-o din nou.';
+    throw Object.assign(new Error(message), { data: { code: 'worksite_quantity_unit_changed', message } });
+  };
+}
