@@ -7,6 +7,7 @@ import { CopyText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { pendingSubmissionsService } from '@/services/submissions';
+import { periodText } from './leaveRules';
 import { Remark } from './Remark';
 import type { LeaveScreenState } from './useLeaveScreen';
 
@@ -15,15 +16,23 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
   const { queued, message } = screen;
-  const refusedCount = queued.requests.filter(pendingSubmissionsService.wasRefused).length;
+  const refused = queued.requests.filter(pendingSubmissionsService.wasRefused);
   const groups = [
-    { count: refusedCount, text: copy('Serverul a refuzat trimiterea. Vorbește cu responsabilul.') },
-    { count: queued.requests.length - refusedCount, text: copy('Așteaptă trimiterea, nu sunt încă aprobate.') },
+    {
+      count: refused.length,
+      toGiveUp: refused,
+      text: copy('Serverul a refuzat trimiterea. Vorbește cu responsabilul.'),
+    },
+    {
+      count: queued.requests.length - refused.length,
+      toGiveUp: [],
+      text: copy('Așteaptă trimiterea, nu sunt încă aprobate.'),
+    },
   ];
   return (
     <>
       {groups.map(
-        ({ count, text }) =>
+        ({ count, text, toGiveUp }) =>
           count > 0 && (
             <View key={text} style={layout.card}>
               <Remark
@@ -33,6 +42,14 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
                 text={text}
               >
                 <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
+                {toGiveUp.map((item) => (
+                  <TextLink
+                    key={item.id}
+                    tone="amber"
+                    label={copy('Renunță la cererea {{period}}', { period: periodText(item.payload) })}
+                    onPress={() => screen.giveUp(item)}
+                  />
+                ))}
               </Remark>
             </View>
           ),

@@ -9,7 +9,12 @@ import { useLivePages } from '@/hooks/useLivePages';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
-import { drainPendingSubmissions, pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
+import {
+  drainPendingSubmissions,
+  type PendingSubmission,
+  pendingSubmissionsService,
+  sendAtOnce,
+} from '@/services/submissions';
 import { periodOf } from '@/services/submissions/leaveDraftService';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
@@ -135,6 +140,8 @@ export function useLeaveScreen(showNotices: () => void) {
     submit,
     withdraw,
     retrySending,
+    giveUp: (item: PendingSubmission) =>
+      pendingSubmissionsService.giveUp(item).catch(() => tell('Cererea nu a fost ștearsă. Încearcă din nou.')),
     leave,
     discard: () => whileBusy(() => draft.editor.discard(), 'Formularul nu a fost șters. Încearcă din nou.'),
   };

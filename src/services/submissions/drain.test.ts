@@ -107,6 +107,32 @@ test.each<[string, Fault, string[]]>([
   expect([arrived().sort(), await waiting()]).toEqual([['a doua', 'prima'], []]);
 });
 
+test('a dispute that nobody answers holds up neither the next pass nor what was made after it', async () => {
+  await dispute('prima');
+  await dispute('a doua');
+  jest.useFakeTimers({ doNotFake: ['setImmediate', 'nextTick', 'Date'] });
+  const silence = new Promise<never>(() => undefined);
+  const send = jest.mocked(convex.mutation).mockReturnValueOnce(silence);
+  const sent = send.mock.calls.length;
+  const pass = drainPendingSubmissions();
+  while (send.mock.calls.length === sent) await new Promise(setImmediate);
+  jest.advanceTimersByTime(30_000);
+  await pass.finally(() => jest.useRealTimers());
+  await drainPendingSubmissions();
+  expect([arrived().sort(), await waiting()]).toEqual([['a doua', 'prima'], []]);
+});
+
+test('what the worker gives up during a pass is not sent by it', async () => {
+  await dispute('prima');
+  const second = await dispute('a doua');
+  const stop = queue.subscribe(() => {
+    stop();
+    void queue.giveUp(second);
+  });
+  await drainPendingSubmissions();
+  expect([arrived(), await waiting()]).toEqual([['prima'], []]);
+});
+
 test('what is sent twice is recorded once, also after the office has decided; the same id of another worker is his own', async () => {
   const item = await dispute('o dată');
   await Promise.all([sendAtOnce(item), drainPendingSubmissions()]);

@@ -63,6 +63,11 @@ export class PendingSubmissionsService {
     return this.inTurn(async () => this.write((await this.read()).filter((item) => item.id !== id)));
   }
 
+  /** The worker no longer wants what was refused: it would leave by itself once the reason for that is gone. */
+  giveUp({ id }: PendingSubmission): Promise<void> {
+    return this.acknowledge(id);
+  }
+
   /** The item stays and is tried again, but its worker must not believe that it is on its way. */
   noteRefused({ id }: PendingSubmission): void {
     if (this.refused.has(id)) return;
@@ -88,7 +93,8 @@ export class PendingSubmissionsService {
     let sent = 0;
     try {
       for (const item of await this.list(type)) {
-        if (!filter(item)) continue;
+        const isLeft = (await this.list(type)).some(({ id }) => id === item.id);
+        if (!isLeft || !filter(item)) continue;
         try {
           await send(item);
           await this.acknowledge(item.id);

@@ -4,6 +4,7 @@ import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { useAuthStore } from '@/store/authStore';
 import { maySend } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
+import { withTimeLimit } from '@/utils/timeLimit';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
 import { type PendingSubmission, SubmissionRefusedError } from './types';
 
@@ -13,18 +14,22 @@ const MUTATIONS = {
   leave_withdrawal: { name: 'absences:withdrawForWorkerSession', idField: 'withdrawalOperationId' },
 } as const;
 
+const ANSWER_LIMIT_MS = 30_000;
+
 type OfficeSubmission = PendingSubmission<keyof typeof MUTATIONS>;
 
 export const maySendSubmission = ({ owner }: PendingSubmission) => maySend(owner);
 
-/** Resolves when the office has the item. Where the backend cannot be reached it may wait for long. */
+/** Resolves when the office has the item. */
 export async function sendToOffice(item: OfficeSubmission): Promise<void> {
   // The client would keep the call and send it later, when another worker may hold the phone.
   if (!(await phoneIsOnline())) throw new Error('offline');
   if (!maySendSubmission(item)) throw new Error('no_session');
   const { name, idField } = MUTATIONS[item.type];
   const { sessionToken } = useAuthStore.getState();
-  const answer = await convex.mutation(name, { ...item.payload, [idField]: item.id, sessionToken }).catch((error) => {
+  const call = convex.mutation(name, { ...item.payload, [idField]: item.id, sessionToken });
+  // A call that nobody answers would hold up all that is queued behind it. Should it arrive after all, it counts once.
+  const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, 'submission_timeout').catch((error) => {
     const { code } = readCallFailure(error);
     throw code && !code.includes('session') ? new SubmissionRefusedError(code) : error;
   });
