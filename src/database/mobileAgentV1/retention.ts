@@ -2,14 +2,13 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { isWaitOver, type OfficeMoment, officeTime } from '@/utils/time';
 import { runOpeningTransaction } from '../openingTransaction';
 import { sqlList } from '../sql';
-import { MOBILE_AGENT_V1_CONTENT_RETENTION_MS } from './constants';
+import { BLANKED_BODY, MOBILE_AGENT_V1_CONTENT_RETENTION_MS } from './constants';
 import { readMeta, writeMeta } from './meta';
 import { COMMAND_STATES } from './states';
 import type { MobileAgentCommandState } from './types';
 
 const MIN_INTERVAL_MS = 24 * 3_600_000;
 const LAST_RUN_KEY = 'content_retention_last_run_at';
-const BLANKED_BODY = '[șters conform politicii de retenție]';
 const BLANKED_PAYLOAD = '{}';
 
 const PRUNED_OUTBOXES = [

@@ -34,6 +34,20 @@ test('a message that has arrived is never shown as on its way again, nor changed
   expect(merge(held, older, true)).toMatchObject({ messages: [{ key: 'b' }, done], replyToMessageId: 'newest' });
 });
 
+test.each(['office', undefined] as const)(
+  'what the server tells of a message that the phone has forgotten stays (%s)',
+  (view) => {
+    const forgotten = message('a', { messageId: 'm', body: '[șters conform politicii de retenție]' });
+    const told = { ...forgotten, body: 'Mâine la 7' };
+    const newest = message('b', { createdAt: 2, body: 'Da' });
+    const held = served({ view, messages: [forgotten, newest] });
+    const withOlder = merge(held, served({ view, messages: [told] }), true);
+    expect(withOlder.messages).toEqual([told, newest]);
+    expect(merge(withOlder, served({ view, messages: [forgotten, newest] })).messages).toEqual([told, newest]);
+    expect(merge(withOlder, local({ view, messages: [forgotten] })).messages).toEqual([told, newest]);
+  },
+);
+
 test('a refresh without the server keeps what only the server knows, its refusal too', () => {
   const known = { title: 'Zid', incidentId: 'i', hasMore: true, paginationVersion: 2, nextCursor: 'c' } as const;
   const offline = local({ messages: [message('a')] });

@@ -1,3 +1,4 @@
+import { BLANKED_BODY } from '@/database/mobileAgentV1';
 import { type ConversationMessage, inOrderOfTime, isSameSubject, OFFICE_THREAD_ID } from '../conversationMessages';
 import { isReadRefused } from './officeConversation';
 import type { ConversationPageRequest, ConversationThreadView as View } from './types';
@@ -37,6 +38,15 @@ function mergeMessages(previous: View, next: View, olderPage: boolean): Conversa
   return inOrderOfTime(kept.values());
 }
 
+/** The phone forgets what was seen long ago, and the server tells it again: its words are taken from the other view. */
+function withWordsOf(view: View, other: View): View {
+  const messages = view.messages.map((message) => {
+    const told = message.body === BLANKED_BODY && other.messages.find((one) => isSameMessage(one, message, other));
+    return told ? { ...message, body: told.body } : message;
+  });
+  return { ...view, messages };
+}
+
 /** A refresh reads the newest page, and must not lead back to pages that are on the screen already. */
 function keepsPaging(previous: View, next: View, olderPage: boolean): boolean {
   if (!next.remoteAvailable) return true;
@@ -45,8 +55,9 @@ function keepsPaging(previous: View, next: View, olderPage: boolean): boolean {
 }
 
 /** The view to show once `next` has been read. */
-export function mergeConversationHistory(previous: View | null, next: View, olderPage = false): View {
-  if (!previous || previous.threadId !== next.threadId) return next;
+export function mergeConversationHistory(held: View | null, read: View, olderPage = false): View {
+  if (!held || held.threadId !== read.threadId) return read;
+  const [previous, next] = [withWordsOf(held, read), withWordsOf(read, held)];
   // Only the server can lift its refusal.
   if (!next.remoteAvailable && isReadRefused(previous)) {
     const { readStatus } = previous;
