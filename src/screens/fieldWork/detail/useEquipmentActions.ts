@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { inspectionRevisionOf } from '@/services/fieldWork/machines/inspections';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
-import { lenientNumber, toText } from '@/utils/plainData';
+import { toText } from '@/utils/plainData';
 import type { OfficePayload } from '@/utils/time';
 import { custodyOf } from './equipmentRules';
 import type { SubjectDetail } from './useSubjectDetail';
@@ -88,7 +89,11 @@ export function useEquipmentActions(detail: SubjectDetail) {
     saveInspection: () =>
       record(
         'equipment_inspection',
-        { verdict, note: inspectionNote.trim(), expectedRevision: lenientNumber(payload.inspectionRevision) ?? 0 },
+        {
+          verdict,
+          note: inspectionNote.trim(),
+          expectedRevision: inspectionRevisionOf(payload, detail.actions),
+        },
         'Inspecția este salvată pe telefon.',
         { collectEvidence: true, onRecorded: () => setInspectionNote('') },
       ),

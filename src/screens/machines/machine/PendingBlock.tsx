@@ -48,6 +48,14 @@ export function PendingBlock({ panel }: { panel: MachinePanel }) {
         label={copy(isBusy ? 'Se trimite…' : button)}
         onPress={() => panel.send(pending)}
       />
+      {panel.isRefused && (
+        <Button
+          isDisabled={isBusy}
+          label={copy('Renunță la cerere')}
+          onPress={() => panel.giveUp(pending)}
+          variant="outline"
+        />
+      )}
     </View>
   );
 }

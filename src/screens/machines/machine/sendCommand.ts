@@ -3,6 +3,7 @@ import { isSiteMachineConfirmation, type SiteMachineCommand } from '@/services/f
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
 import { callDoor } from '@/services/fieldWork/machines/siteMachines';
 import { errorWords, tellsOfLostAccess } from '@/services/fieldWork/machines/wording';
+import { readCallFailure, wasUnheard } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { DOORS } from './doors';
 import type { OwnToken } from './useOwnToken';
@@ -20,6 +21,8 @@ interface Outcome {
   message: DetailMessage;
   isFinished?: boolean;
   hasLostAccess?: boolean;
+  /** The server has judged the command itself, and knows of no earlier sending of it. */
+  isRefused?: boolean;
 }
 
 const failed = (text: string): Outcome => ({ message: { kind: 'error', text } });
@@ -46,7 +49,8 @@ export async function sendCommand({ command, isKept, ownToken, show }: Sending):
       if (!isSiteMachineConfirmation(answer)) throw new Error('site_machine_confirmation_missing');
       confirmation = { id: answer.id, replayed: answer.replayed };
     } catch (error) {
-      return { ...failed(errorWords(error)), hasLostAccess: tellsOfLostAccess(error) };
+      const isRefused = readCallFailure(error).code !== null && !wasUnheard(error);
+      return { ...failed(errorWords(error)), hasLostAccess: tellsOfLostAccess(error), isRefused };
     }
     show({ ...pending, confirmation });
   }

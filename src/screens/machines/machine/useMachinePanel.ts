@@ -26,6 +26,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope, sessionToken: st
   const form = { ...typed, taskId: tasks.find(({ id }) => id === typed.taskId)?.id ?? null };
   const [showsMore, setShowsMore] = useState(false);
   const [message, setMessage] = useState<DetailMessage | null>(null);
+  const [isRefused, setRefused] = useState(false);
   const { isBusy, run } = useOneAtATime();
 
   const readPending = useCallback(() => {
@@ -41,11 +42,21 @@ export function useMachinePanel(scope: SiteMachineCommandScope, sessionToken: st
       const outcome = await sendCommand({ command, isKept: command === pending, ownToken, show: setPending });
       if (!outcome || !ownToken()) return;
       setMessage(outcome.message);
+      setRefused(outcome.isRefused === true);
       if (outcome.hasLostAccess) read.forbid();
       if (!outcome.isFinished) return;
       setPending(null);
       setDoor(null);
       setShowsMore(false);
+      void read.reload();
+    });
+
+  const giveUp = (command: SiteMachineCommand) =>
+    run(async () => {
+      await siteMachinePendingCommands.giveUp(scope, command);
+      setRefused(false);
+      setMessage(null);
+      setPending(null);
       void read.reload();
     });
 
@@ -61,7 +72,9 @@ export function useMachinePanel(scope: SiteMachineCommandScope, sessionToken: st
     tasks,
     pending,
     readPending,
+    isRefused,
     send,
+    giveUp,
     submit,
     door,
     form,

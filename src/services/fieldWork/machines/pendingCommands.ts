@@ -80,6 +80,15 @@ export const siteMachinePendingCommands = {
     });
   },
 
+  /** For one that the server has refused: it never will be confirmed, and no other could be made after it. */
+  async giveUp(scope: SiteMachineCommandScope, command: SiteMachineCommand): Promise<void> {
+    const key = siteMachineCommandStorageKey(scope);
+    return inTurn(key, async () => {
+      const stored = await readPair(scope, key);
+      if (stored && identityOf(stored) === identityOf(command)) await keyValue.multiRemove([key, backupOf(key)]);
+    });
+  },
+
   async acknowledge(
     scope: SiteMachineCommandScope,
     command: SiteMachineCommand,

@@ -1,0 +1,44 @@
+import '@simulator/testing/phone';
+import { act, renderHook, waitFor } from '@testing-library/react-native';
+import { convex } from '@/services/foundation/convex';
+import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { useAuthStore } from '@/store/authStore';
+import { useMachinePanel } from './useMachinePanel';
+
+const MACHINE = {
+  ...{ equipmentId: 'm', name: 'Excavator', projectId: 's', projectName: 'Bloc', inspectionRevision: 0 },
+  ...{
+    custody: { state: 'held', revision: 0 },
+    defect: { state: 'none', revision: 0 },
+    deadlines: [],
+    siteWorkers: [],
+  },
+};
+
+test('a command that the server has refused can be given up, and the machine takes another', async () => {
+  while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
+  signInAs(BOGDAN);
+  jest.spyOn(convex, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
+  const send = jest.spyOn(convex, 'mutation');
+  const { companyId, workerId } = BOGDAN;
+  const scope = { companyId, workerId, equipmentId: 'm' };
+  const { result: panel } = renderHook(() => useMachinePanel(scope, 'token'));
+  await waitFor(() => expect(panel.current).toMatchObject({ pending: null, read: { state: 'ready' } }));
+
+  send.mockRejectedValueOnce(new Error('Connection lost while mutation was in flight'));
+  act(() => panel.current.edit({ note: 'Frâna nu ține' }));
+  await act(async () => panel.current.submit('defect'));
+  await waitFor(() => expect(panel.current).toMatchObject({ isBusy: false, pending: { door: 'defect' } }));
+  expect(panel.current.isRefused).toBe(false);
+
+  send.mockRejectedValueOnce(Object.assign(new Error('Uncaught'), { data: { code: 'stale_revision' } }));
+  const pending = panel.current.pending as Parameters<typeof panel.current.send>[0];
+  await act(async () => void (await panel.current.send(pending)));
+  await waitFor(() => expect(panel.current.isRefused).toBe(true));
+  await act(async () => void (await panel.current.giveUp(pending)));
+  expect(panel.current).toMatchObject({ pending: null, isRefused: false });
+
+  send.mockResolvedValueOnce({ id: 'done', replayed: false });
+  await act(async () => panel.current.submit('defect'));
+  await waitFor(() => expect(panel.current.message).toMatchObject({ kind: 'success' }));
+});
