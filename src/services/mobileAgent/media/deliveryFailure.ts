@@ -1,4 +1,5 @@
 import { readCallFailure } from '@/services/foundation/callFailure';
+import { PAUSED, refusalOf } from '../refusals';
 
 export type DeliveryStage = 'open' | 'reserve' | 'upload' | 'finalize' | 'receipt';
 
@@ -17,6 +18,9 @@ const CLASSES: { words: RegExp; stage?: DeliveryStage; errorCode: string; retrya
 ];
 
 export function classifyDeliveryFailure(error: unknown, at: DeliveryStage): { errorCode: string; retryable: boolean } {
+  const refusal = refusalOf(error);
+  // The same messages as a text's: the office may have closed the conversation.
+  if (at !== 'open' && refusal && refusal !== PAUSED) return { errorCode: refusal, retryable: false };
   const message = readCallFailure(error).message.replace(STORE_PREFIX, '');
   const found = CLASSES.find(({ words, stage = at }) => stage === at && words.test(message));
   return { errorCode: found?.errorCode ?? 'media_delivery_failed', retryable: found?.retryable ?? true };

@@ -147,6 +147,12 @@ test.each<[string, Partial<MediaRemote>, string, string]>([
     'retry_waiting',
     'media_backend_capability_unavailable',
   ],
+  [
+    'a conversation that the office has closed',
+    { begin: failing('Uncaught ConvexError: {"code":"thread_not_active"}') },
+    'dead_letter',
+    'thread_not_active',
+  ],
   ['a refused size', { begin: failing('media_size_invalid') }, 'dead_letter', 'media_size_invalid'],
   [
     'a receipt for other bytes',

@@ -3,6 +3,7 @@ import { wasUnheard } from '@/services/foundation/callFailure';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { OFFICE_THREAD_ID } from '../conversationMessages';
+import { PAUSED, refusalOf } from '../refusals';
 import type {
   DeliveryFailure,
   MobileAgentRejection,
@@ -13,30 +14,10 @@ import { checkedTeamBinding, isForTeam } from '../teamBinding';
 import { controlPlane, credentialsOf, type MobileAgentWire, productionWire, recordOrEmpty } from './wire';
 
 const MALFORMED_ANSWER = 'worker_reply_protocol_response_invalid';
-const PAUSED = 'mobile_agent_runtime_disabled';
-
-/** The first that a failure's message holds is its code. */
-const REFUSALS = [
-  'team_membership_changed',
-  'team_conversation_forbidden',
-  'team_reply_binding_invalid',
-  'team_message_idempotency_collision',
-  'team_has_no_members',
-  'team_message_invalid',
-  'thread_not_found',
-  'thread_not_active',
-  'subject_not_found',
-  'conversation_destination_invalid',
-  'client_message_id_collision',
-  'reply_target_not_found',
-  PAUSED,
-  'message_body_invalid',
-  'message_body_too_long',
-];
 
 function workerReplyError(error: unknown): DeliveryFailure {
   const message = errorText(error);
-  const refusal = REFUSALS.find((code) => message.includes(code));
+  const refusal = refusalOf(error);
   const isPaused = refusal === PAUSED;
   const code = refusal ?? 'worker_reply_transport_failure';
   return { code, message, retryable: !refusal || isPaused, isUnheard: isPaused || wasUnheard(error) };
