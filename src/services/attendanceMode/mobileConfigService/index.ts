@@ -26,6 +26,21 @@ function cacheKeyOfOwner(): string {
   return [CACHE_KEY, companyId ?? 'global', workerId ?? 'worker', sessionGeneration ?? 'session'].join(':');
 }
 
+/** Until the server answers: under the defaults a shift that the worker's firm allows would end as a forgotten one. */
+async function readOfEarlierSignIn(key: string): Promise<string | null> {
+  const [worker, signIn] = splitKey(key);
+  const signIns = (await keyValue.getAllKeys()).flatMap((other) => {
+    const [otherWorker, earlier] = splitKey(other);
+    return otherWorker === worker && earlier < signIn ? earlier : [];
+  });
+  return signIns.length === 0 ? null : keyValue.getItem(worker + Math.max(...signIns));
+}
+
+function splitKey(key: string): [worker: string, signIn: number] {
+  const end = key.lastIndexOf(':') + 1;
+  return [key.slice(0, end), Number(key.slice(end))];
+}
+
 /** What the server sets for detection and operation on this phone; defaults for all that it did not set. */
 export class MobileConfigService {
   static readonly SAFETY_CONFIG_TTL_MS = 10 * 60_000;
@@ -50,7 +65,7 @@ export class MobileConfigService {
     const key = this.followOwner();
     const { revision } = this;
     await reportFailure(async () => {
-      const text = await keyValue.getItem(key);
+      const text = (await keyValue.getItem(key)) ?? (await readOfEarlierSignIn(key));
       if (this.followOwner() !== key || this.revision !== revision) return;
       const stored = safeJsonParse<unknown>(text, null, 'mobileConfig.initialize');
       if (!isRecord(stored)) return;

@@ -35,6 +35,20 @@ test('settings outlive a restart, and belong to one worker alone', async () => {
   expect(service.getConfigValue('syncIntervalMs')).toBe(30_000);
 });
 
+test('a worker who signs in again while no server answers keeps the longest shift of his firm', async () => {
+  const hours = (count: number) => ({ maxShiftDurationMs: count * 3_600_000 });
+  await new MobileConfigService().updateFromServerResponse({}, hours(12));
+  signIn({ ...ana, sessionGeneration: 12 });
+  await new MobileConfigService().updateFromServerResponse({}, hours(24));
+  signIn({ ...ana, sessionGeneration: 13 });
+  const service = new MobileConfigService();
+  await service.ready();
+  expect(service.getOperationalConfig()).toMatchObject(hours(24));
+  signIn(ion);
+  await service.ready();
+  expect(service.getOperationalConfig()).toMatchObject(hours(16));
+});
+
 test('what the server leaves out, or sends in a form that nobody can use, has its default', async () => {
   const service = new MobileConfigService();
   await service.updateFromServerResponse({ accident: { impactThreshold: 5 } }, { checkInCooldownMs: 9 });
