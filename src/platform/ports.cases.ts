@@ -97,6 +97,8 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     });
     await Promise.all([slowUpdate, keyValue.setItem('n', '5')]);
     expect(await keyValue.getItem('n')).toBe('5');
+    await Promise.all([keyValue.update('m', async () => 'of the last worker'), keyValue.multiRemove(['m', 'absent'])]);
+    expect(await keyValue.getItem('m')).toBeNull();
     await keyValue.multiRemove(['@a/b', '@absent/key']);
     expect(await keyValue.getAllKeys()).toEqual(['n']);
 

@@ -23,6 +23,11 @@ export function withSerialUpdates(store: Omit<KeyValueStore, 'update'>): KeyValu
     ...store,
     setItem: (key, value) => afterUpdates(key, () => store.setItem(key, value)),
     removeItem: (key) => afterUpdates(key, () => store.removeItem(key)),
+    async multiRemove(keys) {
+      const busy = keys.filter((key) => waiting.has(key));
+      const idle = keys.filter((key) => !busy.includes(key));
+      await Promise.all([store.multiRemove(idle), ...busy.map((key) => enqueue(key, () => store.removeItem(key)))]);
+    },
     update: (key, change) =>
       enqueue(key, async () => {
         const current = await store.getItem(key);

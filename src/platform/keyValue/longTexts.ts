@@ -67,7 +67,7 @@ export function withLongTexts(store: KeyValueStore): KeyValueStore {
     for (const key of keys.filter((one) => all.has(one))) {
       await store.update(key, async (entry) => {
         const named = namesIn(key, entry);
-        const ofKey = all.get(key)!;
+        const ofKey = all.get(key) ?? new Set();
         const stale = [...ofKey].filter((name) => !named.includes(name));
         if (stale.length > 0) await store.multiRemove(stale);
         for (const name of stale) ofKey.delete(name);
