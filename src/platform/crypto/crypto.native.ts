@@ -29,6 +29,10 @@ export const crypto: CryptoPort = {
     const sealed = await aesEncryptAsync(plain, await AESEncryptionKey.import(key), options);
     return sealed.ciphertext({ includeTag: true, encoding: 'bytes' });
   },
-  decryptAesGcm: async (sealed, { key, nonce, additionalData }) =>
-    aesDecryptAsync(AESSealedData.fromParts(nonce, sealed), await AESEncryptionKey.import(key), { additionalData }),
+  async decryptAesGcm(sealed, { key, nonce, additionalData }) {
+    const data = AESSealedData.fromParts(nonce, sealed);
+    const answer = await aesDecryptAsync(data, await AESEncryptionKey.import(key), { additionalData });
+    // Android's cipher may ask for more room than it fills, and the library answers all of it.
+    return answer.slice(0, sealed.length - data.tagSize);
+  },
 };

@@ -35,6 +35,10 @@ class SealedData {
     return new SealedData(bytesOf(nonce), bytesOf(sealed));
   }
 
+  get tagSize() {
+    return TAG_BYTES;
+  }
+
   async ciphertext() {
     return this.sealed;
   }
@@ -56,7 +60,11 @@ async function decryptAsync(
     const cipher = createDecipheriv(key.algorithm, key.bytes, nonce);
     if (additionalData) cipher.setAAD(bytesOf(additionalData));
     cipher.setAuthTag(sealed.subarray(-TAG_BYTES));
-    return new Uint8Array(Buffer.concat([cipher.update(sealed.subarray(0, -TAG_BYTES)), cipher.final()]));
+    const plain = Buffer.concat([cipher.update(sealed.subarray(0, -TAG_BYTES)), cipher.final()]);
+    // The library answers the whole of the room that Android's cipher has asked for, which is the sealed text's.
+    const room = new Uint8Array(sealed.length);
+    room.set(plain);
+    return room;
   } catch (error) {
     throw codedError('ERR_DECRYPTION_FAILED', (error as Error).message);
   }
