@@ -19,11 +19,13 @@ export function lastingSecret(secureStore: SecureStore, name: string, service: s
   return {
     /** Null where there is none. While something needs it, that is worth a second look. */
     async read(isNeeded: () => Promise<boolean>): Promise<string | null> {
-      const stored = await first.read();
+      const stored = await first.read().catch(() => null);
       if (stored === null) {
         if (await isNeeded()) await sleep(KEYSTORE_PAUSE_MS);
         const copy = await second.read();
-        if (copy !== null) await first.write(copy);
+        // What could not be read is not absent: then this fails, too.
+        if (copy === null) return first.read();
+        await first.write(copy).catch(() => undefined);
         return copy;
       }
       // Also for a secret from before there were two. It serves without a copy, too.

@@ -4,6 +4,7 @@ import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { secureStore } from '#platform/secureStore';
 import { type SqliteConnection, sqlite } from '#platform/sqlite';
+import { ownStorageFaults } from '@/platform/node/storageFaults';
 import { type EncryptedDatabaseProfile, MobileAgentV1EncryptedDatabaseOpener } from '.';
 
 const KEY = 'ab'.repeat(32);
@@ -66,6 +67,17 @@ test('a key that the phone forgets is there all the same: its secure store drops
   expect(await countHours(again.db)).toBe(0);
   await again.db.close();
   expect(await storedKey()).toBe(key);
+});
+
+test('the key’s copy serves also while the phone can neither read its first place nor write there', async () => {
+  const first = await opener.open();
+  await first.db.close();
+  ownStorageFaults.set([
+    { store: 'secureStore', operation: 'read', effect: 'fail', times: 1 },
+    { store: 'secureStore', operation: 'write', effect: 'fail' },
+  ]);
+  const again = await opener.open().finally(() => ownStorageFaults.set([]));
+  await again.db.close();
 });
 
 test('a plaintext database comes out encrypted and whole; its source goes only once the caller has confirmed', async () => {

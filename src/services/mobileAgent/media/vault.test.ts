@@ -74,8 +74,9 @@ test('a changed file does not open', async () => {
 test('no key is made for opening, after a failed read, or over a damaged one', async () => {
   const sealed = await seal();
   const key = (await vaultOfThisPhone.getSecret(KEY))!;
-  phone.storage.setFaults([{ store: 'secureStore', operation: 'read', effect: 'fail', times: 1 }]);
+  phone.storage.setFaults([{ store: 'secureStore', operation: 'read', effect: 'fail' }]);
   await expect(seal()).rejects.toThrow();
+  phone.storage.setFaults([]);
   expect(await vaultOfThisPhone.getSecret(KEY)).toBe(key);
 
   await vaultOfThisPhone.setSecret(KEY, key.slice(1));
