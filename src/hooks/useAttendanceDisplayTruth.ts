@@ -1,5 +1,7 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { withoutShadowed } from '@/services/hours/entryStatus';
+import { mergeLocalEntries } from '@/services/hours/timeEntryDisplay';
 import {
   type AttendanceDisplayTruth,
   deriveAttendanceDisplayTruth,
@@ -16,8 +18,8 @@ interface AttendanceDisplayOptions {
   enabled?: boolean;
   /** Off for a screen that does not show the growing hours. */
   ticks?: boolean;
-  /** What the server once said of today; counts until it answers again. */
-  rememberedTodayHours?: number;
+  /** What the server once said of today, and of the visits; counts until it answers again. */
+  remembered?: { todayHours: number; entries: readonly object[] } | null;
 }
 
 /**
@@ -27,24 +29,31 @@ interface AttendanceDisplayOptions {
  */
 export function useAttendanceDisplayTruth(
   canonical: LocalAttendanceDisplaySnapshot | null,
-  { enabled = true, ticks = true, rememberedTodayHours }: AttendanceDisplayOptions = {},
+  { enabled = true, ticks = true, remembered = null }: AttendanceDisplayOptions = {},
 ): AttendanceDisplayTruth {
   const { companyId, workerId } = useSessionOwner();
   const { session, projection, isProjectionStale } = useStore(presentAttendance);
   useEffect(() => (enabled ? followPresentAttendance() : undefined), [enabled]);
 
   const today = useRomaniaToday();
-  const { myStats, bootstrap } = useMobileSessionBootstrap({ enabled });
+  const { myStats, myTimeEntries, bootstrap } = useMobileSessionBootstrap({ enabled });
   // Nothing tells the server's answer that another day has begun.
   const isOfToday = !bootstrap?.generatedAt || toRomaniaDateKey(bootstrap.generatedAt) === today;
   const todayHours = isOfToday ? myStats?.todayHours : 0;
-  const remembered = rememberedTodayHours === undefined ? null : { todayHours: rememberedTodayHours };
+  const served = remembered ? remembered.entries : myTimeEntries;
+  const entries = useMemo(() => {
+    if (!canonical) return null;
+    const { rows, latestEntry } = canonical;
+    const isListed = rows.some(({ localEntryId }) => localEntryId === latestEntry?.localEntryId);
+    return mergeLocalEntries(withoutShadowed(served), isListed ? rows : [...rows, latestEntry]);
+  }, [canonical, served]);
 
   // Drawn again each second for as long as the hours grow.
   const isRunning = Boolean(canonical?.activeEntry || session || projection?.activeSession);
   useTicking(enabled && ticks && isRunning, () => Math.floor(phoneTime.now() / 1000));
   return deriveAttendanceDisplayTruth({
     canonical,
+    entries,
     currentCompanyId: companyId,
     currentWorkerId: workerId,
     localActiveSession: session?.workerId === workerId ? session : null,

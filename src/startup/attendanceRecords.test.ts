@@ -77,6 +77,25 @@ test.each([
   expect(await waiting()).toBe(0);
 });
 
+test('the phone knows that the office has taken a visit back', async () => {
+  const sessionToken = await signIn();
+  const checkIn = clock.now() - 2 * HOUR;
+  await recordVisit({ checkIn, checkOut: clock.now() - HOUR });
+  const engine = createEngine();
+  await engine.pushOfflineV2Outbox();
+  const isWithdrawn = async () => {
+    await engine.pullOfficialAttendanceChanges(sessionToken);
+    const owner = { companyId: COMPANY, workerId: ION };
+    return (await offlineV2Store.getLatestAttendanceHistoryEntry(owner))?.isWithdrawn;
+  };
+  expect(await isWithdrawn()).toBe(false);
+  const entry = backend()
+    .controls.listEntries({ workerId: ION })
+    .find((one) => one.checkIn === checkIn);
+  backend().controls.withdrawEntry({ entryId: entry!._id });
+  expect(await isWithdrawn()).toBe(true);
+});
+
 test('what a person decides of a visit settles it on the phone', async () => {
   const sessionToken = await signIn();
   const operationId = 'op_checkin_1750000000000_elsewhere';

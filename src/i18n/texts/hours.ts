@@ -171,6 +171,7 @@ export const hoursTexts = {
   'Se poate retrimite': 'Can be resent',
   'Are nevoie de ajutor': 'Needs help',
   'Timp necunoscut': 'Time unknown',
+  'anulat de firmă': 'cancelled by your company',
   'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj.':
     'Your company already has a shift of yours with no check-out. It closes that one, then this time entry goes in too.',
   'Sesiunea a expirat între timp — intră din nou în cont și retrimite.':

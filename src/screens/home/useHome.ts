@@ -40,7 +40,7 @@ export function useHome() {
   const history = useHeldBehind(isFocused, localHistory);
   const truth = useAttendanceDisplayTruth(history.displaySnapshot, {
     enabled: isFocused,
-    rememberedTodayHours: isRemembered ? todayHours : undefined,
+    remembered: isRemembered && dashboard ? { todayHours, entries: dashboard.myTimeEntries } : null,
   });
 
   const localRows = history.available ? history.rows : timeEntries;

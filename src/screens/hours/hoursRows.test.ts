@@ -62,7 +62,13 @@ test.each<[DisplayTimeEntry, string | undefined, string, string]>([
     '2h 0m',
     WAITING,
   ],
-  [local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review' })), undefined, '2h 0m', CONFIRMED],
+  [
+    local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review', serverEntryId: 'taken-over' })),
+    undefined,
+    '2h 0m',
+    CONFIRMED,
+  ],
+  [local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review' })), 'anulat de firmă', '—', CONFIRMED],
   [serverEntry(DAY, 8, 0, { payrollStatus: 'locked_paid', approvalStatus: 'rejected' }), 'Plătit', '0 min', SERVED],
   [serverEntry(DAY, 8, 2, { approvalStatus: 'confirmed', hoursWorked: -1 }), 'Aprobat', '—', SERVED],
   [

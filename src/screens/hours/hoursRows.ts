@@ -55,6 +55,7 @@ export function entryBadge(
 ): { label: string; tone: ToneName } | null {
   if (entry.operationalState === 'interrupted') return { label: 'plecare neclarificată', tone: 'ink' };
   if (isOpen) return isStaleOpen ? { label: 'fără ieșire', tone: 'amber' } : { label: 'ÎN TURĂ', tone: 'green' };
+  if (entry.isRefused) return { label: 'anulat de firmă', tone: 'neutral' };
   if (entry.__local && entry.needsReview === true) return { label: 'de clarificat', tone: 'amber' };
   if (entry.__local && !isSettledByOffice(entry)) return { label: 'de trimis', tone: 'amber' };
   const badge = approvalBadge(entry);

@@ -1,3 +1,4 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { lenientNumber } from '@/utils/plainData';
 
 /** What the office has made of an entry. */
@@ -42,6 +43,13 @@ export function withoutShadowed<Entry extends object>(entries: readonly Entry[])
 /** The office has decided about this visit of the phone's ledger: nothing of it will ever be sent again. */
 export function isSettledByOffice({ syncState, needsReview }: { syncState?: unknown; needsReview?: unknown }): boolean {
   return syncState === 'resolved_by_review' && !needsReview;
+}
+
+/** Nothing of this visit of the phone's ledger will be paid. */
+export function isRefusedByOffice(
+  row: Pick<AttendanceHistoryRow, 'isWithdrawn' | 'serverEntryId' | 'syncState' | 'needsReview'>,
+): boolean {
+  return row.isWithdrawn || (isSettledByOffice(row) && !row.serverEntryId);
 }
 
 /** Whole minutes of the break that the entry itself records; null without one. */

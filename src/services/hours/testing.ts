@@ -53,6 +53,7 @@ export function phoneRow(
     localRevision: 1,
     syncState,
     needsReview: false,
+    isWithdrawn: false,
     _isLocal: syncState !== 'synced',
     _isCanonicalLocal: true,
     ...changes,

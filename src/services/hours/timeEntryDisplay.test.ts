@@ -64,6 +64,12 @@ test.each<[string, Partial<DisplayTimeEntry>, Partial<AttendanceHistoryRow>, Par
     { syncState: 'resolved_by_review' },
     { hasConflict: false, _localTransportState: 'resolved_by_review' },
   ],
+  [
+    'a worker whom the office has checked out is at work until he leaves',
+    { approvedAt: 1, hoursWorked: 7 },
+    { ...synced, checkOut: null, hoursWorked: null, operationalState: 'active' },
+    { checkOut: null, hoursWorked: null, operationalState: 'active', hasConflict: true },
+  ],
   ['protected notes protect nothing else', { humanProtectedFields: ['notes'] }, {}, { __local: true }],
   ['a protected time does', { humanProtectedFields: ['notes', 'checkIn'] }, {}, { _localTransportState: 'pending' }],
 ])('%s', (_name, onServer, onPhone, expected) => {
@@ -145,6 +151,16 @@ test('what the phone recorded beside the kiosk is not counted twice while it wai
   expect(merged(beside(20_000))).toEqual(['own not counted', 'e1']);
   expect(merged(beside(8 * HOUR - 20_000))).toEqual(['own', 'e1']);
   expect(merged(beside(24 * HOUR), { ...atKiosk, checkOut: null })).toEqual(['own', 'e1']);
+});
+
+test.each<[string, Partial<AttendanceHistoryRow>, number | null]>([
+  ['a visit that the office has withdrawn', { ...synced, serverEntryId: 'e1', isWithdrawn: true }, null],
+  ['one that it has refused after a review', { syncState: 'resolved_by_review', serverEntryId: null }, null],
+  ['one that it has taken over, but not listed yet', { syncState: 'resolved_by_review', serverEntryId: 'e1' }, 8],
+  ['one that waits to be sent', { serverEntryId: null }, 8],
+])('%s stays in the list, with the hours that count', (_name, onPhone, hoursWorked) => {
+  const [row] = mergeLocalEntries([], [phone(onPhone)]);
+  expect([row!.hoursWorked, row!.isRefused ?? false]).toEqual([hoursWorked, hoursWorked === null]);
 });
 
 test('lists that are none, and rows that are none, are empty', () => {

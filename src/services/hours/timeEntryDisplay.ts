@@ -4,6 +4,7 @@ import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
+import { isRefusedByOffice } from './entryStatus';
 
 /** One visit as lists show it, in the server's field names. */
 export interface DisplayTimeEntry {
@@ -27,6 +28,8 @@ export interface DisplayTimeEntry {
   breakMinutes?: number | string | null;
   /** Of a row of the phone's ledger. */
   syncState?: string | null;
+  /** The office has taken it back, or has decided against it: it is listed without hours. */
+  isRefused?: boolean;
 
   /** The server has not confirmed the visit, or the phone's part of it. */
   _isLocal?: boolean;
@@ -68,7 +71,12 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
       !_isCanonicalLocal && _isLocal === true && _id && !listed.has(String(_id)),
   );
   return newestFirst([
-    ...unpaired.map((row): DisplayTimeEntry => ({ ...mark(row), __local: row._isLocal })),
+    ...unpaired.map(
+      (row): DisplayTimeEntry => ({
+        ...(isRefusedByOffice(row) ? { ...row, hoursWorked: null, isRefused: true } : mark(row)),
+        __local: row._isLocal,
+      }),
+    ),
     ...others.map((row) => ({ ...row, __local: true })),
     ...shown.map(mark),
   ]);
@@ -132,6 +140,10 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
   // Under this id the open visit is looked for in the list.
   const row = { ...served, localEntryId: visit.localEntryId };
   const isCheckOutOther = (row.checkOut ?? null) !== visit.checkOut;
+  const isOpenHere = isAttendanceOperationallyActive(visit.checkOut, visit.operationalState);
+  const isOpenThere = isAttendanceOperationallyActive(row.checkOut, row.operationalState);
+  // Whatever the office has made of it, the worker is still there, and every screen says so.
+  if (isOpenHere && !isOpenThere) return { ...row, ...visit, _id: row._id, __local: visit._isLocal, hasConflict: true };
   if (visit.syncState === 'resolved_by_review' || isSettledByPerson(row)) {
     const areHoursOther = (row.hoursWorked ?? null) !== visit.hoursWorked;
     return {
@@ -141,8 +153,6 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
       _localTransportState: visit.syncState,
     };
   }
-  const isOpenHere = isAttendanceOperationallyActive(visit.checkOut, visit.operationalState);
-  const isOpenThere = isAttendanceOperationallyActive(row.checkOut, row.operationalState);
   if (!visit._isLocal && (isOpenHere || !isOpenThere)) return row;
   return {
     ...row,

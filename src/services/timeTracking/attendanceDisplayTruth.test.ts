@@ -145,6 +145,23 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     { source: 'server', isCheckedIn: false, todayHours: 7 },
   ],
   [
+    'what the office has corrected downwards counts, and not what the phone had recorded',
+    {
+      canonical: ledger({ rows: [row('a')] }),
+      entries: [{ ...row('a'), date: NOW, hoursWorked: 4 }],
+      server: { isCheckedIn: false, todayHours: 4 },
+    },
+    { todayHours: 4 },
+  ],
+  [
+    'a running visit adds to the corrected ones',
+    {
+      canonical: ledger({ rows: [row('a')], activeEntry: openEntry() }),
+      entries: [row('open', { operationalState: 'active' }), { ...row('a'), hoursWorked: 4 }],
+    },
+    { todayHours: 6 },
+  ],
+  [
     'another worker of the same phone is nobody',
     {
       canonical: ledger({ rows: [row('a', { workerId: 'ion' })], activeEntry: openEntry({ workerId: 'ion' }) }),

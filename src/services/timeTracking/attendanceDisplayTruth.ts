@@ -9,7 +9,7 @@ import {
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
@@ -23,11 +23,17 @@ export interface LocalAttendanceDisplaySnapshot {
   coverage: HoursCompleteness;
 }
 
+type ShownEntry = { date?: Time; workerId?: string; hoursExcludedFromTotals?: boolean } & Partial<
+  Record<'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>
+>;
+
 export interface AttendanceDisplayInput {
   now?: number;
   currentCompanyId?: string | null;
   currentWorkerId?: string | null;
   canonical?: LocalAttendanceDisplaySnapshot | null;
+  /** His visits as phone and office know them together, so that the hours are those of every list. */
+  entries?: readonly ShownEntry[] | null;
   /** The time tracking service's; counts only on a phone without the ledger. */
   localActiveSession?: ActiveSession | null;
   nativeProjection?: AttendanceCoreUiProjection | null;
@@ -57,7 +63,8 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const now = finiteOrNull(input.now) ?? phoneTime.now();
   const isReady = !canonical?.readState || canonical.readState === 'ready';
   const ledger = readLedger(input);
-  const today = readDay(ledger.rows, toRomaniaDateKey(now));
+  const shown = input.entries?.filter(({ workerId }) => workerId === currentWorkerId);
+  const today = readDay(shown ?? ledger.rows, toRomaniaDateKey(now));
 
   const isBlocked = nativeProjection?.blockingReasonCode === 'attendance_core_unavailable';
   const projection = input.nativeProjectionStale === true || isBlocked ? null : (nativeProjection ?? null);
@@ -110,8 +117,8 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
   return { rows: [...byEntry.values()], open, isEmpty: !latest && !open };
 }
 
-function readDay(rows: AttendanceHistoryRow[], dayKey: string) {
-  const ofDay = rows.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
+function readDay(rows: readonly ShownEntry[], dayKey: string) {
+  const ofDay = rows.filter((row) => toRomaniaDateKey(row.date) === dayKey && !row.hoursExcludedFromTotals);
   const closed = ofDay.filter(({ checkOut, operationalState }) => checkOut && operationalState !== 'interrupted');
   return {
     hasUnknownDeparture: ofDay.some(({ operationalState }) => operationalState === 'interrupted'),

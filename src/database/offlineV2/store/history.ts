@@ -1,5 +1,6 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
+import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
 import type { StoreContext } from './context';
@@ -42,6 +43,8 @@ export interface AttendanceHistoryRow {
   checkInOperationId: string;
   syncState: TimeEntryRowV2['syncState'];
   needsReview: boolean;
+  /** The office has taken the visit back, perhaps in favour of another. */
+  isWithdrawn: boolean;
   /** Not yet known to the backend in its present form. */
   _isLocal: boolean;
   _isCanonicalLocal: true;
@@ -72,10 +75,11 @@ interface AttendanceHistoryCursor {
 
 type StoredEntry = Omit<
   AttendanceHistoryRow,
-  '_id' | 'operationalState' | 'needsReview' | '_isLocal' | '_isCanonicalLocal'
+  '_id' | 'operationalState' | 'needsReview' | 'isWithdrawn' | '_isLocal' | '_isCanonicalLocal'
 > & {
   operationalState: TimeEntryRowV2['operationalState'];
   needsReview: number;
+  isWithdrawn: number;
 };
 
 const MAX_PAGE_SIZE = 50;
@@ -193,11 +197,18 @@ function parseCursor(text: unknown): AttendanceHistoryCursor | null {
   }
 }
 
+const IS_WITHDRAWN = `EXISTS (
+  SELECT 1 FROM official_attendance_progress known
+    JOIN official_attendance_mirror official ON official.scope_key = known.scope_key AND official.entry_id = entry.server_entry_id
+  WHERE known.company_id = entry.company_id AND known.worker_id = entry.worker_id
+    AND official.kind = 'withdrawal' AND json_extract(official.withdrawal_json, '$.reason') = 'replaced')`;
+
 async function readEntries(
   database: SqliteConnection,
   condition: string,
   values: SqlValue[],
 ): Promise<AttendanceHistoryRow[]> {
+  await prepareOfficialAttendanceTables(database);
   const entries = await database.all<StoredEntry>(
     `SELECT entry_id AS localEntryId, session_id AS sessionId, server_entry_id AS serverEntryId,
         company_id AS companyId, worker_id AS workerId, project_id AS projectId, project_name AS projectName,
@@ -205,8 +216,8 @@ async function readEntries(
         operational_state AS operationalState, interrupted_at AS interruptedAt,
         interruption_reason AS interruptionReason, interruption_operation_id AS interruptionOperationId,
         local_revision AS localRevision, operation_id AS checkInOperationId, sync_state AS syncState,
-        needs_review AS needsReview
-      FROM time_entries_v2 WHERE ${condition}`,
+        needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn
+      FROM time_entries_v2 entry WHERE ${condition}`,
     values,
   );
   return entries.map(toHistoryRow);
@@ -220,6 +231,7 @@ function toHistoryRow(entry: StoredEntry): AttendanceHistoryRow {
     hoursWorked: ended ? entry.hoursWorked : null,
     operationalState: entry.operationalState ?? (entry.checkOut === null ? 'active' : 'closed'),
     needsReview: entry.needsReview === 1,
+    isWithdrawn: entry.isWithdrawn === 1,
     _isLocal: entry.syncState !== 'synced',
     _isCanonicalLocal: true,
   };
