@@ -14,6 +14,7 @@ import {
   isSuccessReceipt,
   resolvePayloadHash,
 } from './receiptWire';
+import { WORDS_THAT_ARE_NO_ID } from './serverTimeEntries';
 
 interface Owner {
   companyId: string;
@@ -31,7 +32,6 @@ const EVENT_TIMES: Record<string, string | undefined> = {
 };
 const REQUIRED_IDS = ['outbox_id', 'operation_id', 'idempotency_key', 'entry_id', 'session_id', 'project_id'];
 const STATUSES: unknown[] = [...FINAL_STATUSES, 'retry_later'];
-const NO_SERVER_ENTRY: unknown[] = ['duplicate', 'skipped', 'unknown', 'needs_review', 'pending_reconciliation'];
 
 /**
  * The operation that the backend was sent for a stored outbox row, built only from what was captured. Throws for a row
@@ -135,7 +135,7 @@ function isReceiptOf(operation: AttendanceReceiptOperation, result: AttendanceRe
     result.payloadHash === operation.payloadHash;
   if (!isAbout || !STATUSES.includes(status)) return false;
   if (isSuccessReceipt(result)) {
-    const hasEntry = importText(serverEntryId) && !NO_SERVER_ENTRY.includes(serverEntryId);
+    const hasEntry = importText(serverEntryId) && !WORDS_THAT_ARE_NO_ID.includes(serverEntryId);
     if (!importText(receiptId) || !hasEntry || !importInteger(acceptedAt) || acceptedAt === 0) return false;
   }
   if (!resolution) return true;

@@ -12,7 +12,14 @@ const LOCAL_ID_PREFIXES = [
   'v2-entry_',
   'v2_entry_',
 ];
-const WORDS_THAT_ARE_NO_ID = ['duplicate', 'skipped', 'unknown', 'needs_review', 'pending_reconciliation'];
+/** They once stood where the server's id belongs. */
+export const WORDS_THAT_ARE_NO_ID: readonly unknown[] = [
+  'duplicate',
+  'skipped',
+  'unknown',
+  'needs_review',
+  'pending_reconciliation',
+];
 
 const SERVER_SOURCES = ['manual', 'auto', 'app', 'mobile', 'web'];
 const NATIVE_SOURCE_PREFIXES = ['attendance_core_', 'shadow_', 'native_'];
