@@ -115,13 +115,20 @@ export class BrowserPhone {
     allowEverything(this.control, this.simulator.backend, more);
   }
 
+  /** By a link; whoever has the phone agrees. */
   async signIn(workerId: string): Promise<void> {
+    const holder = await this.storage.secureStore.getItem('worker_id');
     await this.openLink(signInLink(this.office.createSignInLink({ workerId })));
+    if (holder && holder !== workerId) await this.part('magic-link-take-over-btn').click();
+  }
+
+  private get storage() {
+    return storageOf(join(this.folder, 'phone'));
   }
 
   /** Signs a worker in and waits until the phone has kept his session: the tabs of the one before him look the same. */
   async handTo(workerId: string): Promise<void> {
-    const { secureStore } = storageOf(join(this.folder, 'phone'));
+    const { secureStore } = this.storage;
     const earlier = await secureStore.getItem('session_token');
     await this.signIn(workerId);
     await until(async () => {

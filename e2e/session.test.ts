@@ -23,7 +23,7 @@ async function restart(): Promise<void> {
 /** The next worker takes the phone, whoever had it before. */
 async function signInAnew(workerId: string): Promise<void> {
   await phone.kill();
-  await phone.openLink(newLink(workerId));
+  await phone.signIn(workerId);
 }
 
 async function signWithFinger(): Promise<void> {

@@ -88,7 +88,9 @@ function stopTracking(): void {
 
 async function signIn(workerId: string): Promise<void> {
   const { loginWithToken, setTrackingConsent } = useAuthStore.getState();
-  expect(await loginWithToken(backend.controls.createSignInLink({ workerId }))).toMatchObject({ success: true });
+  expect(await loginWithToken(backend.controls.createSignInLink({ workerId }), { takesOver: true })).toMatchObject({
+    success: true,
+  });
   await setTrackingConsent(true, '1');
 }
 

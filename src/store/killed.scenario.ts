@@ -18,7 +18,8 @@ export async function prepare(link: string): Promise<string> {
 }
 
 const roads = {
-  signInAnother: (session: Awaited<ReturnType<typeof start>>) => session().loginWithToken('link of the next worker'),
+  signInAnother: (session: Awaited<ReturnType<typeof start>>) =>
+    session().loginWithToken('link of the next worker', { takesOver: true }),
   refresh: (session) => session().refreshSession(),
   signOut: (session) => session().logout(),
   decline: (session) => session().setTrackingConsent(false, '1.0'),

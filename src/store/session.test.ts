@@ -283,18 +283,51 @@ describe('a sign-in', () => {
     const app = await withSessionOf(ION);
     const link = backend().controls.createSignInLink({ workerId: ANDREI });
     phone.storage.setFaults([{ store, operation: 'write', matching, effect: 'fail' }]);
-    const first = await app.session().loginWithToken(link);
+    const signInAgain = () => app.session().loginWithToken(link, { takesOver: true });
+    const first = await signInAgain();
     expect(app.session().workerId).toBe(first.success ? ANDREI : ION);
     phone.storage.setFaults([]);
-    if (!first.success) expect(await app.session().loginWithToken(link)).toMatchObject({ success: true });
+    if (!first.success) expect(await signInAgain()).toMatchObject({ success: true });
     phone.network.disconnect();
     expect((await startApplication()).session()).toMatchObject({ workerId: ANDREI, user: { id: ANDREI } });
+  });
+
+  test.each([
+    ['a backend that keeps such a link unused', true],
+    ['a backend that exchanges whatever it is given', false],
+  ])("by a colleague's link waits for the signed-in worker's word (%s)", async (_, isKept) => {
+    const send = http.request;
+    const request = jest.spyOn(http, 'request').mockImplementation((sent) => {
+      const { onlyForWorkerId, ...body } = JSON.parse(String(sent.body ?? '{}'));
+      return send(isKept || !onlyForWorkerId ? sent : { ...sent, body: JSON.stringify(body) });
+    });
+    await withSessionOf(ION);
+    const link = backend().controls.createSignInLink({ workerId: ANDREI });
+    const isUsed = () => backend().change((db) => db.all('signInLinks').at(-1)!.usedAt !== null);
+
+    // The link may itself have started the application, which does not know yet who is signed in.
+    const session = createAuthStore().useAuthStore.getState;
+    const asked = { success: false, errorCode: 'other_worker_signed_in' };
+    const names = { signedIn: 'Ion Popescu', invited: 'Andrei Dumitru' };
+    expect(await session().loginWithToken(link)).toMatchObject({ ...asked, otherWorker: names });
+    expect(isUsed()).toBe(!isKept);
+    await session().loadStoredAuth();
+    expect(session()).toMatchObject({ workerId: ION, authValidationStatus: 'verified_online' });
+
+    expect(await session().loginWithToken(link)).toMatchObject(asked);
+    expect(await session().loginWithToken(link, { takesOver: true })).toMatchObject({ success: true });
+    expect(session()).toMatchObject({ workerId: ANDREI, user: { id: ANDREI } });
+    request.mockRestore();
   });
 
   test('of two workers at once leaves one of them whole', async () => {
     const app = await startApplication();
     const link = (workerId: string) => backend().controls.createSignInLink({ workerId });
-    await Promise.all([app.session().loginWithToken(link(ION)), app.session().loginWithToken(link(ANDREI))]);
+    const takesOver = { takesOver: true };
+    await Promise.all([
+      app.session().loginWithToken(link(ION), takesOver),
+      app.session().loginWithToken(link(ANDREI), takesOver),
+    ]);
     const { workerId, user, sessionToken, sessionGeneration } = app.session();
     expect(user?.id).toBe(workerId);
     phone.network.disconnect();

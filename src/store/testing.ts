@@ -66,7 +66,7 @@ export type Application = Awaited<ReturnType<typeof startApplication>>;
 
 export async function signIn(application: Application, workerId: string): Promise<string> {
   const link = backend.controls.createSignInLink({ workerId });
-  expect(await application.session().loginWithToken(link)).toMatchObject({ success: true });
+  expect(await application.session().loginWithToken(link, { takesOver: true })).toMatchObject({ success: true });
   return application.session().sessionToken!;
 }
 

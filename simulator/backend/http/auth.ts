@@ -24,6 +24,12 @@ const login: HttpAction = ({ db, now, body }) => {
   const company = db.get('companies', worker.companyId);
   if (!company) return refused('company_not_found');
 
+  const onlyFor = textOf(body, 'onlyForWorkerId');
+  if (onlyFor && onlyFor !== worker._id) {
+    const { _id, name } = worker;
+    return { status: 409, body: { success: false, error: 'other_worker_signed_in', worker: { _id, name } } };
+  }
+
   db.patch('signInLinks', link._id, { usedAt: now });
   const started = startSession(db, worker, textOf(body.deviceInfo, 'deviceId') || null, now);
   return {

@@ -27,6 +27,12 @@ export const signInTexts = {
   'Linkul nu a funcționat': 'The link did not work',
   'Continuă ca {{name}}': 'Continue as {{name}}',
   'Mergi la conectare': 'Go to sign-in',
+  'Linkul este pentru {{name}}': 'This link is for {{name}}',
+  'Pe acest telefon lucrează {{signedIn}}. Dacă schimbi contul, telefonul înregistrează pentru {{invited}}.':
+    '{{signedIn}} works with this phone. If you switch accounts, the phone records for {{invited}}.',
+  '{{name}} e în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.':
+    '{{name}} has been on shift at {{site}} since {{time}}. End the shift first, or it stays open.',
+  'Schimbă contul pe {{name}}': 'Switch to {{name}}',
   'Linkul nu corespunde unei invitații active. Cel mai probabil e greșit, stricat sau nu vine de la firmă. Cere un link nou de la administrator.':
     'This link does not match an active invitation. It may be incorrect, damaged or from an invalid source. Ask your administrator for a new link.',
   'Linkul a expirat. Cere un link nou de la administrator.':

@@ -11,11 +11,14 @@ import { InkGlow } from '@/components/InkGlow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
+import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { type TokenSignInResult, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
+import { formatWorkerTime } from '@/utils/workerDate';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
 import { signedInUser } from './signedInUser';
 
@@ -25,7 +28,13 @@ const FADE_MS = 180;
 let lastAcceptedToken: string | null = null;
 const isSignedInWith = (token: string) => token === lastAcceptedToken && signedInUser(useAuthStore.getState()) !== null;
 
-type Progress = { phase: 'loading' } | { phase: 'success' } | { phase: 'error'; code: string | null; message: string };
+type OtherWorker = NonNullable<TokenSignInResult['otherWorker']>;
+
+type Progress =
+  | { phase: 'loading' }
+  | { phase: 'success' }
+  | { phase: 'question'; otherWorker: OtherWorker }
+  | { phase: 'error'; code: string | null; message: string };
 
 export function MagicLinkScreen() {
   return (
@@ -42,17 +51,19 @@ function MagicLinkScreenContent() {
   const [progress, setProgress] = useState<Progress>({ phase: 'loading' });
   const signedIn = useAuthStore(signedInUser);
 
-  const handleMagicLink = useCallback(async (linkToken: string) => {
+  const handleMagicLink = useCallback(async (linkToken: string, takesOver = false) => {
     setProgress({ phase: 'loading' });
     const { loginWithToken, refreshSession } = useAuthStore.getState();
     try {
       const result: TokenSignInResult = isSignedInWith(linkToken)
         ? { success: true }
-        : await loginWithExpiredLinkRecovery(linkToken, loginWithToken, refreshSession);
+        : await loginWithExpiredLinkRecovery(linkToken, loginWithToken, refreshSession, { takesOver });
       if (result.success) {
         lastAcceptedToken = linkToken;
         setProgress({ phase: 'success' });
         router.replace('/');
+      } else if (result.otherWorker) {
+        setProgress({ phase: 'question', otherWorker: result.otherWorker });
       } else {
         const { errorCode = null, error = 'Token invalid sau expirat' } = result;
         setProgress({ phase: 'error', code: errorCode, message: error });
@@ -94,6 +105,13 @@ function MagicLinkScreenContent() {
       </MagicLinkView>
     );
   }
+  if (progress.phase === 'question') {
+    return (
+      <MagicLinkView key="question">
+        <TakeoverQuestion {...progress.otherWorker} onAgree={() => token && void handleMagicLink(token, true)} />
+      </MagicLinkView>
+    );
+  }
   return (
     <MagicLinkView key="error">
       <Badge icon="alert" tone={TONES.amber} />
@@ -126,6 +144,51 @@ function MagicLinkScreenContent() {
         />
       </View>
     </MagicLinkView>
+  );
+}
+
+/** Whoever sent the link may want the phone of a colleague to record for himself. */
+function TakeoverQuestion({ signedIn, invited, onAgree }: OtherWorker & { onAgree(): void }) {
+  const { copy } = useMobileCopy();
+  const { displaySnapshot, isLoading } = useLocalAttendanceHistory();
+  const { activeSession } = useAttendanceDisplayTruth(displaySnapshot, { ticks: false });
+  return (
+    <>
+      <Badge icon="swap-horizontal" tone={TONES.amber} />
+      <Title testID="magic-link-question">{copy('Linkul este pentru {{name}}', { name: invited })}</Title>
+      <Line>
+        {copy(
+          'Pe acest telefon lucrează {{signedIn}}. Dacă schimbi contul, telefonul înregistrează pentru {{invited}}.',
+          {
+            signedIn,
+            invited,
+          },
+        )}
+      </Line>
+      {activeSession && (
+        <FontScaleText style={[type.warning, type.centred, styles.hint]} testID="magic-link-running-visit">
+          {copy('{{name}} e în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.', {
+            name: signedIn,
+            site: activeSession.projectName,
+            time: formatWorkerTime(activeSession.checkInTime),
+          })}
+        </FontScaleText>
+      )}
+      <View style={styles.actions}>
+        <Button
+          label={copy('Continuă ca {{name}}', { name: signedIn })}
+          onPress={() => router.replace('/')}
+          testID="magic-link-continue-btn"
+        />
+        <Button
+          variant="secondary"
+          isDisabled={isLoading}
+          label={copy('Schimbă contul pe {{name}}', { name: invited })}
+          onPress={onAgree}
+          testID="magic-link-take-over-btn"
+        />
+      </View>
+    </>
   );
 }
 

@@ -1,5 +1,5 @@
 import { copy } from '@/i18n';
-import type { TokenSignInResult } from '@/store/authStore';
+import type { AuthState, TokenSignInResult } from '@/store/authStore';
 import { isConnectionFailure, NO_CONNECTION_TEXT } from './signInFailure';
 
 const HINTS = {
@@ -56,10 +56,11 @@ export interface LinkSignInResult extends TokenSignInResult {
 /** A worker who opens an old link on a phone that is still signed in has nothing to sign in for. */
 export async function loginWithExpiredLinkRecovery(
   token: string,
-  loginWithToken: (token: string) => Promise<TokenSignInResult>,
+  loginWithToken: AuthState['loginWithToken'],
   refreshSession: () => Promise<boolean>,
+  options?: { takesOver?: boolean },
 ): Promise<LinkSignInResult> {
-  const result = await loginWithToken(token);
+  const result = await loginWithToken(token, options);
   if (result.success || result.errorCode !== 'token_expired') return { ...result, recoveredExistingSession: false };
   const isRenewed = await refreshSession().catch(() => false);
   return isRenewed ? { success: true, recoveredExistingSession: true } : { ...result, recoveredExistingSession: false };

@@ -72,7 +72,9 @@ export function withEvidence() {
       world.moveTo(now + wrongByMs);
     },
     async signIn(workerId: string): Promise<void> {
-      await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId }));
+      await useAuthStore
+        .getState()
+        .loginWithToken(backend().controls.createSignInLink({ workerId }), { takesOver: true });
       const policy = backend().change((db) => privacyPolicyFor(db, db.get('workers', workerId)!, world.shiftStart));
       await modeService.setConfig({ privacyPolicy: policy as AttendancePrivacyPolicy });
     },

@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { attempt } from '@/utils/attempt';
-import { isRecord } from '@/utils/plainData';
+import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { AuthContext } from './context';
 import { readStoredCredentials, resolveCanonicalStoredWorkerId, wipeCredentials } from './credentials';
 import { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner } from './owner';
@@ -37,14 +37,22 @@ export async function clearWorkerNotificationPrivacyState({ partners }: AuthCont
   ]);
 }
 
-async function readStoredOwner(): Promise<{ sessionToken: string | null; owner: CompleteSessionOwner } | null> {
+export interface StoredOwner {
+  sessionToken: string | null;
+  owner: CompleteSessionOwner;
+  name: string;
+}
+
+/** The phone's storage knows it before the application does: a link may be what starts it. */
+export async function readStoredOwner(): Promise<StoredOwner | null> {
   const { session_token, worker_id, auth_user } = await readStoredCredentials();
   const user: unknown = attempt(() => JSON.parse(auth_user ?? 'null'));
   const owner = {
     companyId: isRecord(user) ? user.companyId : null,
     workerId: resolveCanonicalStoredWorkerId(user, worker_id),
   };
-  return isCompleteOwner(owner) ? { sessionToken: session_token, owner } : null;
+  const name = (isRecord(user) && trimmedOrNull(user.name)) || '';
+  return isCompleteOwner(owner) ? { sessionToken: session_token, owner, name } : null;
 }
 
 /**

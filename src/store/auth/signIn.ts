@@ -9,9 +9,9 @@ import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
 import { replayParkedWork } from './parkedWork';
 import { askServer } from './serverRequest';
-import { makeWayFor } from './sessionEnd';
+import { makeWayFor, readStoredOwner, type StoredOwner } from './sessionEnd';
 import { LEGACY_LANE, readServerErrorCode } from './sessionErrors';
-import { placeholderEmail, SIGN_IN_REFUSALS } from './signInTexts';
+import { OTHER_WORKER, placeholderEmail, SIGN_IN_REFUSALS } from './signInTexts';
 import { captureAuthTransitionEvent } from './timeline';
 import type { AuthActions, AuthUser, TokenSignInResult } from './types';
 import {
@@ -48,6 +48,18 @@ function buildSignedInUser(answer: PlainRecord, sessionGeneration: number): Auth
   };
 }
 
+/** Null when the link's worker takes nobody's place. */
+function questionBefore(holder: StoredOwner | null, invited: unknown): TokenSignInResult | null {
+  const worker = isRecord(invited) ? invited : {};
+  if (!holder || !textOf(worker._id) || worker._id === holder.owner.workerId) return null;
+  return {
+    success: false,
+    error: SIGN_IN_REFUSALS[OTHER_WORKER],
+    errorCode: OTHER_WORKER,
+    otherWorker: { signedIn: holder.name, invited: textOf(worker.name) ?? '' },
+  };
+}
+
 function refusalMessage(code: string, answer: unknown): string {
   if (code === LEGACY_LANE) return LEGACY_LANE_MESSAGE;
   return SIGN_IN_REFUSALS[code] ?? textOf(isRecord(answer) ? answer.error : null) ?? FAILED;
@@ -59,7 +71,10 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
   /** A link works once: an accepted answer that could not be stored waits here for the worker's next try. */
   let unstored: { token: string; answer: PlainRecord } | null = null;
 
-  async function exchange(token: string): Promise<{ accepted: PlainRecord } | { refused: TokenSignInResult }> {
+  async function exchange(
+    token: string,
+    holder: StoredOwner | null,
+  ): Promise<{ accepted: PlainRecord } | { refused: TokenSignInResult }> {
     const deviceInfo = await buildWorkerSessionDeviceInfo();
     const facts = {
       apiHost: attempt(() => new URL(httpUrl).host) ?? httpUrl,
@@ -70,7 +85,10 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       code: 'login_with_token_http_request',
       metadata: { ...facts, installedVersionLabel, appVersion, nativeBuildVersion },
     });
-    const { status, ok, body } = await askServer({ url: `${httpUrl}/auth/worker/login`, body: { token, deviceInfo } });
+    const { status, ok, body } = await askServer({
+      url: `${httpUrl}/auth/worker/login`,
+      body: { token, deviceInfo, onlyForWorkerId: holder?.owner.workerId },
+    });
     await captureAuthTransitionEvent({ code: 'login_with_token_http_response', metadata: { ...facts, status, ok } });
 
     if (body === undefined) {
@@ -89,7 +107,8 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       await persistSessionVersionGate(LEGACY_LANE_VERSION_GATE_STATE).catch(() => undefined);
       setState({ ...gateFields(LEGACY_LANE_VERSION_GATE_STATE), isLoading: false });
     }
-    return { refused: { success: false, error: refusalMessage(errorCode, body), errorCode } };
+    const question = isRecord(body) && errorCode === OTHER_WORKER ? questionBefore(holder, body.worker) : null;
+    return { refused: question ?? { success: false, error: refusalMessage(errorCode, body), errorCode } };
   }
 
   /** Answers the new user, or null when the server gave no session token. */
@@ -132,17 +151,24 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
     return user;
   }
 
-  async function signIn(token: string): Promise<TokenSignInResult> {
+  async function signIn(token: string, takesOver: boolean): Promise<TokenSignInResult> {
     try {
       await captureLegacyOwnerBeforeAuthChange();
       const hasToken = typeof token === 'string' && token !== '';
       await captureAuthTransitionEvent({ code: 'login_with_token_started', metadata: { hasToken } });
-      const exchanged = unstored?.token === token ? { accepted: unstored.answer } : await exchange(token);
+      const readHolder = async () => (takesOver ? null : readStoredOwner());
+      const exchanged =
+        unstored?.token === token ? { accepted: unstored.answer } : await exchange(token, await readHolder());
       if ('refused' in exchanged) return exchanged.refused;
 
       const answer = exchanged.accepted;
       unstored = { token, answer };
-      const user = await commits.inTurn(() => install(answer));
+      const { question, user } = await commits.inTurn(async () => {
+        // Another link may have signed somebody in meanwhile, and not every server holds such a link back.
+        const question = questionBefore(await readHolder(), answer.worker);
+        return { question, user: question ? null : await install(answer) };
+      });
+      if (question) return question;
       if (unstored?.token === token) unstored = null;
       if (!user) {
         const worker = isRecord(answer.worker) ? answer.worker : {};
@@ -165,11 +191,11 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
     }
   }
 
-  function loginWithToken(token: string): Promise<TokenSignInResult> {
+  function loginWithToken(token: string, { takesOver = false } = {}): Promise<TokenSignInResult> {
     const key = String(token ?? '');
     const present = running.get(key);
     if (present) return present;
-    const run = signIn(token).finally(() => running.delete(key));
+    const run = signIn(token, takesOver).finally(() => running.delete(key));
     running.set(key, run);
     return run;
   }
@@ -185,7 +211,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
         throw new Error('Prea multe încercări. Încearcă din nou peste câteva minute.');
       }
       if (!answer.success || typeof answer.token !== 'string') throw new Error(WRONG_CREDENTIALS);
-      const result = await loginWithToken(answer.token);
+      const result = await loginWithToken(answer.token, { takesOver: true });
       if (!result.success) throw new Error(result.error || WRONG_CREDENTIALS);
     },
   };

@@ -1,3 +1,6 @@
+/** The link is good, but not for the worker who is signed in. */
+export const OTHER_WORKER = 'other_worker_signed_in';
+
 /** Why the server refused a link, for the worker to read. */
 export const SIGN_IN_REFUSALS: Readonly<Record<string, string>> = {
   invalid_token: 'Linkul de acces este invalid.',
@@ -7,6 +10,7 @@ export const SIGN_IN_REFUSALS: Readonly<Record<string, string>> = {
   worker_inactive: 'Contul de muncitor este dezactivat',
   company_not_found: 'Compania nu a fost găsită',
   missing_token: 'Token lipsă',
+  [OTHER_WORKER]: 'Linkul este al altui muncitor.',
 };
 
 /** Stands for the address of a worker who has none. */

@@ -63,6 +63,8 @@ export interface TokenSignInResult {
   error?: string;
   errorCode?: string;
   clerkSignInToken?: unknown;
+  /** With the code "other_worker_signed_in": the names of both. */
+  otherWorker?: { signedIn: string; invited: string };
 }
 
 export type NoticeAcknowledgmentInput = Omit<WorkerNoticeAcknowledgment, 'deviceInfo'>;
@@ -72,8 +74,11 @@ export interface AuthActions {
   login(email: string, password: string): Promise<void>;
   /** Always rejects: there is no demonstration sign-in. */
   loginAsDemo(role: string): Promise<void>;
-  /** Never rejects. */
-  loginWithToken(token: string): Promise<TokenSignInResult>;
+  /**
+   * Never rejects. Anybody may have sent the link: over another worker it signs in only with `takesOver`, once whoever
+   * holds the phone has read both names and agreed. Until then nothing changes, and the link stays good.
+   */
+  loginWithToken(token: string, options?: { takesOver?: boolean }): Promise<TokenSignInResult>;
   /** True only when the server accepted the session. */
   refreshSession(): Promise<boolean>;
   clearNeedsReLogin(): void;

@@ -31,7 +31,9 @@ const call = async (kind: 'mutation' | 'action' | 'query', name: string, args: o
 };
 
 async function signIn(workerId: string): Promise<void> {
-  const answer = await useAuthStore.getState().loginWithToken(office().createSignInLink({ workerId }));
+  const answer = await useAuthStore
+    .getState()
+    .loginWithToken(office().createSignInLink({ workerId }), { takesOver: true });
   expect(answer).toMatchObject({ success: true });
   await bridge.ensureMobileAgentRelease1Configured().publishCapabilities();
   await wake();

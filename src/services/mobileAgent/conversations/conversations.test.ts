@@ -28,7 +28,7 @@ const answering = (answer: (args: object) => unknown): bridge.MobileAgentWire =>
 const shown = ({ messages }: bridge.ConversationThreadView) => messages.map(({ body, syncState }) => [body, syncState]);
 
 async function signIn(workerId: string): Promise<void> {
-  await useAuthStore.getState().loginWithToken(office().createSignInLink({ workerId }));
+  await useAuthStore.getState().loginWithToken(office().createSignInLink({ workerId }), { takesOver: true });
   await bridge.ensureMobileAgentRelease1Configured().publishCapabilities();
   await wake();
 }

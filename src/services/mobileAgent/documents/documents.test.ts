@@ -64,7 +64,9 @@ const tampering = (kind: keyof MobileAgentWire, change: (answer: object) => unkn
 });
 
 async function signIn(workerId: string): Promise<void> {
-  const answer = await useAuthStore.getState().loginWithToken(office().createSignInLink({ workerId }));
+  const answer = await useAuthStore
+    .getState()
+    .loginWithToken(office().createSignInLink({ workerId }), { takesOver: true });
   expect(answer).toMatchObject({ success: true });
 }
 

@@ -51,7 +51,7 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     workerId: () => (session().isAuthenticated && !session().needsReLogin ? session().workerId : null),
     hasLostSession: () => session().needsReLogin,
     async signIn(link: string): Promise<void> {
-      const { success } = await session().loginWithToken(link);
+      const { success } = await session().loginWithToken(link, { takesOver: true });
       if (success) await offlineSyncService.initialize();
     },
     signOut: () => session().logout(),

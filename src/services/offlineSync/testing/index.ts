@@ -82,7 +82,7 @@ export function withSyncEngine() {
     /** Answers the session's token. */
     async signIn(workerId: string = ION): Promise<string> {
       const link = backend.controls.createSignInLink({ workerId });
-      expect(await useAuthStore.getState().loginWithToken(link)).toMatchObject({ success: true });
+      expect(await useAuthStore.getState().loginWithToken(link, { takesOver: true })).toMatchObject({ success: true });
       return useAuthStore.getState().sessionToken!;
     },
   };
