@@ -28,6 +28,7 @@ export const signInTexts = {
   'Continuă ca {{name}}': 'Continue as {{name}}',
   'Mergi la conectare': 'Go to sign-in',
   'Linkul este pentru {{name}}': 'This link is for {{name}}',
+  'Linkul este al altui muncitor.': 'This link belongs to another worker.',
   'Pe acest telefon lucrează {{signedIn}}. Dacă schimbi contul, telefonul înregistrează pentru {{invited}}.':
     '{{signedIn}} works with this phone. If you switch accounts, the phone records for {{invited}}.',
   '{{name}} e în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.':

@@ -25,11 +25,11 @@ beforeAll(async () => {
 test('an announcement is short until it is opened, and what was seen is confirmed to the office', async () => {
   const confirmed = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
   signInAs(BOGDAN);
-  const decision = { id: 'd', type: 'dispute_resolved', title: 'Răspuns', body: 'Răspuns', route: '/contestatii' };
+  const decision = { id: 'd', type: 'dispute_resolved', title: 'Răspuns', body: 'Răspuns' };
   await notificationFeed.appendNotifications([
     announcement('a', 'Mâine'),
     announcement('b', 'Luni'),
-    { ...decision, accent: 'green' },
+    { ...decision, route: '/contestatii', accent: 'green' },
   ]);
   render(
     <SafeAreaProvider initialMetrics={metrics}>

@@ -80,7 +80,7 @@ export function approvalNotification({ dayLabel: day }: ApprovalRow, status: str
 }
 
 export function disputeNotification({ typeLabel }: DisputeRow, status: string): News {
-  const common = { type: 'dispute_resolved', route: '/contestatii' };
+  const common = { type: 'dispute_resolved', route: '/contestatii' } as const;
   if (status === 'approved') {
     const body = typeLabel
       ? copy('{{type}} · vezi detalii la Contestații', { type: typeLabel })
@@ -128,7 +128,7 @@ export function scheduleNotification(row: ScheduleRow, _signature: string, earli
 
 export function leaveNotification(row: LeaveRow, status: string, earlier: string | undefined): News {
   const { requestedByWorker } = row;
-  const common = { type: 'leave_resolved', route: '/concedii' };
+  const common = { type: 'leave_resolved', route: '/concedii' } as const;
   if (status === 'approved') {
     const title = requestedByWorker
       ? copy('Cererea ta de concediu a fost aprobată')

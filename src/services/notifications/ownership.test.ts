@@ -182,7 +182,17 @@ test.each<[string, object, ...[string, RouteParams?][]]>([
     feedPush({ route: '/ore', params: Object.fromEntries(Array.from({ length: 25 }, (_, i) => [`p${i}`, i])) }),
     ['/ore', Object.fromEntries(Array.from({ length: 20 }, (_, i) => [`p${i}`, `${i}`]))],
   ],
-  ['a push to a place outside', feedPush({ route: 'https://elsewhere.example' })],
+  ...[
+    'https://elsewhere.example',
+    '//elsewhere.example/ore',
+    '/\\elsewhere.example',
+    '/magic-link',
+    '/invite/token',
+    '/(auth)/login',
+    '/qa',
+    '/ore/../magic-link',
+    '/ore?token=t',
+  ].map((route): [string, object] => [`a push to ${route}`, feedPush({ route, params: { token: 't' } })]),
   ['a push without a place', feedPush({})],
   [
     'a message of the office',

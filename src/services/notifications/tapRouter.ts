@@ -1,5 +1,6 @@
 import type { NotificationTap } from '#platform/notifications';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { isFeedRoute } from './types';
 
 export const DUTY_BOUNDARY_TYPE = 'attendance_duty_boundary';
 
@@ -42,7 +43,6 @@ interface Rule {
 
 const MAX_HANDLED = 100;
 const MAX_SUBJECT_ID = 180;
-const MAX_ROUTE = 200;
 const MAX_PARAMS = 20;
 const MAX_PARAM_NAME = 80;
 const MAX_PARAM = 500;
@@ -128,11 +128,7 @@ const clip = (text: string) => text.slice(0, MAX_PARAM);
 /** The screen of a feed item, by its own route or by the message that it stands for. */
 function destinationOf(data: PlainRecord): { pathname: string; params?: RouteParams } | null {
   const pathname = trimmedOrNull(data.route);
-  if (pathname) {
-    return pathname.startsWith('/') && pathname.length <= MAX_ROUTE
-      ? { pathname, params: safeParams(data.params) }
-      : null;
-  }
+  if (pathname) return isFeedRoute(pathname) ? { pathname, params: safeParams(data.params) } : null;
   const [messageId, threadId] = [trimmedOrNull(data.messageId), trimmedOrNull(data.threadId)];
   if (trimmedOrNull(data.receiptKind) !== 'mobile_agent_message' || !messageId) return null;
   return {

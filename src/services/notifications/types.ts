@@ -3,6 +3,24 @@ export type NotificationReceiptTarget =
   | { kind: 'worker_announcement'; messageId: string; commandId?: string }
   | { kind: 'mobile_agent_message'; messageId: string; commandId: string; threadId?: string };
 
+/** The screens that a notification opens. */
+const FEED_ROUTES = [
+  '/',
+  '/(tabs)/projects',
+  '/concedii',
+  '/contestatii',
+  '/conversatie',
+  '/documente-teren',
+  '/materiale',
+  '/ore',
+  '/siguranta',
+] as const;
+
+export type FeedRoute = (typeof FEED_ROUTES)[number];
+
+/** A push comes from outside: it may name a sign-in link, or an address that the router opens in a browser. */
+export const isFeedRoute = (route: unknown): route is FeedRoute => FEED_ROUTES.some((known) => known === route);
+
 /** An item of the worker's feed, as it is stored. */
 export interface WorkerNotification {
   /** Unique within the feed of one owner. */
@@ -11,7 +29,7 @@ export interface WorkerNotification {
   title: string;
   body?: string;
   /** The screen that it opens. */
-  route?: string;
+  route?: FeedRoute;
   params?: Record<string, string>;
   accent: 'green' | 'amber' | 'blue' | 'indigo' | 'neutral';
   receiptTarget?: NotificationReceiptTarget;
