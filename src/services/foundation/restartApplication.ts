@@ -17,8 +17,12 @@ export async function restartApplication(): Promise<void> {
   const turn = new Promise<void>((begun) => {
     const restart = async () => {
       begun();
-      await reload();
-      await sleep(LAST_MOMENTS_MS);
+      // The phone first finishes the download of an update, which no arrival may wait for.
+      const isReloading = await answerWithin(
+        reload().then(() => true),
+        LONGEST_WAIT_MS,
+      );
+      if (isReloading) await sleep(LAST_MOMENTS_MS);
     };
     void betweenTransactions(restart).catch(() => undefined);
   });
