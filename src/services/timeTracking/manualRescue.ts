@@ -2,6 +2,7 @@ import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/priv
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
+import { isSameOwner } from '@/store/authStore';
 import { firstText, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 
@@ -73,14 +74,10 @@ function identify({ companyId, workerId }: AttendanceOwner): { companyId: string
   return owner.companyId && owner.workerId ? { companyId: owner.companyId, workerId: owner.workerId } : null;
 }
 
-function isSame(one: AttendanceOwner, other: AttendanceOwner): boolean {
-  return one.companyId === other.companyId && one.workerId === other.workerId;
-}
-
 function isValidFor(scope: ManualAttendanceScope, owner: AttendanceOwner): boolean {
   const { source, kind, projectIds, validUntil } = scope;
   return (
-    isSame(scope, owner) &&
+    isSameOwner(scope, owner) &&
     source === 'authenticated_worker_snapshot' &&
     ['assigned', 'company'].includes(kind) &&
     Array.isArray(projectIds) &&
@@ -118,7 +115,7 @@ export function resolvePontajPrivacyPause(state: {
   const { allowed, reason } = state.eligibility;
   const published = state.config?.privacyPolicy ?? null;
   const policy = normalizeAttendancePrivacyPolicy(published);
-  const ownPolicy = policy && isSame(policy, state.owner) ? policy : null;
+  const ownPolicy = policy && isSameOwner(policy, state.owner) ? policy : null;
   const missingSchedule = published === null || ownPolicy?.intervals.length === 0;
   const isPaused = state.blockingReasonCode === 'privacy_sensing_paused' || PAUSE_REASONS.includes(reason);
   const isHeld = state.blockingReasonCode === 'restore_hold';
@@ -156,7 +153,7 @@ export interface ManualRescueRequest {
 const OBSTACLES: readonly { reason: RefusalReason; stands(request: ManualRescueRequest): boolean }[] = [
   {
     reason: 'owner_changed',
-    stands: ({ owner, currentOwner }) => identify(owner) === null || !isSame(owner, currentOwner),
+    stands: ({ owner, currentOwner }) => identify(owner) === null || !isSameOwner(owner, currentOwner),
   },
   { reason: 'read_only', stands: ({ readOnly }) => readOnly },
   { reason: 'attendance_unavailable', stands: ({ hydrated, active }) => !hydrated || active },
