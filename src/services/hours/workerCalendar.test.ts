@@ -39,6 +39,11 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
   ],
   ['a confirmed visit that the server lacks', { localEntries: [phoneRow(DAY, 8, 8)] }, { serverMissingCount: 1 }],
   [
+    'one that the office has withdrawn, and that nobody can clarify',
+    { localEntries: [phoneRow(DAY, 8, 8, { isWithdrawn: true })] },
+    { serverMissingCount: 0, hours: 0, pendingCount: 0 },
+  ],
+  [
     'the same before the server has told all',
     { localEntries: [phoneRow(DAY, 8, 8)], serverComplete: false },
     { serverMissingCount: 0, localHours: 8, serverHours: null, approvedHours: null },

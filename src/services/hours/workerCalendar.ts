@@ -85,7 +85,7 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const unmatched = findUnmatched(local, server);
 
   // A visit that the office has settled without taking it over will never be approved: it must not hold its day back.
-  const onlyOnPhone = unmatched.filter((row) => !(serverComplete && isSettledByOffice(row)));
+  const onlyOnPhone = unmatched.filter((row) => !row.isWithdrawn && !(serverComplete && isSettledByOffice(row)));
   // Without its check-in an interrupted visit is filed by its date, and not taken for a running shift.
   const entries = [...server, ...onlyOnPhone].map((entry) =>
     entry.operationalState === 'interrupted' ? { ...entry, checkIn: null } : entry,
@@ -93,7 +93,7 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const ledger = buildMonthLedger({ monthKey, now, payrollDays, entries });
 
   const counted = withoutShadowed(server);
-  const missing = serverComplete ? unmatched.filter(({ syncState }) => syncState === 'synced') : [];
+  const missing = serverComplete ? onlyOnPhone.filter(({ syncState }) => syncState === 'synced') : [];
   const days = ledger.days.map((day) =>
     buildDay(day, input, {
       localEntries: local.filter(({ date }) => date === day.dayKey),

@@ -128,6 +128,15 @@ test('a worker who may go on is asked, and after saying so hears only of the las
   expect(planned()).toHaveLength(2);
 });
 
+test('a worker whose hours the office withdraws while he is at work is told to end his visit by hand, once', async () => {
+  await open(FROM + 60 * MINUTE, { from: FROM, to: TO });
+  await publish({ from: TO + 24 * 60 * MINUTE, to: TO + 32 * 60 * MINUTE });
+  await pass(60 * MINUTE);
+  expect(planned()).toEqual([]);
+  expect(tray().shown.map(({ content }) => content.title)).toEqual(['Programul publicat s-a schimbat']);
+  expect(tray().shown[0]!.content.body).toContain('„Am terminat”');
+});
+
 test('an unchanged day plans nothing anew, also when the application is opened again for a moment', async () => {
   await open(TO - 60 * MINUTE, { from: FROM, to: TO });
   const before = tray().scheduled;

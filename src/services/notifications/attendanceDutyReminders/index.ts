@@ -1,4 +1,5 @@
 import type { NativeActiveSession } from '#platform/attendanceCore';
+import type { NotificationService } from '#platform/notifications';
 import { isStoppedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
@@ -11,7 +12,10 @@ import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
-import { DUTY_REMINDER_TYPE, findContinuationRule, findInterval, planDutyReminders } from './plan';
+import { DUTY_REMINDER_TYPE, findContinuationRule, findInterval, HOURS_WITHDRAWN, planDutyReminders } from './plan';
+
+/** The worker is at work, outside of all published hours. */
+const WITHOUT_HOURS = 'without_hours';
 
 let starts = 0;
 let stopFollowing: (() => void)[] = [];
@@ -23,7 +27,7 @@ let appliedPlan: string | null = null;
  * Null while it cannot be known. What an earlier run of the application planned stays for so long: a worker who opens
  * it for a moment is still reminded.
  */
-async function readPlan(): Promise<PlannedNotice[] | null> {
+async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null> {
   const { isLoading, trackingConsentAccepted: isAccepted } = useAuthStore.getState();
   if (isLoading) return null;
   const { privacyDutyStop, runtimeConfigHydration } = pontajModeService.getConfig();
@@ -34,22 +38,39 @@ async function readPlan(): Promise<PlannedNotice[] | null> {
   const policy = getPublishedAttendancePolicy();
   if (privacyDutyStop && !policy) return [];
   if (isAccepted === null || !openSession || (!policy && runtimeConfigHydration !== 'resolved')) return null;
-  if (!policy) return [];
+  if (!policy) return WITHOUT_HOURS;
   const duty = { policy, session: openSession, now: getAttendancePrivacyNow() };
   const rule = findContinuationRule(duty);
   // The stop of an earlier duty stays on the phone.
   if (isStoppedDuty(privacyDutyStop, worker, (findInterval(duty) ?? rule)?.dutyId)) return [];
-  return planDutyReminders(duty, rule && (await getAttendanceContinuationState()));
+  const plan = planDutyReminders(duty, rule && (await getAttendanceContinuationState()));
+  return plan.length > 0 ? plan : WITHOUT_HOURS;
+}
+
+const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled) === DUTY_REMINDER_TYPE;
+
+/** The phone rings a little late, and the two clocks differ. */
+const LATE_MS = 60_000;
+
+/** An end that was planned for later will not come any more: the office has withdrawn the hours. */
+async function hasLostHours(service: NotificationService): Promise<boolean> {
+  const soon = getAttendancePrivacyNow() + LATE_MS;
+  return (await service.scheduled()).some(
+    (one) =>
+      isReminder(one) && one.content.data?.phase === 'cutoff' && one.trigger.type === 'date' && one.trigger.at > soon,
+  );
 }
 
 const refresh = runOnceMoreWhenAsked(async () => {
   const service = getNotifications();
-  const plan = await readPlan();
-  if (!service || !plan) return;
+  const found = await readPlan();
+  if (!service || !found) return;
+  const plan = found === WITHOUT_HOURS ? [] : found;
   const signature = JSON.stringify(plan);
   if (signature === appliedPlan) return;
   appliedPlan = null;
-  await applyNoticePlan(service, (scheduled) => typeOf(scheduled) === DUTY_REMINDER_TYPE, plan);
+  if (found === WITHOUT_HOURS && (await hasLostHours(service))) await service.post(HOURS_WITHDRAWN);
+  await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;
 });
 

@@ -5,10 +5,24 @@ import type {
   DutyContinuationState,
   NativeActiveSession,
 } from '#platform/attendanceCore';
+import type { NotificationRequest } from '#platform/notifications';
 import { NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
 import { formatWorkerTime } from '@/utils/workerDate';
 
 export const DUTY_REMINDER_TYPE = 'attendance_duty_boundary';
+
+/** Nothing ends a visit whose hours are gone: the core no longer looks where the worker is. */
+export const HOURS_WITHDRAWN: NotificationRequest = {
+  identifier: 'attendance-duty:withdrawn',
+  trigger: { type: 'now' },
+  channelId: NOTIFICATION_CHANNELS.tracking,
+  content: {
+    title: 'Programul publicat s-a schimbat',
+    body: 'Pontajul tău a rămas deschis și nu se mai încheie singur. Când pleci, deschide Pontaj și alege „Am terminat”.',
+    sound: true,
+    data: { type: DUTY_REMINDER_TYPE, phase: 'withdrawn' },
+  },
+};
 
 const WARNING_MS = 5 * 60_000;
 
