@@ -1,4 +1,4 @@
-import type { SecureStore } from '#platform/secureStore';
+import type { SecureStore, SecureStoreOptions } from '#platform/secureStore';
 import { sleep } from './timeLimit';
 
 /** A keystore that has stumbled is back by then. */
@@ -8,13 +8,13 @@ const KEYSTORE_PAUSE_MS = 1000;
  * A key without which the phone's own files are lost. Android's secure store forgets an entry that its keystore could
  * not open, even if only for a moment. So this one lies there twice, each under a key of the keystore's own.
  */
-export function lastingSecret(secureStore: SecureStore, name: string, service: string) {
-  const place = (key: string, options: { service: string }) => ({
+export function lastingSecret(secureStore: SecureStore, name: string, service?: string) {
+  const place = (key: string, options: SecureStoreOptions) => ({
     read: () => secureStore.getItem(key, options),
     write: (value: string) => secureStore.setItem(key, value, options),
   });
   const first = place(name, { service });
-  const second = place(`${name}.copy`, { service: `${service}.copy` });
+  const second = place(`${name}.copy`, { service: `${service ?? name}.copy` });
 
   return {
     /** Null where there is none. While something needs it, that is worth a second look. */

@@ -1,5 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
+import { lastingSecret } from '@/utils/lastingSecret';
 import { isWaitOver } from '@/utils/time';
 import { demand } from '../formats';
 import { listAutomaticBackupFiles, pruneAutomaticBackups, writeEncryptedBackupFile } from './backupFiles';
@@ -7,7 +8,7 @@ import { buildPayload } from './capture';
 import { randomHex } from './cipher';
 
 const LAST_RUN_KEY = '@offline_v2_auto_backup_last_run_v1';
-const PASSPHRASE_KEY = 'offline_v2_auto_backup_passphrase_v1';
+const passphraseOfFiles = lastingSecret(secureStore, 'offline_v2_auto_backup_passphrase_v1');
 const SHORTEST_PASSPHRASE = 32;
 
 export interface AutomaticBackupOptions {
@@ -23,16 +24,18 @@ export interface AutomaticBackupResult {
   prunedFiles: string[];
 }
 
+const hasFiles = async () => (await listAutomaticBackupFiles()).length > 0;
+
 /** The only key to the existing files. A store that cannot be read is a failure, never a reason for a new one. */
 export async function getAutomaticBackupPassphrase({ refuseRotationIfExistingBackups = false } = {}): Promise<string> {
-  const stored = (await secureStore.getItem(PASSPHRASE_KEY))?.trim() ?? '';
+  const stored = (await passphraseOfFiles.read(hasFiles))?.trim() ?? '';
   if (stored.length >= SHORTEST_PASSPHRASE) return stored;
   demand(
-    !refuseRotationIfExistingBackups || (await listAutomaticBackupFiles()).length === 0,
+    !refuseRotationIfExistingBackups || !(await hasFiles()),
     'Automatic backup passphrase missing from SecureStore; refusing to rotate key while restored automatic backups exist.',
   );
   const passphrase = randomHex(32);
-  await secureStore.setItem(PASSPHRASE_KEY, passphrase);
+  await passphraseOfFiles.write(passphrase);
   return passphrase;
 }
 

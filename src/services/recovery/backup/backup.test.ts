@@ -107,6 +107,14 @@ describe('automatic backups', () => {
     expect([created, (await service.listAutomaticBackupFiles())[0]]).toEqual([true, filePath]);
   });
 
+  test('the existing ones open, and others follow, after the phone has forgotten their passphrase', async () => {
+    const { filePath } = await service.createAutomaticBackupIfDue();
+    await secureStore.deleteItem(PASSPHRASE_KEY);
+    expect(await service.createAutomaticBackupIfDue({ force: true })).toMatchObject({ created: true });
+    const envelope = JSON.parse(await files.readText(filePath!));
+    await decryptEnvelope(envelope, await service.getAutomaticBackupPassphrase());
+  });
+
   test.each<[string, () => unknown]>([
     [
       'the secure store cannot be read',
