@@ -1,7 +1,13 @@
 import { redactSecretsDeep, redactSecretsInString } from './redaction';
 
 test.each([
-  ['https://orvanta.ro/x?token=abc&lang=ro', 'https://orvanta.ro/x?token=[REDACTED]&lang=ro'],
+  ['kestrane://login?token=abc&lang=ro', 'kestrane://login?token=[REDACTED]&lang=ro'],
+  ['{"url":"HTTPS://f.ro/a.jpg?sig=a\\u0026e=1","n":1}', '{"url":"HTTPS://f.ro/a.jpg?[REDACTED]","n":1}'],
+  [
+    'GET https://f.ro/a.jpg?sig=a%20b&e=1 and http://f.ro/b?c',
+    'GET https://f.ro/a.jpg?[REDACTED] and http://f.ro/b?[REDACTED]',
+  ],
+  ['https://f.ro/a.jpg - gone? yes', 'https://f.ro/a.jpg - gone? yes'],
   ['(session_token=abc; mytoken=kept', '(session_token=[REDACTED] mytoken=kept'],
   ['kestrane://invite/abc?x=1', 'kestrane://invite/[REDACTED]?x=1'],
   ['https://orvanta.ro/Magic-Link/abc#top', 'https://orvanta.ro/Magic-Link/[REDACTED]#top'],

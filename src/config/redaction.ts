@@ -19,7 +19,8 @@ const SECRET_NAMES = [
 
 const secretName = SECRET_NAMES.map((name) => name.replace('_', '[_-]?')).join('|');
 
-const SECRET_FIELD = new RegExp(`^(?:${secretName})$`, 'i');
+/** The crash client notes the query of a request in a field of its own. */
+const SECRET_FIELD = new RegExp(`^(?:${secretName}|http\\.query|query_string)$`, 'i');
 
 /** The backend's errors repeat a record without quotes around its names. */
 const nameWithin = (quote: string) =>
@@ -30,6 +31,8 @@ const nameWithin = (quote: string) =>
  * A quoted value may miss its end, because long texts are cut before they get here.
  */
 const SECRETS_IN_TEXT = [
+  // Whoever has a signed address has the file, and each storage names its signature differently.
+  /(\bhttps?:\/\/[^\s"'<>\\?]+\?)(?:[^\s"'<>\\]|\\u[\da-f]{4})+()/gi,
   // Invite and magic links sign a worker in with the part of the path that follows.
   /((?:^|\/)(?:invite|magic-link|magiclink|magic)\/)[^/?#\s"'\\]+()/gi,
   new RegExp(`((?:^|[?&#;\\s"'(])(?:${secretName})=)[^&#\\s"'\\\\]+()`, 'gi'),

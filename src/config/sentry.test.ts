@@ -20,6 +20,7 @@ const LEAKS: Record<string, unknown> = {
   'a bearer credential': `rejected: Bearer ${SECRET}`,
   'a sign-in link': `kestrane://invite/${SECRET}?lang=ro`,
   'an address': `https://orvanta.ro/login?token=${SECRET}&x=1`,
+  'a signed file address': `PUT https://files.orvanta.ro/photos/1?grant=eyJrIjoxfQ&signature=${SECRET}#page failed`,
   'JSON text': JSON.stringify({ body: JSON.stringify({ password: `"${SECRET}` }), session_token: SECRET }),
   'a record': { headers: { Authorization: `Bearer ${SECRET}` }, items: [{ accessToken: SECRET }] },
   'a cyclic record': cyclic,
@@ -106,6 +107,11 @@ describe.each(Object.entries(WAYS_OUT))('%s', (_, leave) => {
     expect(left).toContain('[REDACTED]');
     expect(left).not.toContain(SECRET);
   });
+});
+
+test('the crash client notes no query beside an address', () => {
+  const spans = [{ data: { 'http.query': `?signature=${SECRET}` } }];
+  expect(JSON.stringify(outgoing({ spans, request: { query_string: `signature=${SECRET}` } }))).not.toContain(SECRET);
 });
 
 test('the working objects of the crash client pass as they are', () => {

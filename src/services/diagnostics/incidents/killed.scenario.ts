@@ -8,7 +8,7 @@ import { diagnosticsUploadService } from '../upload/diagnosticsUploadService';
 import { diagnosticsIncidentStore } from './store';
 
 export async function raise(link: string) {
-  await useAuthStore.getState().loginWithToken(link);
+  await useAuthStore.getState().loginWithToken(link, { takesOver: true });
   phone.network.disconnect();
   await diagnosticsIncidentStore.captureIncident({
     captureOwner: captureDiagnosticsAuth(),
@@ -25,7 +25,7 @@ export async function raise(link: string) {
 /** What the next synchronisation of this worker sends of it. */
 export async function sync(link: string, { diesBeforeItIsMarked = false } = {}) {
   phone.network.connect();
-  await useAuthStore.getState().loginWithToken(link);
+  await useAuthStore.getState().loginWithToken(link, { takesOver: true });
   replaceOfflineSyncPartners({ diagnosticsUploadService });
   await diagnosticsIncidentStore.initialize();
   const fault = { store: 'keyValue', operation: 'write', matching: 'diagnostics_incident', effect: 'die' } as const;

@@ -103,7 +103,7 @@ test('a context tells neither who the worker is nor where, and never keeps the l
     Phone_Number: '[REDACTED]',
     rawLocation: '[REDACTED]',
     user: { email: '[REDACTED]', password: '[REDACTED]', otp: '[REDACTED]', companyId: 'c1' },
-    note: 'see https://x.ro/?token=[REDACTED]&tab=2',
+    note: 'see https://x.ro/?[REDACTED]',
     size: '5',
     self: '[Circular]',
   });
