@@ -2,6 +2,8 @@ import '@simulator/testing/coreOnBoard';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
 import { MobileConfigService, mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
@@ -175,6 +177,31 @@ test.each<[string, () => unknown]>([
   expect(await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, workerId)).toHaveLength(1);
   await lookAtCore();
   expect(service.isCheckedIn()).toBe(false);
+});
+
+test('a forgotten visit that the office has ended is over in the core too, and nothing is sent for it', async () => {
+  await atWork();
+  const database = await offlineV2SqliteClient.getDb();
+  await prepareOfficialAttendanceTables(database);
+  await database.run("UPDATE time_entries_v2 SET server_entry_id = 'official', sync_state = 'synced'");
+  const official = { checkIn: CAME, checkOut: CAME + 2 * HOUR, hoursWorked: 2, approvedAt: CAME + 5 * HOUR };
+  await database.run(
+    `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
+      VALUES ('', 'official', 1, '', 'row', ?, 0)`,
+    [JSON.stringify(official)],
+  );
+  current.phone.pass(5 * HOUR);
+  expect(await offlineV2Store.endForgottenVisits(WORKER)).toBe(1);
+  await service.refreshActiveSessionFromStorage();
+  expect(service.isCheckedIn()).toBe(false);
+  expect((await attendanceCoreModule.getUiProjection()).activeSession ?? null).toBeNull();
+  expect(await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, workerId)).toEqual([]);
+  expect(await checkIn()).toMatchObject({ success: true });
+  await lookAtCore();
+  expect(await states()).toEqual([
+    [SITE_A.id, 'closed'],
+    [SITE_A.id, null],
+  ]);
 });
 
 test('whoever may not clock himself is refused, also by the phone', async () => {
