@@ -142,6 +142,8 @@ class Life {
         return this.handIn();
       case 'changeDocuments':
         return changeDocuments(this.backend, this.progress.steps);
+      case 'outlastServer':
+        return this.outlastServer();
       case 'wait':
         return time.pass(step.minutes * MINUTE);
       case 'signOut':
@@ -264,15 +266,29 @@ class Life {
     if (!progress.papers.some((paper) => paper.worker === worker)) return [];
     for (let passes = 1; ; passes += 1) {
       if (application.workerId() !== DEMONSTRATION.workers[worker]) await this.signIn(worker);
-      // The worker opens the application, which synchronises every few minutes.
-      for (const state of ['background', 'active'] as const) phone.application.setState(state);
-      await time.until(application.synchronise('sync'));
-      await time.pass(MINUTE);
+      await this.openApplication();
       const papers = await time.until(application.papers());
       const isWaiting = papers.some(({ state }) => WAITING.test(state));
       if (passes === MOST_LAST_PASSES || !isWaiting) return papers.map((paper) => ({ worker, ...paper }));
       await time.pass(HOUR / 2);
     }
+  }
+
+  /** It synchronises every few minutes. */
+  private async openApplication(): Promise<void> {
+    for (const state of ['background', 'active'] as const) phone.application.setState(state);
+    await this.time.until(this.application.synchronise('sync'));
+    await this.time.pass(MINUTE);
+  }
+
+  /** More often than anything is tried at most. */
+  private async outlastServer(): Promise<void> {
+    phone.network.connect();
+    for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+      await this.openApplication();
+      await this.time.pass(HOUR / 2);
+    }
+    this.endFaults();
   }
 
   /** The office acts on what it knows: it waits until the phone has told it everything. */

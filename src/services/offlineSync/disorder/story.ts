@@ -73,6 +73,8 @@ export type Step =
   | { do: 'handIn' }
   /** The office has changed what no signature has reached yet. */
   | { do: 'changeDocuments' }
+  /** For a whole evening the phone tries in vain, as often as it is looked at. */
+  | { do: 'outlastServer' }
   | { do: 'wait'; minutes: number }
   | { do: 'signOut' }
   | { do: 'signIn'; worker: Worker }
@@ -208,7 +210,24 @@ export function tell(number: number): Story {
   const steps: Step[] = [{ do: 'signIn', worker: 'ion' }, ...Array.from({ length: 2 + below(3) }, visit).flat()];
   const papers = Object.keys(PAPERS) as Paper[];
   const paper = papers[number % papers.length]!;
-  return { phone, paper, steps: withEndsOfJavaScript(withPapers(steps, paper, number), number) };
+  const day = withEndsOfJavaScript(withPapers(steps, paper, number), number);
+  return { phone, paper, steps: [...day, ...eveningWithoutServer(phone, paper, number)] };
+}
+
+/** The workers have gone, and one of them hands something in that nobody answers. These dice are others again. */
+function eveningWithoutServer(phone: PhoneKind, paper: Paper, number: number): Step[] {
+  const { oneIn } = createDice(number + 2 ** 29);
+  // A signature is drawn under what the server shows.
+  if (paper === 'signature' || !oneIn(4)) return [];
+  const fault = oneIn(2)
+    ? ({ do: 'drop', lost: 'request' } as const)
+    : ({ do: 'fail', data: { code: 'invalid_session', message: 'Worker session is invalid' } } as const);
+  return [
+    ...(hasCore(phone) && oneIn(2) ? [{ do: 'setClock', wrongByMinutes: 26 * 60 } as const] : []),
+    ...PAPERS[paper].map((target) => ({ do: 'meetFault', target, fault, times: 1000 }) as const),
+    { do: 'handIn' },
+    { do: 'outlastServer' },
+  ];
 }
 
 /** The dice are others, so that the story around it stays as it was. */
