@@ -84,7 +84,8 @@ test('three workers check in offline, by card and PIN, with a kill in between', 
 });
 
 test('they check out, still offline', async () => {
-  await phone.pass(MINUTE);
+  // Sooner they would be asked whether they leave already.
+  await phone.pass(5 * MINUTE);
   await typePin('Ion', '1234');
   await expectResult(/^Ai lucrat 0h \d+m$/);
   await showCard(vasile);

@@ -30,6 +30,10 @@ export const kioskTexts = {
 
   'Check-out reușit!': 'Check-out successful!',
   'Ai lucrat {{hours}}': 'You worked {{hours}}',
+  'Pleci deja?': 'Leaving already?',
+  'Ești pontat de la {{time}}.': 'You have been checked in since {{time}}.',
+  'Plec acum': 'I am leaving now',
+  'Rămân la lucru': 'I am staying at work',
   'Pontajul nu a putut fi confirmat. Încearcă din nou.': 'Attendance could not be confirmed. Try again.',
   'Prea multe încercări. Reîncercați în {{seconds}} secunde.': 'Too many attempts. Try again in {{seconds}} seconds.',
   'Muncitorul nu are PIN configurat': 'This worker has no PIN',

@@ -1,43 +1,75 @@
 import { StyleSheet, View } from 'react-native';
+import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { KioskAuthResult } from '@/services/kiosk/types';
-import { TONES } from '@/theme/ink';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { formatWorkerTime } from '@/utils/workerDate';
 import { formatHoursWorked, kioskErrorText } from './rules';
 import { IS_WIDE, kioskStyles } from './styles';
+import type { ChosenWorker } from './useTerminal';
 
-export function ResultOverlay({ result }: { result: KioskAuthResult }) {
+interface ResultOverlayProps {
+  result: KioskAuthResult;
+  onLeave(worker: ChosenWorker): void;
+  onStay(): void;
+}
+
+/** Coming, leaving and failing are told apart from where the next worker waits, by colour and sign. */
+const LOOKS = {
+  arrival: { tone: TONES.green, icon: 'enter-outline', title: 'Check-in reușit!' },
+  departure: { tone: TONES.amber, icon: 'exit-outline', title: 'Check-out reușit!' },
+  question: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Pleci deja?' },
+  failure: { tone: TONES.red, icon: 'close-circle', title: 'Eroare' },
+} as const;
+
+export function ResultOverlay({ result, onLeave, onStay }: ResultOverlayProps) {
   const { copy } = useMobileCopy();
-  const { success, isCheckOut, worker, hoursWorked = 0, error } = result;
-  const tone = success ? TONES.green : TONES.red;
-  const title = isCheckOut ? 'Check-out reușit!' : 'Check-in reușit!';
-  const line = [type.heading, type.centred, kioskStyles.large];
+  const { worker, hoursWorked = 0, error, leavesSoonAfter } = result;
+  const kind = kindOf(result);
+  const { tone, icon, title } = LOOKS[kind];
+  const line = [type.heading, type.centred, kioskStyles.large, styles.ink];
   return (
     <View
       testID="kiosk-result"
       accessibilityRole="alert"
       accessibilityLiveRegion="assertive"
-      style={[StyleSheet.absoluteFill, layout.centre, styles.overlay, { backgroundColor: tone.tint }]}
+      style={[StyleSheet.absoluteFill, layout.centre, styles.overlay, { backgroundColor: tone.base }]}
     >
-      <Icon name={success ? 'checkmark-circle' : 'close-circle'} size={IS_WIDE ? 180 : 128} color={tone.base} />
-      <CopyText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, { color: tone.base }]}>
-        {success ? title : 'Eroare'}
+      <Icon name={icon} size={IS_WIDE ? 180 : 128} color={GN_ACCENTS.onLime} />
+      <CopyText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, styles.ink]}>
+        {title}
       </CopyText>
       {worker && (
-        <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred]}>
+        <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, styles.ink]}>
           {worker.name}
         </FontScaleText>
       )}
-      {isCheckOut && (
+      {kind === 'departure' && (
         <FontScaleText style={line}>
           {copy('Ai lucrat {{hours}}', { hours: formatHoursWorked(hoursWorked) })}
         </FontScaleText>
       )}
-      {!success && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
+      {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
+      {worker && leavesSoonAfter !== undefined && (
+        <>
+          <FontScaleText style={line}>
+            {copy('Ești pontat de la {{time}}.', { time: formatWorkerTime(leavesSoonAfter) })}
+          </FontScaleText>
+          <Button label={copy('Rămân la lucru')} size="lg" onPress={onStay} />
+          <Button label={copy('Plec acum')} size="lg" variant="secondary" onPress={() => onLeave(worker)} />
+        </>
+      )}
     </View>
   );
 }
 
-const styles = StyleSheet.create({ overlay: { gap: 12, padding: 32 } });
+function kindOf({ success, isCheckOut, leavesSoonAfter }: KioskAuthResult): keyof typeof LOOKS {
+  if (leavesSoonAfter !== undefined) return 'question';
+  if (!success) return 'failure';
+  return isCheckOut ? 'departure' : 'arrival';
+}
+
+const styles = StyleSheet.create({ overlay: { gap: 12, padding: 32 }, ink: { color: GN_ACCENTS.onLime } });

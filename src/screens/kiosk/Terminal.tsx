@@ -23,10 +23,8 @@ const MODES = [
 ] as const;
 
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
-  const { mode, worker, entry, isProcessing, result, choose, pressKey, readCard, switchMode } = useTerminal(
-    view,
-    refresh,
-  );
+  const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
+  const { choose, pressKey, readCard, leave, stay, switchMode } = actions;
   return (
     <>
       {/* A worker far down a long list finds the keypad without scrolling back. */}
@@ -47,7 +45,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
           </View>
         </View>
       </ScrollView>
-      {result && <ResultOverlay result={result} />}
+      {result && <ResultOverlay result={result} onLeave={leave} onStay={stay} />}
     </>
   );
 }

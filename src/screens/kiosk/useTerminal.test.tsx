@@ -28,3 +28,27 @@ test('a name that was left standing takes no colleague’s PIN, which may be the
   expect(result.current).toMatchObject({ worker: null, entry: '' });
   expect(authenticate).not.toHaveBeenCalled();
 });
+
+test('a worker who is asked whether he leaves already stays at work unless he says so', async () => {
+  const question = { success: false, worker: ION, leavesSoonAfter: 0 };
+  jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue(question);
+  const departure = { success: true, worker: ION, isCheckOut: true };
+  const leave = jest.spyOn(kioskService, 'processCheckInOut').mockResolvedValue(departure);
+  const view = { status: kioskService.getStatus(), workers: [] } as unknown as KioskView;
+  const { result } = renderHook(() => useTerminal(view, jest.fn()));
+  const ask = async () => {
+    act(() => result.current.readCard());
+    await pass(5000);
+    expect(result.current.result).toBe(question);
+  };
+  await ask();
+  await pass(15_000);
+  expect(result.current.result).toBeNull();
+  expect(leave).not.toHaveBeenCalled();
+
+  await ask();
+  act(() => result.current.leave(ION));
+  await pass(0);
+  expect(leave).toHaveBeenCalledWith('ion', 'Ion', 'nfc');
+  expect(result.current.result).toBe(departure);
+});

@@ -10,6 +10,7 @@ import { type KioskView, useKioskRoster } from './useKiosk';
 
 const PAUSE_MS = 200;
 const RESULT_SHOWN_MS = 3000;
+const QUESTION_SHOWN_MS = 15_000;
 const LEFT_ALONE_MS = 30_000;
 const VIBRATIONS = { success: [0, 100], failure: [0, 100, 100, 100] };
 
@@ -58,10 +59,14 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   useEffect(() => {
     if (!result) return;
     haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
-    const timer = timers.setTimeout(() => {
-      setResult(null);
-      if (result.success) choose(null);
-    }, RESULT_SHOWN_MS);
+    const isQuestion = result.leavesSoonAfter !== undefined;
+    const timer = timers.setTimeout(
+      () => {
+        setResult(null);
+        if (result.success || isQuestion) choose(null);
+      },
+      isQuestion ? QUESTION_SHOWN_MS : RESULT_SHOWN_MS,
+    );
     return () => timers.clearTimeout(timer);
   }, [result, choose]);
 
@@ -120,11 +125,21 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (!live.isProcessing) void authenticate(() => kioskService.authenticateWithNfc(), KIOSK_ERRORS.cardRead);
   }
 
+  function leave({ id, name }: ChosenWorker) {
+    if (live.isProcessing) return;
+    void authenticate(() => kioskService.processCheckInOut(id, name, mode), KIOSK_ERRORS.authentication);
+  }
+
+  function stay() {
+    setResult(null);
+    choose(null);
+  }
+
   function switchMode(next: KioskAuthMethod) {
     void kioskService.stopReading();
     choose(null);
     setMode(next);
   }
 
-  return { mode, worker, entry, isProcessing, result, choose, pressKey, readCard, switchMode };
+  return { mode, worker, entry, isProcessing, result, choose, pressKey, readCard, leave, stay, switchMode };
 }

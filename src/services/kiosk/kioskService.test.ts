@@ -67,6 +67,18 @@ test('a visit by card and PIN, over a restart, reaches the ledger as its workerâ
   expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'dan', count: 2 }]);
 });
 
+test('whoever shows himself again to be sure is asked whether he leaves, and stays present until he says so', async () => {
+  const kiosk = await setUp();
+  const cameAt = current.phone.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(MINUTE);
+  const question = { success: false, worker: { id: 'dan', name: 'Dan' }, leavesSoonAfter: cameAt };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(question);
+  expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(question);
+  expect(present(kiosk)).toEqual(['dan']);
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: true });
+});
+
 test('a visit that the core has cut off is recorded as interrupted, and the next tap of its worker is an arrival', async () => {
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('eva', EVA.pin);
@@ -177,6 +189,7 @@ test.each([
   await expect(kiosk.setProject('p-b', 'Bloc B')).rejects.toThrow();
 
   phone.storage.setFaults([]);
+  pass(HOUR);
   expect(await showCard(kiosk, DAN.nfcCardUid)).toMatchObject({ success: true, isCheckOut: true });
 });
 

@@ -22,6 +22,9 @@ import { checkIn, checkOut } from './visits';
 
 type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 
+/** Whoever shows himself again so soon mostly wants to be sure that he was checked in. */
+const SOON_MS = 5 * 60_000;
+
 const signedInCompanyId = () => readSignedInWorker()?.companyId ?? '';
 
 /** Makes one phone the attendance terminal of a site: whoever it recognises is checked in, or out when present. */
@@ -65,7 +68,7 @@ export class KioskService {
     if (obstacle) return failure(obstacle);
 
     const card = await this.cards.readAndIdentify();
-    if (card.success) return this.processCheckInOut(card.worker.id, card.worker.name, 'nfc');
+    if (card.success) return this.recognised(card.worker.id, card.worker.name, 'nfc');
     if (card.cancelled) return card;
     const stranger = { workerId: 'unknown', workerName: 'Unknown' };
     await this.store.logActivity({ ...stranger, action: 'failed_auth', authMethod: 'nfc', details: card.error });
@@ -92,13 +95,21 @@ export class KioskService {
     if (await matchesPin(record, pin)) {
       attempts.value.delete(key);
       await attempts.save();
-      return this.processCheckInOut(workerId, workerName, 'pin');
+      return this.recognised(workerId, workerName, 'pin');
     }
     attempts.value.set(key, afterWrongPin(attempts.value.get(key), phoneTime.now()));
     await attempts.save();
     const details = KIOSK_ERRORS.wrongPin;
     await this.store.logActivity({ workerId, workerName, action: 'failed_auth', authMethod: 'pin', details });
     return failure(details);
+  }
+
+  private async recognised(id: string, name: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
+    const cameAt = this.ownStore()?.sessions.value.get(id)?.checkInTime;
+    if (cameAt !== undefined && phoneTime.now() - cameAt < SOON_MS) {
+      return { success: false, worker: { id, name }, leavesSoonAfter: cameAt };
+    }
+    return this.processCheckInOut(id, name, authMethod);
   }
 
   async processCheckInOut(workerId: string, workerName: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {

@@ -68,6 +68,8 @@ export interface KioskAuthResult {
   isCheckOut?: boolean;
   hoursWorked?: number;
   error?: string;
+  /** He came at that moment, just now. Nothing is recorded before he has said that he is leaving. */
+  leavesSoonAfter?: number;
   /** The wait for a card was ended: there is nothing to tell. */
   cancelled?: true;
 }
