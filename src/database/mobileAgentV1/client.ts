@@ -4,6 +4,7 @@ import {
   mobileAgentV1EncryptedDatabaseOpener,
 } from '../encryptedDatabaseOpener';
 import { assertQuickCheck, closeQuietly } from '../encryptedDatabaseOpener/connections';
+import { noteOpening } from '../transactionTurns';
 import { runMobileAgentV1Retention } from './retention';
 import {
   applyMigrations,
@@ -33,7 +34,7 @@ export class MobileAgentV1SqliteClient {
   }
 
   async getDb(): Promise<SqliteConnection> {
-    this.attempt ??= this.open();
+    this.attempt ??= noteOpening(this.open());
     const { attempt } = this;
     const db = await attempt.catch((error) => {
       if (this.attempt === attempt) this.attempt = null;

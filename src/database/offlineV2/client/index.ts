@@ -8,6 +8,7 @@ import { errorReportingService } from '@/services/foundation/errorReportingServi
 import { attempt } from '@/utils/attempt';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { EncryptedStorageDependencies } from '../../encryptedDatabaseOpener';
+import { noteOpening } from '../../transactionTurns';
 import { invalidateNativeLocalRecoveryIfPresentTx } from '../controlRecords';
 import { type LegacyTenantScopeDependencies, prepareLegacyTenantScope } from '../legacyOwner';
 import { readQuarantineFence } from '../quarantine/fence';
@@ -60,7 +61,8 @@ export class OfflineV2SqliteClient {
     if (this.db) return;
     if (!this.opening) {
       this.lifecycleRevision += 1;
-      const opening = this.lastSequence.then(this.openSequence(this.lifecycleRevision)).finally(() => {
+      const sequence = this.lastSequence.then(this.openSequence(this.lifecycleRevision));
+      const opening = noteOpening(sequence).finally(() => {
         if (this.opening === opening) this.opening = null;
       });
       this.opening = opening;
