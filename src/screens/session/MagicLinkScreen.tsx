@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { BrandRing } from '@/components/BrandRing';
 import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
+import { DialogFrame } from '@/components/DialogFrame';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon, type IconName } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
@@ -108,7 +109,12 @@ function MagicLinkScreenContent() {
   if (progress.phase === 'question') {
     return (
       <MagicLinkView key="question">
-        <TakeoverQuestion {...progress.otherWorker} onAgree={() => token && void handleMagicLink(token, true)} />
+        {/* A sheet that was open when the link came still lies above this page, and would hide the question. */}
+        <DialogFrame onBack={() => router.replace('/')}>
+          <View style={styles.column}>
+            <TakeoverQuestion {...progress.otherWorker} onAgree={() => token && void handleMagicLink(token, true)} />
+          </View>
+        </DialogFrame>
       </MagicLinkView>
     );
   }
