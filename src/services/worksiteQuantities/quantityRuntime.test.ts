@@ -10,8 +10,9 @@ import { drainPendingSubmissions, pendingSubmissionsService } from '@/services/s
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
 import { addDaysToKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { drainQuantityQueue } from './drain';
-import { todayDayKey } from './quantityRules';
+import { phoneMilliByLine, todayDayKey } from './quantityRules';
 import {
   countPhoneQuantitiesWaiting,
   drainWorksiteQuantities,
@@ -310,6 +311,18 @@ test('without a network the lines are those kept at the last visit, at once', as
   phone.network.disconnect();
   expect(await loadSiteLines(projectId)).toEqual({ ...fetched, source: 'phone' });
   expect(await loadMonthEntries(projectId, '2026-06')).toBeNull();
+});
+
+test('a phone that knows the time of the office to the second only counts nothing twice that was just sent', async () => {
+  await save('01.06');
+  await force();
+  const late = jest.spyOn(serverTimeOffsetService, 'correctedNow').mockImplementation(() => clock.now() - 2000);
+  const lines = await loadSiteLines(projectId);
+  late.mockRestore();
+  expect(lines).toMatchObject({ source: 'server' });
+  expect(phoneMilliByLine(await listPhoneQuantities(projectId), 'fetchedAt' in lines ? lines.fetchedAt : null)).toEqual(
+    new Map(),
+  );
 });
 
 test('the estimate shows what was recorded, and the month who recorded it', async () => {

@@ -129,8 +129,11 @@ export async function loadSiteLines(projectId: string): Promise<SiteLinesResult>
   const scope = currentQuantityScope();
   if (!scope) return { source: 'refused', message: CHIEFS_ONLY };
   try {
+    const sentBefore = await store.listForProject(scope, projectId).catch(() => []);
     const answer = await callAsChief<FieldLinesAnswer>(scope, 'query', 'listFieldLinesForSession', { projectId });
-    const fetchedAt = officeTime.now();
+    // The phone's idea of the office's time can be seconds late, and what was just sent would count twice.
+    const counted = sentBefore.map(({ serverRecordedAt }) => serverRecordedAt ?? 0);
+    const fetchedAt = officeTime.told(Math.max(officeTime.now(), ...counted));
     await store.cacheLines(scope, projectId, answer, fetchedAt).catch(() => undefined);
     return { source: 'server', answer, fetchedAt };
   } catch (error) {

@@ -1,5 +1,6 @@
 import type { NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import {
   resolveManualSelfCheckPolicy,
   SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE,
@@ -129,10 +130,15 @@ function describe(request: ManualCommandRequest): Partial<NativeManualFallbackCo
   };
 }
 
-/** The worker's own hand ends his duty and begins it again, however late the core answers. */
+/**
+ * The worker's own hand ends his duty and begins it again, however late the core answers. Whom nobody checks in but
+ * himself ends this visit alone: coming back from lunch, he needs his position again.
+ */
 async function submit(command: NativeManualFallbackCommand): Promise<NativeCommandAnswer> {
   const ask = () => attendanceCoreModule.submitManualFallback(command);
-  const answer = await (command.action === 'checkout' ? checkOutByHand(timeTrackingService, ask) : ask());
+  const endsDuty =
+    command.action === 'checkout' && resolveAttendanceStart(pontajModeService.getConfig(), true) !== 'by_hand';
+  const answer = await (endsDuty ? checkOutByHand(timeTrackingService, ask) : ask());
   if (answer?.accepted === true && command.action === 'checkin') {
     void timeTrackingService.clearExplicitDutyStop(command.companyId, command.workerId);
   }
