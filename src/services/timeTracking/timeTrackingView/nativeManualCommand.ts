@@ -1,6 +1,5 @@
 import type { NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import {
   resolveManualSelfCheckPolicy,
   SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE,
@@ -15,7 +14,6 @@ import { finiteOrNull } from '@/utils/plainData';
 import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
 import type { NativeCommandAnswer } from '../nativeAttendanceResults';
 import { timeTrackingService } from '../timeTrackingService';
-import { checkOutByHand } from '../timeTrackingService/dutyStop';
 import type { CheckInOptions } from '../timeTrackingService/types';
 
 export type ManualAction = 'checkin' | 'checkout';
@@ -130,15 +128,9 @@ function describe(request: ManualCommandRequest): Partial<NativeManualFallbackCo
   };
 }
 
-/**
- * The worker's own hand ends his duty and begins it again, however late the core answers. Whom nobody checks in but
- * himself ends this visit alone: coming back from lunch, he needs his position again.
- */
+/** A check-in by the worker's own hand takes his end of duty back, however late the core answers. */
 async function submit(command: NativeManualFallbackCommand): Promise<NativeCommandAnswer> {
-  const ask = () => attendanceCoreModule.submitManualFallback(command);
-  const endsDuty =
-    command.action === 'checkout' && resolveAttendanceStart(pontajModeService.getConfig(), true) !== 'by_hand';
-  const answer = await (endsDuty ? checkOutByHand(timeTrackingService, ask) : ask());
+  const answer = await attendanceCoreModule.submitManualFallback(command);
   if (answer?.accepted === true && command.action === 'checkin') {
     void timeTrackingService.clearExplicitDutyStop(command.companyId, command.workerId);
   }
