@@ -16,8 +16,7 @@ const EARLIEST_ARRIVAL_MS = 12 * 3_600_000;
 
 export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: OpenVisit): boolean {
   const isElsewhere = Boolean(shift.projectId && projectId) && shift.projectId !== projectId;
-  const arrivedAt = officeTime.at(checkInTime);
-  return !isElsewhere && arrivedAt >= startOf(shift) - EARLIEST_ARRIVAL_MS && arrivedAt < endOf(shift);
+  return !isElsewhere && checkInTime >= startOf(shift) - EARLIEST_ARRIVAL_MS && checkInTime < endOf(shift);
 }
 
 /**

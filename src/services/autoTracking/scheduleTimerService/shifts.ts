@@ -1,5 +1,4 @@
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
-import type { OfficeMoment } from '@/utils/time';
 import { type DatedSchedulePlan, getDatedScheduleDay, isFixedDay } from '@/utils/workerSchedule';
 
 export interface WeeklyScheduleEntry {
@@ -107,11 +106,7 @@ export function getScheduleForDay(schedule: AutomationSchedule, weekday: number)
 }
 
 /** Null when the plan gives no trustworthy answer for that day. */
-export function shiftsOfDay(
-  schedule: AutomationSchedule,
-  startDay: string,
-  now: OfficeMoment,
-): ScheduledShift[] | null {
+export function shiftsOfDay(schedule: AutomationSchedule, startDay: string, now: number): ScheduledShift[] | null {
   if (schedule.datedPlan === undefined) {
     const shift = getScheduleForDay(schedule, weekdayOfKey(startDay));
     return shift ? [{ ...shift, startDay }] : [];
@@ -130,7 +125,7 @@ export function shiftsOfDay(
  */
 export function findCurrentShift(
   schedule: AutomationSchedule,
-  now: OfficeMoment,
+  now: number,
   isUnfinished: (shift: ScheduledShift) => boolean,
 ): ScheduledShift | null {
   const today = toRomaniaDateKey(now);
