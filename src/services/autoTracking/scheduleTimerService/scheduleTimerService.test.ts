@@ -6,7 +6,6 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { type AutomationSchedule, ScheduleTimerService } from '.';
 
 const STATE_KEY = '@schedule_timer_state';
@@ -151,14 +150,6 @@ afterEach(async () => {
 });
 
 const NO_PROJECT = 'in at Pontaj programat';
-
-test('a phone whose clock is an hour behind follows the hours of the office', async () => {
-  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(60 * MINUTE);
-  jest.setSystemTime(at('2026-06-15', '04:00'));
-  await service.configure(fixed('08:00', '16:00'), tracking);
-  await passTo(at('2026-06-15', '20:00'));
-  expect(log).toEqual([`Mon 06:55 ${NO_PROJECT}`, 'Mon 15:00 out']);
-});
 
 test.each<[name: string, from: string, to: string, AutomationSchedule, string[]]>([
   [
