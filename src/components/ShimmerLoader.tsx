@@ -1,12 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { Animated, type DimensionValue, Easing, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import Svg, { Rect } from 'react-native-svg';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { colors } from '@/theme';
-import { INK_SURFACES, toTransparent, withOpacity } from '@/theme/ink';
-import { LinearBlend, useGradientId } from './gradient';
+import { INK_SURFACES, withOpacity } from '@/theme/ink';
 import { decorative } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { SafeLinearGradient } from './SafeLinearGradient';
 
 const BAND = 200;
 
@@ -50,11 +49,6 @@ export function ShimmerLoader({ width = '100%', height = 16, borderRadius = 8, s
 
 function Sweep() {
   const position = useAnimatedValue(-1);
-  const gradient = useGradientId();
-  const [colorsOfBand] = useState(() => {
-    const rim = toTransparent(INK_SURFACES.text);
-    return [rim, withOpacity(INK_SURFACES.text, 0.1), rim];
-  });
 
   useEffect(() => {
     const sweep = Animated.loop(
@@ -72,10 +66,10 @@ function Sweep() {
   const translateX = position.interpolate({ inputRange: [-1, 1], outputRange: [-BAND, BAND] });
   return (
     <Animated.View style={[styles.band, { transform: [{ translateX }] }]}>
-      <Svg width="100%" height="100%">
-        <LinearBlend id={gradient} colors={colorsOfBand} />
-        <Rect width="100%" height="100%" fill={`url(#${gradient})`} />
-      </Svg>
+      <SafeLinearGradient
+        colors={['transparent', withOpacity(INK_SURFACES.text, 0.3), 'transparent']}
+        style={StyleSheet.absoluteFill}
+      />
     </Animated.View>
   );
 }

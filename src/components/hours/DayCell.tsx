@@ -13,6 +13,7 @@ export type GridDay = Pick<MonthLedgerDay, 'dayKey' | 'state' | 'hours' | 'leave
 
 export const LEAST_TOUCH_SIZE = 48;
 const LEAST_NUMBERED_SIZE = 20;
+const TODAY_RING = 2;
 
 export const DAY_STATE_LABELS_RO: Readonly<Record<DayState, string>> = {
   approved: 'aprobată',
@@ -69,7 +70,9 @@ export function DayCell<Day extends GridDay>(props: DayCellProps<Day>) {
 
   const square = (
     <View style={[styles.centre, shape]}>
-      <View style={[StyleSheet.absoluteFill, shape, colors.square, isToday && styles.today]} />
+      <View style={[StyleSheet.absoluteFill, shape, isToday && styles.today]}>
+        <View style={[{ flex: 1, borderRadius: shape.borderRadius - (isToday ? TODAY_RING : 0) }, colors.square]} />
+      </View>
       {day.state === 'open' && !reducedMotion && <OpenPulse shape={shape} />}
       {dayNumber > 0 && size >= LEAST_NUMBERED_SIZE && (
         <FontScaleText allowFontScaling={false} style={[look.figure, lettering(0.34)]}>
@@ -108,6 +111,6 @@ function OpenPulse({ shape }: { shape: ViewStyle }) {
 
 const styles = StyleSheet.create({
   centre: { alignItems: 'center', justifyContent: 'center' },
-  today: { borderWidth: 2, borderColor: INK },
+  today: { borderWidth: TODAY_RING, borderColor: INK },
   pulse: { position: 'absolute', borderWidth: 2, borderColor: TONES.amber.base, pointerEvents: 'none' },
 });

@@ -12,7 +12,7 @@ import { useTaskFieldContext } from './useTaskFieldContext';
 import { useTaskSteps } from './useTaskSteps';
 
 /** While the day's attendance is read again, and where it cannot be: the worker says himself how long it was. */
-const UNKNOWN_DAY: TaskHours = { pontajMinutes: 0, confirmedMinutes: null, proposedMinutes: null };
+const UNKNOWN_DAY: TaskHours = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
 
 /** The context comes and goes with every read. A field that the worker has typed in stays, and so do their hours. */
 function useReportHours(ofLatestRead: TaskHours | null) {

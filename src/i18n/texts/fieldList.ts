@@ -101,7 +101,7 @@ export const fieldListTexts = {
   'Confirm că l-am primit de la {{name}}': 'I confirm I received it from {{name}}',
   'Confirm că l-am primit': 'I confirm I received it',
   'Confirm că l-am predat lui {{name}}': 'I confirm I handed it to {{name}}',
-  'Confirmă predarea': 'Confirm the handover',
+  'Confirmă predarea': 'Confirm handover',
   'Predarea e salvată pe telefon; biroul o confirmă.':
     'The handover is saved on the phone; the office will confirm it.',
   'Pierderea e salvată pe telefon.': 'The loss is saved on the phone.',

@@ -6,7 +6,7 @@ export const fieldSubjectTexts = {
   Documente: 'Documents',
   Șantiere: 'Sites',
 
-  'Element de șantier': 'Site item',
+  'Element de șantier': 'Worksite item',
   'Lucrare primită': 'Task received',
   'Problemă raportată': 'Reported problem',
   'Cerere de materiale': 'Material request',
@@ -80,13 +80,13 @@ export const fieldSubjectTexts = {
   'Pasul e păstrat pe telefon; biroul trebuie să verifice contul tău.':
     'The step is kept on the phone; the office has to check your account.',
   'Serverul a refuzat-o. Spune biroului ce ai vrut să notezi.':
-    'The server refused it. Tell the office what you wanted to record.',
+    'The server refused it. Tell the office what you meant to record.',
   'Serverul l-a refuzat. Spune biroului ce ai vrut să notezi.':
-    'The server refused it. Tell the office what you wanted to record.',
+    'The server refused it. Tell the office what you meant to record.',
   'Serverul a refuzat-o: {{reason}} Spune biroului ce ai vrut să notezi.':
-    'The server refused it: {{reason}} Tell the office what you wanted to record.',
+    'The server refused it: {{reason}} Tell the office what you meant to record.',
   'Serverul l-a refuzat: {{reason}} Spune biroului ce ai vrut să notezi.':
-    'The server refused it: {{reason}} Tell the office what you wanted to record.',
+    'The server refused it: {{reason}} Tell the office what you meant to record.',
   'Cererea e păstrată pe telefon; nu a mers de mai multe ori, de obicei din lipsă de semnal. Se poate retrimite în siguranță.':
     'The request is kept on the phone; it failed several times, usually for lack of signal. It is safe to resend.',
   'Pasul e păstrat pe telefon; nu a mers de mai multe ori, de obicei din lipsă de semnal. Se poate retrimite în siguranță.':

@@ -30,7 +30,7 @@ export const machineTexts = {
     "No machine is selected. Open one from the site's list.",
   'Vezi utilajele șantierului': 'View site machines',
   'Verificarea e salvată.': 'The inspection is saved.',
-  'Defectul e raportat; biroul îl vede la Utilaje.': 'The defect is reported; the office sees it under Equipment.',
+  'Defectul e raportat; biroul îl vede la Utilaje.': 'The defect is reported; the office sees it under Machines.',
   'L-am găsit': 'I found it',
   'Utilajul e găsit; e pe șantier, nepredat cuiva.': 'The machine is found; it is on site, not handed to anyone.',
   'Predă altcuiva': 'Hand over to someone else',

@@ -7,7 +7,7 @@ export const workerNewsTexts = {
 
   'Contestația ta a fost acceptată': 'Your dispute was accepted',
   '{{type}} · vezi detalii la Contestații': '{{type}} · see the details in Disputes',
-  'Vezi detalii la Contestații.': 'See the details in Disputes.',
+  'Vezi detalii la Contestații.': 'See details in Disputes.',
   'Răspuns la contestația ta': 'An answer to your dispute',
   'Responsabilul a răspuns — vezi detalii la Contestații.': 'Your manager has answered — see the details in Disputes.',
   'Ore lipsă': 'Missing hours',

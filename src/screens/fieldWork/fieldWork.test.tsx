@@ -161,6 +161,7 @@ test('a page that stood open all day reports the day’s hours, not those of the
   jest.spyOn(clock, 'now').mockImplementation(() => evening);
   await comeBack();
   await waitFor(() => expect(screen.getByLabelText('Ore la lucrarea asta')).toHaveDisplayValue(''), PATIENCE);
+  expect(screen.queryByText(/Pontajul de azi nu te arată/)).toBeNull();
   query.mockResolvedValue(hours(480));
   await comeBack();
   await screen.findByDisplayValue('8:00', {}, PATIENCE);

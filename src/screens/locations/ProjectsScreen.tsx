@@ -71,7 +71,7 @@ function Body({ locations }: { locations: ReturnType<typeof useLocations> }) {
     return (
       <View accessible accessibilityLabel={copy('Se încarcă locațiile…')} style={styles.bars}>
         {[1, 2, 3].map((bar) => (
-          <ShimmerLoader key={bar} borderRadius={26} height={116} />
+          <ShimmerLoader key={bar} borderRadius={18} height={116} />
         ))}
       </View>
     );

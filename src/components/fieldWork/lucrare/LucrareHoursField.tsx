@@ -19,7 +19,9 @@ export function LucrareHoursField({ hours, projectName, value, onChangeText }: L
   const { copy } = useMobileCopy();
   return (
     <View style={fieldLayout.group}>
-      {hours && <FontScaleText style={type.muted}>{lucrareHoursSentence(hours, projectName)}</FontScaleText>}
+      {hours && hours.pontajMinutes !== null && (
+        <FontScaleText style={type.muted}>{lucrareHoursSentence(hours, projectName)}</FontScaleText>
+      )}
       <View style={styles.row}>
         <View style={layout.grow}>
           <TextField

@@ -2,8 +2,8 @@ import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { queryOnline } from '../onlineCall';
 
 export interface TaskHours {
-  /** Attended today. */
-  pontajMinutes: number;
+  /** Attended today. Null while it is not known. */
+  pontajMinutes: number | null;
   confirmedMinutes: number | null;
   proposedMinutes: number | null;
 }

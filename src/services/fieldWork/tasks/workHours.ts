@@ -30,7 +30,7 @@ export function lucrareHoursSentence(
   { pontajMinutes }: Pick<TaskHours, 'pontajMinutes'>,
   site?: string | null,
 ): string {
-  if (!(pontajMinutes > 0))
+  if (!pontajMinutes || pontajMinutes < 0)
     return copy('Pontajul de azi nu te arată încă pe șantier. Scrie cât ai lucrat la lucrarea asta.');
   const hours = workHoursWords(pontajMinutes);
   return site
