@@ -10,6 +10,7 @@ export function AlertHost() {
   const alert = useSyncExternalStore(alertService.subscribe, alertService.current, alertService.current);
   if (!alert) return null;
   const buttons = alert.buttons ?? ['OK'];
+  const foremost = alert.destructive ? 0 : buttons.length - 1;
   return (
     <DialogWindow
       title={copy(alert.title)}
@@ -19,7 +20,7 @@ export function AlertHost() {
       {buttons.map((label, place) => (
         <Button
           key={label}
-          variant={place === buttons.length - 1 ? 'primary' : 'ghost'}
+          variant={place === foremost ? 'primary' : 'ghost'}
           label={copy(label)}
           onPress={() => alert.answer(place)}
         />

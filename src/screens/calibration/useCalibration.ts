@@ -79,6 +79,7 @@ export function useCalibration(workerId: string | null, companyId: string | null
       title: copy('Ștergere date sincronizate'),
       message: copy('Sigur doriți să ștergeți toate datele deja sincronizate? Datele nesincronizate NU vor fi șterse.'),
       buttons: [copy('Anulare'), copy('Șterge')],
+      destructive: true,
     });
     if (pressed !== 1) return;
     const count = await store.clearSynced();

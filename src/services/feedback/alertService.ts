@@ -5,6 +5,8 @@ export interface AlertRequest {
   message?: string;
   /** The first one is the way out, which the phone's Back button also takes. */
   buttons?: readonly string[];
+  /** The last button gives something up: the way out is the one that stands out. */
+  destructive?: boolean;
 }
 
 export interface OpenAlert extends AlertRequest {

@@ -45,6 +45,7 @@ const DROP_DRAFT = {
   title: 'Închizi fără să trimiți?',
   message: 'Textul introdus nu a fost trimis. Dacă închizi acum, ciorna se șterge.',
   buttons: ['Continuă editarea', 'Șterge ciorna'],
+  destructive: true,
 };
 
 export type TaskSheetState = ReturnType<typeof useTaskSheet>;

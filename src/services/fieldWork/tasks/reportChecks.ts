@@ -35,7 +35,7 @@ function reportObstacle({ hours, photos, requiresPhoto }: ReportForm) {
  */
 export async function goesWithoutPhoto(): Promise<boolean> {
   const buttons = ['Înapoi', 'Trimite fără ea'];
-  return (await alertService.show({ ...REPORT_OBSTACLES.unsentPhoto, buttons })) === 1;
+  return (await alertService.show({ ...REPORT_OBSTACLES.unsentPhoto, buttons, destructive: true })) === 1;
 }
 
 /** Whether the report may go; tells of what stands in its way. */
