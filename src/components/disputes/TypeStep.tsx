@@ -5,7 +5,7 @@ import type { DisputeType } from '@/services/submissions';
 import { isSameDay } from '@/services/submissions/disputeForm';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
-import { formatTenths } from '@/utils/formatters';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { AuroraRule } from '../Aurora';
 import { Icon, type IconName } from '../Icon';
@@ -24,7 +24,7 @@ const DISPUTE_TYPES: readonly { type: DisputeType; description: string; icon: Ic
 ];
 
 export function TypeStep({ form, projectName }: { form: DisputeFormState; projectName?: string | null }) {
-  const { copy, locale } = useMobileCopy();
+  const { copy } = useMobileCopy();
   const { fields, days, recordedHours } = form;
   const chipLabel = (day: number, place: number) =>
     [copy('Azi'), copy('Ieri')][place] ??
@@ -64,7 +64,7 @@ export function TypeStep({ form, projectName }: { form: DisputeFormState; projec
       </View>
       {recordedHours !== undefined && (
         <FontScaleText style={type.muted}>
-          {`${copy('Ore înregistrate:')} ${formatTenths(recordedHours, locale)}h`}
+          {`${copy('Ore înregistrate:')} ${formatHoursMinutes(recordedHours)}`}
         </FontScaleText>
       )}
       <AuroraRule />

@@ -5,11 +5,11 @@ import { look } from '@/components/hours/look';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { copy, useMobileCopy } from '@/i18n';
-import { formatKnownHours } from '@/services/hours/entryWording';
+import { describeLeave, formatKnownHours } from '@/services/hours/entryWording';
 import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
 import { TONES } from '@/theme/ink';
 import { formatRomaniaDay } from '@/utils/workerDate';
-import { approvalLabel, transportLabel } from './calendarRules';
+import { approvalLabel, isDayOff, transportLabel } from './calendarRules';
 import { useIsStacked } from './hoursPieces';
 
 /** Today is what the phone has counted; any other day, what was approved. */
@@ -17,6 +17,7 @@ const figureOf = (day: WorkerCalendarDay, todayKey: string) =>
   formatKnownHours(day.dayKey === todayKey ? day.localHours : day.approvedHours);
 
 export function describeCalendarDay(day: WorkerCalendarDay, todayKey: string, onPhone = ''): string {
+  if (isDayOff(day)) return `${formatRomaniaDay(day.dayKey)}. ${describeLeave(day.leaveType!)}`;
   const kind = copy(day.dayKey === todayKey ? 'Înregistrat pe telefon' : 'Aprobate pentru plată');
   const parts = [formatRomaniaDay(day.dayKey), kind, figureOf(day, todayKey), onPhone, copy(transportLabel(day))];
   return parts.filter(Boolean).join('. ');
@@ -51,6 +52,7 @@ function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDa
   const isToday = day.dayKey === todayKey;
   const showsPhone = !isToday && day.localEntries.length > 0;
   const onPhone = showsPhone ? copy('Pe telefon: {{hours}}', { hours: formatKnownHours(day.localHours) }) : '';
+  const isOff = isDayOff(day);
   const needsAttention = day.pendingCount > 0 || day.serverMissingCount > 0;
   return (
     <Pressable
@@ -61,13 +63,23 @@ function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDa
     >
       <DateBlock {...dateBlock(day.dayKey)} isToday={isToday} />
       <View style={!isStacked && layout.grow}>
-        <CopyText style={look.label}>{isToday ? 'Azi · telefon' : approvalLabel(day)}</CopyText>
-        <CopyText style={[look.note, needsAttention && { color: TONES.amber.base }]}>{transportLabel(day)}</CopyText>
+        {isOff ? (
+          <FontScaleText style={look.label}>{describeLeave(day.leaveType!)}</FontScaleText>
+        ) : (
+          <>
+            <CopyText style={look.label}>{isToday ? 'Azi · telefon' : approvalLabel(day)}</CopyText>
+            <CopyText style={[look.note, needsAttention && { color: TONES.amber.base }]}>
+              {transportLabel(day)}
+            </CopyText>
+          </>
+        )}
       </View>
-      <View style={!isStacked && styles.figures}>
-        <FontScaleText style={type.strong}>{figureOf(day, todayKey)}</FontScaleText>
-        {showsPhone && <FontScaleText style={look.note}>{onPhone}</FontScaleText>}
-      </View>
+      {!isOff && (
+        <View style={!isStacked && styles.figures}>
+          <FontScaleText style={type.strong}>{figureOf(day, todayKey)}</FontScaleText>
+          {showsPhone && <FontScaleText style={look.note}>{onPhone}</FontScaleText>}
+        </View>
+      )}
     </Pressable>
   );
 }

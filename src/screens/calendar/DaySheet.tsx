@@ -7,11 +7,16 @@ import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
-import { describeEntryTransport, describeRecentEntry, type WordedEntry } from '@/services/hours/entryWording';
+import {
+  describeEntryTransport,
+  describeLeave,
+  describeRecentEntry,
+  type WordedEntry,
+} from '@/services/hours/entryWording';
 import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { formatRomaniaDay } from '@/utils/workerDate';
-import { pendingNoticeOfDay } from './calendarRules';
+import { isDayOff, pendingNoticeOfDay } from './calendarRules';
 import { HoursHelp, HoursReadout, Readouts } from './hoursPieces';
 import { PendingPanel, ResendMessage } from './notices';
 import type { CalendarMonthView } from './useCalendarMonth';
@@ -23,16 +28,20 @@ export function DaySheet({ day, ...month }: CalendarMonthView & { day: WorkerCal
   return (
     <WorkerSheet dark scrollable visible onClose={month.close} title={formatRomaniaDay(day.dayKey)}>
       <View style={styles.body}>
-        <Readouts>
-          <HoursReadout hours={day.localHours} icon="phone-portrait-outline" label={copy('Telefon')} />
-          <HoursReadout hours={day.serverHours} icon="cloud-outline" label={copy('Server')} />
-          <HoursReadout
-            hours={day.approvedHours}
-            icon="shield-checkmark-outline"
-            label={copy('Aprobate')}
-            spokenLabel={copy('Aprobate pentru plată')}
-          />
-        </Readouts>
+        {isDayOff(day) ? (
+          <FontScaleText style={type.strong}>{describeLeave(day.leaveType!)}</FontScaleText>
+        ) : (
+          <Readouts>
+            <HoursReadout hours={day.localHours} icon="phone-portrait-outline" label={copy('Telefon')} />
+            <HoursReadout hours={day.serverHours} icon="cloud-outline" label={copy('Server')} />
+            <HoursReadout
+              hours={day.approvedHours}
+              icon="shield-checkmark-outline"
+              label={copy('Aprobate')}
+              spokenLabel={copy('Aprobate pentru plată')}
+            />
+          </Readouts>
+        )}
         {isStale && (
           <View aria-live="polite" style={look.tightRow}>
             <Icon name="cloud-offline-outline" size={18} color={TONES.amber.base} />

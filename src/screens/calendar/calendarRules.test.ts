@@ -2,6 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { phoneRow } from '@/services/hours/testing';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { type Connection, pendingNoticeOfMonth, serverNotice } from './calendarRules';
+import { describeCalendarDay } from './DayList';
 
 const ONLINE: Connection = { isOffline: false, needsSignIn: false, isSending: false, unsentCount: 0, reviewCount: 0 };
 const row = (changes: Partial<AttendanceHistoryRow>, from = 8) => phoneRow('2026-06-10', from, 2, changes);
@@ -36,4 +37,21 @@ test.each([
 ])('what is said of a feed %j with %j', (state, connection, expected) => {
   const feed = { complete: false, loading: false, loadingMore: false, error: null, ...state };
   expect(summary(serverNotice(feed, { ...ONLINE, ...connection }))).toBe(expected);
+});
+
+test('a day of leave is named as one, unless he has worked on it', () => {
+  const describe = (localEntries: AttendanceHistoryRow[]) => {
+    const leave = { dayKey: '2026-06-10', workedMinutes: 0, payableMinutes: 0, leaveType: 'CO' };
+    const sources = {
+      localEntries,
+      localComplete: true,
+      serverEntries: [],
+      serverComplete: true,
+      payrollDays: [leave],
+    };
+    const { days } = buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources });
+    return describeCalendarDay(days[9]!, '2026-06-15');
+  };
+  expect(describe([])).toMatch(/10 iunie.*Concediu · CO$/);
+  expect(describe([row({})])).toContain('Aprobate pentru plată. 0 min');
 });

@@ -21,6 +21,10 @@ export function transportLabel(day: WorkerCalendarDay): string {
   return day.serverEntries.length > 0 ? 'Primit pe server' : 'Fără înregistrări primite';
 }
 
+/** Nobody is asked to work on it, so no hours are missing. */
+export const isDayOff = ({ leaveType, localEntries, serverEntries }: WorkerCalendarDay) =>
+  leaveType !== null && localEntries.length + serverEntries.length === 0;
+
 /** Latest first. */
 export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
   const hasRecords = (day: WorkerCalendarDay) => day.localEntries.length + day.serverEntries.length > 0;

@@ -41,6 +41,7 @@ export const HeroCard = memo(({ isFocused, onReadAgain, ...hero }: HeroCardProps
   const reducedMotion = useReducedMotion();
   const tone = TONE_OF[hero.phase];
   const isGreen = tone === GREEN;
+  const tick = hero.isReceived ? 'checkmark-done' : 'checkmark';
   const isUnreadable = hero.phase === 'unreadable';
   return (
     <ScalePressable
@@ -75,7 +76,7 @@ export const HeroCard = memo(({ isFocused, onReadAgain, ...hero }: HeroCardProps
                 style={[styles.live, { backgroundColor: tone }]}
               />
             ) : (
-              <Icon name={hero.phase === 'ended' ? 'checkmark-done' : 'time-outline'} size={18} color={tone} />
+              <Icon name={hero.phase === 'ended' ? tick : 'time-outline'} size={18} color={tone} />
             )}
           </View>
         </View>

@@ -1,26 +1,31 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { copy } from '@/i18n/copy';
+import { isAwaitingOffice } from '@/services/hours/entryStatus';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 
 const PROGRAMME_HOURS = 8;
 
+type Visit = { date?: Time } & Parameters<typeof isAwaitingOffice>[0];
+
 export interface HeroInput {
   /** The Romania day. */
   today: string;
-  truth: Pick<AttendanceDisplayTruth, 'isCheckedIn' | 'todayHours' | 'hoursCompleteness' | 'unknownDepartureToday'> & {
-    activeSession: { checkInTime: number } | null;
-  };
+  truth: Pick<
+    AttendanceDisplayTruth,
+    'isCheckedIn' | 'todayHours' | 'workedFrom' | 'workedUntil' | 'hoursCompleteness' | 'unknownDepartureToday'
+  >;
   history: {
     available: boolean;
     loaded: boolean;
     error: string | null;
-    latestEntry: Pick<AttendanceHistoryRow, 'checkIn' | 'checkOut' | 'hoursWorked'> | null;
+    latestEntry: (Visit & Pick<AttendanceHistoryRow, 'checkIn' | 'checkOut' | 'hoursWorked'>) | null;
   };
+  /** His visits as the phone knows them, of any day. */
+  visits: readonly Visit[];
   projectName?: string | null;
-  todayEntry?: { checkIn?: number; checkOut?: number | null } | null;
 }
 
 type Phase = 'reading' | 'unreadable' | 'on_shift' | 'unknown_departure' | 'ended' | 'free';
@@ -29,6 +34,8 @@ type Phase = 'reading' | 'unreadable' | 'on_shift' | 'unknown_departure' | 'ende
 export interface HeroState {
   phase: Phase;
   isCheckedIn: boolean;
+  /** The office has all of these hours. */
+  isReceived: boolean;
   title: string;
   caption: string;
   /** A dash while the phone's own record is not known. */
@@ -60,16 +67,15 @@ function phaseOf({ truth, history }: HeroInput): Phase {
   return truth.todayHours > 0 ? 'ended' : 'free';
 }
 
-function captionOf(phase: Phase, { truth, todayEntry }: HeroInput): string {
+function captionOf(phase: Phase, { truth }: HeroInput): string {
   if (phase === 'reading') return copy('citim datele salvate pe telefon');
   if (phase === 'unreadable') return copy('apasă pentru a reîncerca');
   if (truth.hoursCompleteness === 'partial') return copy('ore cunoscute · total incomplet');
-  const since = truth.activeSession?.checkInTime;
-  if (phase === 'on_shift' && since) return copy('din {{time}}', { time: formatWorkerTime(since) });
+  const { workedFrom, workedUntil } = truth;
+  if (phase === 'on_shift' && workedFrom) return copy('din {{time}}', { time: formatWorkerTime(workedFrom) });
   if (phase !== 'ended') return copy('azi · nicio tură încă');
-  const { checkIn, checkOut } = todayEntry ?? {};
-  if (!checkIn || !checkOut) return copy('azi · ore înregistrate');
-  return copy('azi · {{start}}–{{end}}', { start: formatWorkerTime(checkIn), end: formatWorkerTime(checkOut) });
+  if (!workedFrom || !workedUntil) return copy('azi · ore înregistrate');
+  return copy('azi · {{start}}–{{end}}', { start: formatWorkerTime(workedFrom), end: formatWorkerTime(workedUntil) });
 }
 
 /**
@@ -81,7 +87,12 @@ function withNightShift(input: HeroInput): HeroInput {
   const { latestEntry } = history;
   const hasEndedToday = !!latestEntry?.checkOut && toRomaniaDateKey(latestEntry.checkOut) === today;
   if (!hasEndedToday || !latestEntry.hoursWorked || truth.isCheckedIn || truth.todayHours > 0) return input;
-  return { ...input, truth: { ...truth, todayHours: latestEntry.hoursWorked }, todayEntry: latestEntry };
+  const { hoursWorked: todayHours, checkIn: workedFrom, checkOut: workedUntil } = latestEntry;
+  return {
+    ...input,
+    truth: { ...truth, todayHours, workedFrom, workedUntil },
+    visits: [{ ...latestEntry, date: today }],
+  };
 }
 
 export function deriveHeroState(given: HeroInput): HeroState {
@@ -99,6 +110,7 @@ export function deriveHeroState(given: HeroInput): HeroState {
   return {
     phase,
     isCheckedIn,
+    isReceived: !input.visits.some((visit) => toRomaniaDateKey(visit.date) === input.today && isAwaitingOffice(visit)),
     title,
     caption,
     value: isKnown ? hours : WORKER_DATE_FALLBACK,

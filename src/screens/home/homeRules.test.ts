@@ -6,19 +6,24 @@ import { barHeight, describeMonth } from './rhythmWording';
 const at = (hours: number, minutes = 0) => romaniaWallTimeToInstant('2026-06-10', hours, minutes);
 const onPhone = (hours: number, minutes = 0) => new Date(2026, 5, 10, hours, minutes).getTime();
 
-function hero(truth: Partial<HeroInput['truth']>, history: Partial<HeroInput['history']> = {}) {
-  const free = { isCheckedIn: false, todayHours: 0, unknownDepartureToday: false, activeSession: null };
+function hero(
+  truth: Partial<HeroInput['truth']>,
+  history: Partial<HeroInput['history']> = {},
+  visits: HeroInput['visits'] = [],
+) {
+  const span = { workedFrom: at(7), workedUntil: at(13, 15) };
+  const free = { isCheckedIn: false, todayHours: 0, unknownDepartureToday: false, ...span };
   return deriveHeroState({
     today: '2026-06-10',
     truth: { ...free, hoursCompleteness: 'complete', ...truth },
     history: { available: true, loaded: true, error: null, latestEntry: null, ...history },
+    visits,
     projectName: 'Școala 3',
-    todayEntry: { checkIn: at(7), checkOut: at(13, 15) },
   });
 }
 
 const partial = { hoursCompleteness: 'partial' } as const;
-const onShift = { isCheckedIn: true, activeSession: { checkInTime: at(7) } };
+const onShift = { isCheckedIn: true };
 const night = { latestEntry: { checkIn: at(-2), checkOut: at(6), hoursWorked: 8 } };
 const lastNight = { latestEntry: { checkIn: at(-26), checkOut: at(-18), hoursWorked: 8 } };
 
@@ -42,6 +47,20 @@ test.each([
   ],
 ])('the card of today, case %#', ({ title, value, caption, programme, overtime }, expected) => {
   expect([title, value, caption, programme, overtime]).toEqual(expected);
+});
+
+test('a day is ticked twice once the office has all of it, also a night that ended today', () => {
+  const visit = (date: string, syncState: string) => ({ date, syncState, _isLocal: syncState !== 'synced' });
+  const [sent, unsent] = [visit('2026-06-10', 'synced'), visit('2026-06-10', 'pending')];
+  const ticks = (visits: HeroInput['visits'], latestEntry = {}) =>
+    hero({ todayHours: 6 }, latestEntry, [visit('2026-06-09', 'pending'), ...visits]).isReceived;
+  expect([ticks([sent]), ticks([sent, unsent]), ticks([visit('2026-06-10', 'resolved_by_review')])]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  const unsentNight = { latestEntry: { ...night.latestEntry, ...visit('2026-06-09', 'pending') } };
+  expect(hero({}, unsentNight).isReceived).toBe(false);
 });
 
 test('a second on shift changes nothing that the card is drawn from', () => {

@@ -65,7 +65,7 @@ export function useHome() {
     name,
     greeting: greetingFor(name, phoneTime.now()),
     hasWorked: truth.isCheckedIn || truth.todayHours > 0,
-    hero: deriveHeroState({ today, truth, history, projectName, todayEntry }),
+    hero: deriveHeroState({ today, truth, history, visits: localRows, projectName }),
     readHistoryAgain: history.refresh,
     pay: useMonthPay(dashboard?.payroll),
     weekStats,

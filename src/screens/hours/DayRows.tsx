@@ -5,7 +5,7 @@ import { StatusBadge } from '@/components/hours/StatusBadge';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { describeRecentEntry } from '@/services/hours/entryWording';
+import { describeLeave, describeRecentEntry } from '@/services/hours/entryWording';
 import { minutesAsHours } from '@/services/hours/monthLedger';
 import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
 import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
@@ -36,11 +36,13 @@ export function PayrollDayRow({ payrollDay, dateKey, todayKey, onPress }: RowPro
   const { copy } = useMobileCopy();
   const { leaveType, workedMinutes } = payrollDay;
   const date = dateBlock(dateKey, todayKey);
-  const kind = copy(leaveType ? 'Concediu' : 'Zi lucrată');
-  const hours = formatHoursMinutes(minutesAsHours(workedMinutes) ?? 0);
+  const title = leaveType ? describeLeave(leaveType) : copy('Zi lucrată');
+  const worked = minutesAsHours(workedMinutes) ?? 0;
+  // Nobody is asked to work on a day of leave: "0 min" would look like hours that were lost.
+  const hours = leaveType && worked === 0 ? '' : formatHoursMinutes(worked);
   const badge = { label: copy(leaveType ? 'concediu' : 'neverificată'), tone: leaveType ? 'blue' : 'amber' } as const;
-  const spoken = [`${date.wd} ${date.num}`, kind, hours, badge.label, copy('Contestă ziua')];
-  return <Row {...{ date, hours, badge, spoken, onPress }} title={leaveType ? `${kind} · ${leaveType}` : kind} />;
+  const spoken = [`${date.wd} ${date.num}`, title, hours, badge.label, copy('Contestă ziua')];
+  return <Row {...{ date, title, hours, badge, spoken, onPress }} />;
 }
 
 interface DrawnRowProps {

@@ -6,8 +6,9 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { KioskAuthResult } from '@/services/kiosk/types';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { formatWorkerTime } from '@/utils/workerDate';
-import { formatHoursWorked, kioskErrorText } from './rules';
+import { kioskErrorText } from './rules';
 import { IS_WIDE, kioskStyles } from './styles';
 import type { ChosenWorker } from './useTerminal';
 
@@ -49,7 +50,7 @@ export function ResultOverlay({ result, onLeave, onStay }: ResultOverlayProps) {
       )}
       {kind === 'departure' && (
         <FontScaleText style={line}>
-          {copy('Ai lucrat {{hours}}', { hours: formatHoursWorked(hoursWorked) })}
+          {copy('Ai lucrat {{hours}}', { hours: formatHoursMinutes(hoursWorked) })}
         </FontScaleText>
       )}
       {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}

@@ -1,10 +1,4 @@
-import { entryAfter, formatHoursWorked, isSubmittable, kioskErrorText, syncBacklogOf } from './rules';
-
-test.each([
-  [7.5, '7h 30m'],
-  [7.995, '8h 0m'],
-  [0.004, '0h 0m'],
-])('%d hours read %s', (hours, text) => expect(formatHoursWorked(hours)).toBe(text));
+import { entryAfter, isSubmittable, kioskErrorText, syncBacklogOf } from './rules';
 
 test.each([
   [{ pendingCount: 2, failedCount: 1 }, 3],

@@ -12,12 +12,6 @@ export function kioskErrorText(error: string | undefined): string {
   return copy(error && KNOWN_ERRORS.includes(error) ? error : 'Pontajul nu a putut fi confirmat. Încearcă din nou.');
 }
 
-/** "7h 30m". */
-export function formatHoursWorked(hours: number): string {
-  const minutes = Math.round(hours * 60);
-  return `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
-}
-
 type Counts =
   'pendingCount' | 'failedCount' | 'criticalPendingCount' | 'offlineV2NeedsReviewCount' | 'offlineV2DeadLetterCount';
 

@@ -45,6 +45,11 @@ export function isSettledByOffice({ syncState, needsReview }: { syncState?: unkn
   return syncState === 'resolved_by_review' && !needsReview;
 }
 
+/** The office does not have it yet, or has not decided about it. */
+export function isAwaitingOffice(row: { _isLocal?: unknown; syncState?: unknown; needsReview?: unknown }): boolean {
+  return row.needsReview === true || (row._isLocal === true && !isSettledByOffice(row));
+}
+
 /** Nothing of this visit of the phone's ledger will be paid. */
 export function isRefusedByOffice(
   row: Pick<AttendanceHistoryRow, 'isWithdrawn' | 'serverEntryId' | 'syncState' | 'needsReview'>,

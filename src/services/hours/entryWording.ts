@@ -81,6 +81,9 @@ export function formatKnownHours(hours: number | null): string {
   return hours === null ? WORKER_DATE_FALLBACK : formatHoursMinutes(hours);
 }
 
+/** "Concediu · CO". */
+export const describeLeave = (leaveType: string) => `${copy('Concediu')} · ${leaveType}`;
+
 export function deriveBreakInfo(entry: { breakMinutes?: unknown }): { kind: 'value'; label: string } | null {
   const minutes = deductedBreakMinutes(entry);
   if (minutes === null) return null;

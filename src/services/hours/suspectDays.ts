@@ -1,4 +1,5 @@
 import type { LocationSampleStamp } from '@/database/offlineV2/store/samples/reads';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
@@ -81,7 +82,7 @@ function toSuspect({ dayKey, hours }: MonthLedgerDay, presence: SampleDayGroup):
   const date = formatRomaniaDay(dayKey, { day: 'numeric', month: 'long' });
   const range = `${formatWorkerTime(firstSeen)}–${formatWorkerTime(lastSeen)}`;
   const isMissing = hours <= 0;
-  const complaint = isMissing ? 'ziua nu apare pontată' : `pontajul arată doar ${Number(hours.toFixed(1))}h`;
+  const complaint = isMissing ? 'ziua nu apare pontată' : `pontajul arată doar ${formatHoursMinutes(hours)}`;
   return {
     dayKey,
     reason: isMissing ? 'no_entry_with_presence' : 'short_entry_vs_presence',

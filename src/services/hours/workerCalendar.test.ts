@@ -26,7 +26,11 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
     { ...paid, payrollDays: [], localEntries: [phoneRow(DAY, 8, 8), phoneRow(DAY, 8, 8)] },
     { hours: 8, localHours: 8, serverHours: 8, approvedHours: null, state: 'worked_unverified', serverMissingCount: 0 },
   ],
-  ['an approved day', paid, { state: 'approved', serverHours: 8, approvedHours: 7.5, payableHours: 7.5 }],
+  [
+    'an approved day, of which the phone knows nothing',
+    paid,
+    { state: 'approved', localHours: null, serverHours: 8, approvedHours: 7.5, payableHours: 7.5 },
+  ],
   [
     'a day that payroll works out anew',
     { ...paid, payrollDays: [{ ...payroll, workedMinutes: 5, status: 'updating' }] },

@@ -2,7 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { finiteOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { isSettledByOffice, withoutShadowed } from './entryStatus';
+import { isAwaitingOffice, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
   buildMonthLedger,
@@ -69,9 +69,6 @@ const notNegative = (hours: number | null) => (hours === null ? null : Math.max(
 
 const knownSum = (hours: (number | null)[]) => (hours.includes(null) ? null : sumOf(hours, (each) => each));
 
-const isPending = (row: AttendanceHistoryRow) =>
-  row.needsReview || (row.syncState !== 'synced' && !isSettledByOffice(row));
-
 function findUnmatched(local: AttendanceHistoryRow[], server: ServerMonthEntry[]): AttendanceHistoryRow[] {
   const ids = new Set<unknown>(server.map(({ _id }) => _id));
   const operations = new Set(server.map(({ checkInOperationId }) => checkInOperationId).filter(Boolean));
@@ -122,11 +119,15 @@ function buildDay(
   const figures = payroll?.status === 'updating' ? undefined : payroll;
   const approvedHours = minutesAsHours(figures?.payableMinutes ?? undefined);
   const entryHours = serverComplete ? knownSum(records.serverEntries.map((entry) => hoursOf(entry))) : null;
-  const pending = records.localEntries.filter(isPending);
+  const pending = records.localEntries.filter(isAwaitingOffice);
   const day: WorkerCalendarDay = {
     ...ledgerDay,
     ...records,
-    localHours: localComplete ? knownSum(records.localEntries.map((row) => hoursOf(row, now))) : null,
+    // 0 would say that he has not worked: he may have come by the kiosk.
+    localHours:
+      localComplete && records.localEntries.length > 0
+        ? knownSum(records.localEntries.map((row) => hoursOf(row, now)))
+        : null,
     serverHours: notNegative(minutesAsHours(figures?.workedMinutes)) ?? entryHours,
     approvedHours,
     payableHours: approvedHours ?? 0,

@@ -85,7 +85,14 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
   [
     'a running visit adds to the closed ones, and not to the higher figure of the server',
     { canonical: ledger({ rows: [row('a')], activeEntry: openEntry() }), server: served },
-    { source: 'local', isCheckedIn: true, todayHours: 8, hoursCompleteness: 'complete' },
+    {
+      source: 'local',
+      isCheckedIn: true,
+      todayHours: 8,
+      workedFrom: NOW - 7 * HOUR,
+      workedUntil: null,
+      hoursCompleteness: 'complete',
+    },
   ],
   [
     'a visit that the ledger has closed is over, also while the core still shows it',
@@ -93,7 +100,7 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
       canonical: ledger({ rows: [row('open')], activeEntry: openEntry() }),
       nativeProjection: core({ offlineV2EntryId: 'open' }),
     },
-    { source: 'none', isCheckedIn: false, todayHours: 6 },
+    { source: 'none', isCheckedIn: false, todayHours: 6, workedFrom: NOW - 7 * HOUR, workedUntil: NOW - HOUR },
   ],
   [
     'the core is the first to know of a new visit',

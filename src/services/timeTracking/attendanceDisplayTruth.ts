@@ -24,7 +24,7 @@ export interface LocalAttendanceDisplaySnapshot {
 }
 
 type ShownEntry = { date?: Time; workerId?: string; hoursExcludedFromTotals?: boolean } & Partial<
-  Record<'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>
+  Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>
 >;
 
 export interface AttendanceDisplayInput {
@@ -47,6 +47,9 @@ export interface AttendanceDisplayTruth {
   isCheckedIn: boolean;
   /** The running visit included. */
   todayHours: number;
+  /** The first arrival of these hours, and the last departure; null where only the server's total is known. */
+  workedFrom: number | null;
+  workedUntil: number | null;
   hoursCompleteness: HoursCompleteness;
   /** Nobody knows when one of today's visits ended. */
   unknownDepartureToday: boolean;
@@ -85,6 +88,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const baseHours = isReady ? Math.max(today.closedHours, serverHours) : 0;
   const elapsedHours = Math.max(0, (now - (finiteOrNull(activeSession?.checkInTime) ?? now)) / HOUR_MS);
   const isPartial = !isReady || today.hasUnknownDeparture || canonical?.coverage === 'partial';
+  const arrivals = [...today.arrivals, ...(activeSession ? [activeSession.checkInTime] : [])];
   const isShownByCore = sessionsMatch(activeSession, native);
 
   return {
@@ -92,6 +96,8 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     activeSession,
     isCheckedIn: activeSession !== null || (isReady && ledger.isEmpty && server?.isCheckedIn === true),
     todayHours: activeSession ? Math.max(baseHours, today.closedHours + elapsedHours) : baseHours,
+    workedFrom: isReady ? earliestOf(arrivals) : null,
+    workedUntil: isReady && !activeSession ? latestOf(today.departures) : null,
     hoursCompleteness: isPartial ? 'partial' : 'complete',
     unknownDepartureToday: today.hasUnknownDeparture,
     pendingCheckIn: (isReady && !activeSession && projection?.pendingCheckIn) || null,
@@ -120,11 +126,17 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
 function readDay(rows: readonly ShownEntry[], dayKey: string) {
   const ofDay = rows.filter((row) => toRomaniaDateKey(row.date) === dayKey && !row.hoursExcludedFromTotals);
   const closed = ofDay.filter(({ checkOut, operationalState }) => checkOut && operationalState !== 'interrupted');
+  const counted = closed.filter(({ hoursWorked }) => knownHours(hoursWorked) > 0);
   return {
     hasUnknownDeparture: ofDay.some(({ operationalState }) => operationalState === 'interrupted'),
-    closedHours: closed.reduce((sum, { hoursWorked }) => sum + knownHours(hoursWorked), 0),
+    closedHours: counted.reduce((sum, { hoursWorked }) => sum + knownHours(hoursWorked), 0),
+    arrivals: counted.flatMap(({ checkIn }) => checkIn ?? []),
+    departures: counted.flatMap(({ checkOut }) => checkOut ?? []),
   };
 }
+
+const earliestOf = (times: number[]) => (times.length > 0 ? Math.min(...times) : null);
+const latestOf = (times: number[]) => (times.length > 0 ? Math.max(...times) : null);
 
 function knownHours(value: unknown): number {
   return Math.max(0, finiteOrNull(value) ?? 0);

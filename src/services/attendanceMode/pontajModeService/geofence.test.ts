@@ -137,7 +137,7 @@ describe('in automatic mode', () => {
     await departure(FAR_AWAY);
     expect(atSite()).toBeNull();
     expect(timeEntries.updateLocalTimeEntry).toHaveBeenCalledWith('entry-1', Date.now(), '44.43,26.1', undefined);
-    expect(tray()).toEqual(['Check-out automat | Ai terminat ziua. Ore lucrate: 7.5h']);
+    expect(tray()).toEqual(['Check-out automat | Ai terminat ziua. Ore lucrate: 7h 30m']);
   });
 
   test('coming back to the site within the grace period keeps the visit open', async () => {

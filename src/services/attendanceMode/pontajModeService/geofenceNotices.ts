@@ -1,3 +1,4 @@
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import type { PontajNotice } from './notices';
 import type { PontajGeofenceEvent, PontajNoticeAction } from './types';
 
@@ -57,6 +58,6 @@ export const checkedInNotice = (): PontajNotice => ({
 
 export const checkedOutNotice = (workedMs: number): PontajNotice => ({
   title: 'Check-out automat',
-  body: `Ai terminat ziua. Ore lucrate: ${(Math.max(0, workedMs) / 3_600_000).toFixed(1)}h`,
+  body: `Ai terminat ziua. Ore lucrate: ${formatHoursMinutes(workedMs / 3_600_000)}`,
   data: { type: 'check_out_confirm' },
 });
