@@ -173,3 +173,15 @@ test("the stop at the application's start does not settle the thresholds", async
   await fall();
   expect(report).not.toHaveBeenCalled();
 });
+
+test('the thresholds that the phone has stored are loaded before a blow counts', async () => {
+  detector.stopMonitoring();
+  const accident = mobileConfigService.getAccidentConfig();
+  const thresholds = jest.spyOn(mobileConfigService, 'getAccidentConfig').mockReturnValue(accident);
+  jest.spyOn(mobileConfigService, 'ready').mockImplementation(async () => {
+    thresholds.mockReturnValue({ ...accident, impactThreshold: 6 });
+  });
+  await start();
+  await fall();
+  expect(report).not.toHaveBeenCalled();
+});

@@ -5,6 +5,7 @@ import {
   getAttendanceSensingEligibility,
   subscribeAttendanceSensingPrivacy,
 } from '@/services/attendanceCore/sensingPrivacy';
+import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { type TimerHandle, timers } from '@/utils/time';
 import { Alarm, type AlertListener, type Reporter, type ReportIncident, type SafetyAlert } from './alarm';
 import { type AccidentDetectionConfig, DetectionSettings } from './config';
@@ -102,7 +103,7 @@ export class AccidentDetectionService {
   }
 
   isEnabled(): boolean {
-    return this.getConfig().enabled;
+    return this.settings.isEnabled();
   }
 
   getConfig(): AccidentDetectionConfig {
@@ -126,7 +127,9 @@ export class AccidentDetectionService {
     const epoch = ++this.sensingEpoch;
     const isWanted = () => epoch === this.sensingEpoch;
     this.isPausedForPrivacy = false;
-    this.startPromise = motion.isAvailable('accelerometer').then((isAvailable) => {
+    // A blow in the first second would otherwise settle the thresholds at their defaults.
+    const known = Promise.all([motion.isAvailable('accelerometer'), mobileConfigService.ready()]);
+    this.startPromise = known.then(([isAvailable]) => {
       if (!isAvailable || !isWanted() || !this.canSense()) return;
       this.subscription = motion.subscribe('accelerometer', READING_INTERVAL_MS, (reading) => {
         if (isWanted()) this.onAccelerometerData(reading);

@@ -46,6 +46,11 @@ export class DetectionSettings {
     return { ...this.thresholds, ...this.changes };
   }
 
+  /** The server has no say in it, so that asking does not settle the thresholds. */
+  isEnabled(): boolean {
+    return this.changes.enabled ?? WHEN_UNREADABLE.enabled;
+  }
+
   async load(): Promise<void> {
     try {
       const stored: unknown = JSON.parse((await keyValue.getItem(KEY)) ?? 'null');
