@@ -65,7 +65,14 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
   const motion = createMotion(keep, time, permissions, host);
   const activityCore = createActivityCore(keep, folder, time, host);
   const position = createPosition(keep, time, permissions, host, motion);
-  const notifications = createNotifications(keep, time, permissions, host, application);
+  const notifications = createNotifications(
+    keep,
+    time,
+    permissions,
+    host,
+    application,
+    () => network.value.isConnected !== false,
+  );
   const settingsPages = createSettingsPages(permissions, time, () => device().hardware.manufacturer, application.cover);
   const nfc = createNfc(keep, time, settingsPages.open);
   const records = createRecords(keep);
@@ -232,6 +239,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
         ...notifications.control,
         /** A push message: one with a title is shown, every one wakes the application's push tasks. */
         async push(message: { title?: string; body?: string; data?: Record<string, unknown> }) {
+          if (notifications.control.state().isPushGivenUp) return;
           const { title, body = '', data = {} } = message;
           if (title) await notifications.service.post({ content: { title, body, data }, trigger: { type: 'now' } });
           await application.deliverPush(data);

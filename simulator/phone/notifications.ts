@@ -33,6 +33,7 @@ interface TrayState {
   categories: Record<string, Buttons>;
   badge: number;
   launchTap: NotificationTap | null;
+  isPushGivenUp: boolean;
 }
 
 const NOT_PRESENTED: ForegroundPresentation = { banner: false, list: false, sound: false, badge: false };
@@ -60,6 +61,7 @@ export function createNotifications(
   permissions: Permissions,
   host: ApplicationHost,
   application: { isInFront: boolean; bringToFront(): void },
+  isConnected: () => boolean,
 ) {
   const kept = keep<TrayState>('notifications', {
     shown: [],
@@ -68,6 +70,7 @@ export function createNotifications(
     categories: {},
     badge: 0,
     launchTap: null,
+    isPushGivenUp: false,
   });
   let alarm: object | null = null;
   let lastIdentifier = 0;
@@ -112,7 +115,14 @@ export function createNotifications(
   const service: PhoneServices['notifications'] = {
     permission: async () => permissions.read('notifications').status,
     requestPermission: async () => (await permissions.service.request('notifications')).status,
-    pushToken: async () => 'ExponentPushToken[simulated-phone]',
+    async pushToken() {
+      kept.change({ isPushGivenUp: false });
+      return 'ExponentPushToken[simulated-phone]';
+    },
+    async giveUpPushToken() {
+      if (!isConnected()) throw new Error('Unregistering for notifications failed: SERVICE_NOT_AVAILABLE');
+      kept.change({ isPushGivenUp: true });
+    },
     async post(request) {
       lastIdentifier += 1;
       const identifier = request.identifier ?? `notification-${time.now()}-${lastIdentifier}`;

@@ -548,6 +548,22 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(await titles()).toEqual([]);
   },
 
+  async 'no message reaches a phone that has given up its address'({ notifications }, phone) {
+    const service = notifications.service()!;
+    const titles = async () => (await service.shown()).map((shown) => shown.content.title);
+    phone.permissions.set('notifications', 'granted');
+    phone.application.setState('background');
+    await settle();
+    phone.network.disconnect();
+    await expect(service.giveUpPushToken()).rejects.toThrow();
+    phone.network.connect();
+    await phone.notifications.push({ title: 'for this phone' });
+    await service.giveUpPushToken();
+    await phone.notifications.push({ title: 'given up' });
+    expect(await titles()).toEqual(['for this phone']);
+    for (const { identifier } of await service.shown()) await service.dismiss(identifier);
+  },
+
   async 'in front, the application decides whether a notice is shown'({ notifications }, phone) {
     const service = notifications.service()!;
     phone.application.setState('active');

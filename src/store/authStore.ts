@@ -26,7 +26,7 @@ export { getSessionVersionGateMessage, type SessionVersionGateState } from './au
 const session = createAuthStore();
 
 /** Who is signed in on this phone. */
-export const { useAuthStore } = session;
+export const { useAuthStore, endLeftSessions } = session;
 
 /** Lets services take part in sign-in, consent and sign-out. */
 export const { register: registerSessionPartners, replace: replaceSessionPartners } = session.partners;

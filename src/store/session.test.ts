@@ -86,7 +86,7 @@ test('a session outlives the process, online and offline, and ends with the sign
   await offline.session().logout();
   expect(offline.session()).toMatchObject({ isAuthenticated: false, sessionToken: null, needsReLogin: false });
   expect((await startApplication()).session()).toMatchObject({ isAuthenticated: false, isLoading: false, user: null });
-  expect(secureKeys()).toEqual(['session_generation']);
+  expect(secureKeys().sort()).toEqual(['left_sessions', 'session_generation']);
 
   phone.network.connect();
   expect((await withSessionOf(ANDREI)).session().sessionGeneration).toBe(2);
@@ -380,7 +380,7 @@ test('a session that could not be deleted is void at the next start, and gone at
   expect((await startApplication()).session()).toMatchObject({ isAuthenticated: false, isLoading: false });
   phone.storage.setFaults([]);
   expect((await startApplication()).session().isAuthenticated).toBe(false);
-  expect(secureKeys()).toEqual(['session_generation']);
+  expect(secureKeys().sort()).toEqual(['left_sessions', 'session_generation']);
 });
 
 test.each([

@@ -56,10 +56,10 @@ export function openTexts(): string {
 
 /** What the next start of the application finds. */
 export async function startApplication() {
-  const { useAuthStore, partners } = createAuthStore();
+  const { useAuthStore, partners, endLeftSessions } = createAuthStore();
   started.push({ end: () => useAuthStore.setState({ sessionToken: null }) });
   await useAuthStore.getState().loadStoredAuth();
-  return { session: useAuthStore.getState, partners };
+  return { session: useAuthStore.getState, partners, endLeftSessions };
 }
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;

@@ -60,6 +60,11 @@ function createService(library: Library): NotificationService {
     permission: async () => (await library.getPermissionsAsync()).status,
     requestPermission: async () => (await library.requestPermissionsAsync()).status,
     pushToken: async (projectId) => (await library.getExpoPushTokenAsync({ projectId })).data || null,
+    async giveUpPushToken() {
+      // Otherwise the library tells the push service of the phone's next address by itself.
+      await library.setAutoServerRegistrationEnabledAsync(false);
+      await library.unregisterForNotificationsAsync();
+    },
     post: (request) =>
       library.scheduleNotificationAsync({
         identifier: request.identifier,

@@ -47,6 +47,8 @@ export interface NotificationService {
   permission(): Promise<'granted' | 'denied' | 'undetermined'>;
   requestPermission(): Promise<'granted' | 'denied' | 'undetermined'>;
   pushToken(projectId?: string): Promise<string | null>;
+  /** No message reaches this phone any more, until `pushToken` is asked for again. Rejects without a network. */
+  giveUpPushToken(): Promise<void>;
   post(request: NotificationRequest): Promise<string>;
   scheduled(): Promise<{ identifier: string; content: NotificationContent; trigger: NotificationTrigger }[]>;
   shown(): Promise<ShownNotification[]>;

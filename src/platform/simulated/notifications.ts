@@ -7,6 +7,7 @@ export function simulatedNotifications(link: () => PhoneLink): NotificationsPort
     permission: () => phone().permission(),
     requestPermission: () => phone().requestPermission(),
     pushToken: (projectId) => phone().pushToken(projectId),
+    giveUpPushToken: () => phone().giveUpPushToken(),
     post: (request) => phone().post(request),
     scheduled: () => phone().scheduled(),
     shown: () => phone().shown(),

@@ -1,8 +1,9 @@
 import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
 import type { ShownNotification } from '#platform/notifications';
 import { getNotifications } from '@/utils/notifications';
-import { ensurePushRegistration } from './pushRegistration';
+import { ensurePushRegistration, giveUpPushRegistration } from './pushRegistration';
 import { decideForegroundPresentation, installPushWake } from './pushWake';
 
 test.each([
@@ -71,4 +72,28 @@ test('the server is told of this phone once for each worker, session and address
   jest.spyOn(getNotifications()!, 'requestPermission').mockResolvedValueOnce('denied');
   expect(await register('ana', 's3')).toBe(false);
   expect(runMutation).toHaveBeenCalledTimes(4);
+});
+
+test('messages stop once nobody is signed in, and come again for the next worker', async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  const runMutation = jest.fn();
+  const register = (workerId: string) => ensurePushRegistration({ workerId, sessionToken: workerId, runMutation });
+  const push = async (title: string) => {
+    await phone.notifications.push({ title });
+    return (await getNotifications()!.shown()).map(({ content }) => content.title);
+  };
+  await register('dana');
+  await giveUpPushRegistration(() => false);
+  expect(await push('for Dana')).toEqual(['for Dana']);
+
+  phone.network.disconnect();
+  await expect(giveUpPushRegistration(() => true)).rejects.toThrow();
+  expect(await keyValue.getItem('@push_registration_v1')).not.toContain('dana');
+  phone.network.connect();
+  await giveUpPushRegistration(() => true);
+  expect(await push('for Dana again')).toEqual(['for Dana']);
+
+  await register('dana');
+  expect(await push('after her return')).toEqual(['for Dana', 'after her return']);
 });

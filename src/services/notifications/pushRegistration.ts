@@ -3,11 +3,17 @@ import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import type { BackendClient } from '@/services/foundation/convex';
+import { createChain } from '@/utils/async';
 import { getNotifications } from '@/utils/notifications';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 
 /** The last registration that the server accepted. It names the session without giving it away. */
 const STAMP_KEY = '@push_registration_v1';
+/** In its place once the worker has left, until the phone's address is given up. */
+const TO_BE_GIVEN_UP = 'left';
+
+/** Whoever signs in while the last one's address is given up gets a new one. */
+const inTurn = createChain();
 
 interface PushRegistration {
   workerId: string;
@@ -18,7 +24,7 @@ interface PushRegistration {
 /** Tells the server how its messages reach this phone, unless it knows. Answers whether it does; never rejects. */
 export async function ensurePushRegistration(registration: PushRegistration): Promise<boolean> {
   try {
-    return await register(registration);
+    return await inTurn(() => register(registration));
   } catch (error) {
     console.warn('[PushRegistration] No push message will reach this phone yet:', readCallFailure(error).message);
     return false;
@@ -37,6 +43,17 @@ async function register({ workerId, sessionToken, runMutation }: PushRegistratio
   await runMutation('pushNotifications:registerPushTokenForSession', { sessionToken, token, platform: 'android' });
   await keyValue.setItem(STAMP_KEY, stamp);
   return true;
+}
+
+/** For a phone on which nobody is signed in: the office's messages to the last worker are not for the next reader. */
+export function giveUpPushRegistration(isNobodySignedIn: () => boolean): Promise<void> {
+  return inTurn(async () => {
+    const stamp = await keyValue.getItem(STAMP_KEY);
+    if (stamp === null || !isNobodySignedIn()) return;
+    if (stamp !== TO_BE_GIVEN_UP) await keyValue.setItem(STAMP_KEY, TO_BE_GIVEN_UP);
+    await getNotifications()?.giveUpPushToken();
+    await keyValue.removeItem(STAMP_KEY);
+  });
 }
 
 /** The deployment gives it to the build. */

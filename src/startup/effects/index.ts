@@ -20,6 +20,7 @@ import {
   reportRootNavigator,
   resetBadge,
   synchronise,
+  tellWhoLeft,
 } from './serviceEffects';
 import { createSubmissionSync } from './submissionsEffects';
 
@@ -37,6 +38,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     giveUpHandoff,
     createRouteTelemetry(),
     loadConsent,
+    tellWhoLeft,
     finishTrackingStop,
     releaseHeldPhone,
     synchronise,

@@ -1,4 +1,5 @@
 import { appState } from '#platform/appState';
+import { network } from '#platform/network';
 import { mobileAgentV1SqliteClient, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
@@ -7,7 +8,10 @@ import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnos
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { logStartupError, logStartupStage, markStartupReady } from '@/services/foundation/startupCrashLogger';
 import { release1MediaOutbox } from '@/services/mobileAgent/bridge';
+import { giveUpPushRegistration } from '@/services/notifications/pushRegistration';
+import { isOnline } from '@/services/offlineSync/network';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { endLeftSessions, useAuthStore } from '@/store/authStore';
 import {
   dismissLegacyMaxShiftCheckoutNotifications,
   ensureNotificationChannels,
@@ -55,6 +59,27 @@ export const loadConsent: StartupEffect = {
       session.loadTrackingConsent().catch(() => undefined);
     }
     return undefined;
+  },
+};
+
+/** A worker who has left is signed out at the server, too, and his messages stop, as soon as there is a network. */
+export const tellWhoLeft: StartupEffect = {
+  name: 'left_sessions',
+  watches: ({ session }) => [session.isLoading, session.isAuthenticated, session.sessionToken],
+  start({ session }) {
+    if (session.isLoading) return undefined;
+    const tell = () => {
+      void endLeftSessions();
+      giveUpPushRegistration(() => !useAuthStore.getState().isAuthenticated).catch(() => undefined);
+    };
+    tell();
+    const stops = [
+      network.subscribe((state) => isOnline(state) && tell()),
+      appState.subscribe((state) => state === 'active' && tell()),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
   },
 };
 

@@ -7,6 +7,7 @@ import { createConsentActions } from './consentActions';
 import { ConsentRecords } from './consentRecords';
 import type { AuthContext } from './context';
 import { createExpiryCheck, setupAppStateSessionRefresh } from './expiry';
+import { createEndLeftSessions } from './leftSessions';
 import { createLogout } from './logout';
 import type { SessionPartners } from './partners';
 import { createRefresh } from './refresh';
@@ -39,9 +40,11 @@ export function createAuthStore() {
   const httpUrl = resolveConvexHttpUrl().convexUrl;
   const partners = new PartnerRegistry<SessionPartners>();
 
+  const commits = new SessionCommits();
+
   const useAuthStore = create<AuthState>()((setState, getState) => {
     const consent = new ConsentRecords(getState);
-    const context: AuthContext = { getState, setState, httpUrl, partners, consent, commits: new SessionCommits() };
+    const context: AuthContext = { getState, setState, httpUrl, partners, consent, commits };
     const refreshSession = createRefresh(context);
     return {
       ...INITIAL_FIELDS,
@@ -66,6 +69,7 @@ export function createAuthStore() {
   return {
     useAuthStore,
     partners,
+    endLeftSessions: createEndLeftSessions({ commits, getState: useAuthStore.getState, httpUrl }),
     /** Restores the stored session, and from then on renews it whenever the worker comes back to the application. */
     start(): Promise<void> {
       const { loadStoredAuth, refreshSession } = useAuthStore.getState();

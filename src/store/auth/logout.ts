@@ -4,6 +4,7 @@ import { singleFlight } from '@/utils/async';
 import { phoneTime, timers } from '@/utils/time';
 import type { AuthContext } from './context';
 import { wipeCredentials } from './credentials';
+import { rememberLeftSession } from './leftSessions';
 import { type CompleteSessionOwner, isCompleteOwner } from './owner';
 import { askPartner, type CriticalUnsyncedSummary, type PreservedWorkerBreakdown, takeStep } from './partners';
 import {
@@ -127,6 +128,7 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     const leaving = getState();
     await takeStep(() => partners.find('attendanceRecoveryService')?.clearForLogout());
     await leaveRefusalToServer(context);
+    await takeStep(() => rememberLeftSession(leaving.sessionToken));
     const isWiped = await wipeCredentials().then(
       () => true,
       () => false,

@@ -4,6 +4,7 @@ import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { AuthContext } from './context';
 import { readStoredCredentials, resolveCanonicalStoredWorkerId, wipeCredentials } from './credentials';
+import { rememberLeftSession } from './leftSessions';
 import { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner } from './owner';
 import { takeStep } from './partners';
 import type { AuthFields, AuthUser } from './types';
@@ -78,6 +79,7 @@ export async function makeWayFor(context: AuthContext, next: AuthUser): Promise<
   const stored = await readStoredOwner();
   if (!stored || isSameOwner(stored.owner, next)) return;
   await leaveRefusalToServer(context);
+  await takeStep(() => rememberLeftSession(stored.sessionToken));
   await clearWorkerNotificationPrivacyState(context);
 }
 

@@ -149,7 +149,10 @@ export function notificationModules({ link, launch }: Process): Modules {
       registerTaskAsync: (name: string) => application.registerPushTask(name),
     },
     ExpoTopicSubscriptionModule: {},
-    ExpoPushTokenManager: { getDevicePushTokenAsync: async () => 'token' },
+    ExpoPushTokenManager: {
+      getDevicePushTokenAsync: () => notifications.pushToken(),
+      unregisterForNotificationsAsync: () => notifications.giveUpPushToken(),
+    },
     NotificationsServerRegistrationModule: {
       getInstallationIdAsync: async () => 'simulated-phone',
       getRegistrationInfoAsync: async () => null,

@@ -83,6 +83,13 @@ export class ConsentWithdrawalService {
     );
   }
 
+  /** Whether a withdrawal still needs this token's session. */
+  isWaitingWith(sessionToken: string): Promise<boolean> {
+    return this.inStorage(async () =>
+      (await StoredQueue.read()).entries.some((entry) => entry.sessionToken === sessionToken && !entry.terminal),
+    );
+  }
+
   /** Sends a newer choice of the worker. Once the server has it, earlier withdrawals are no longer delivered. */
   replaceBy<Answer>(
     sessionToken: string,
