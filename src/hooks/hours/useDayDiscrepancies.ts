@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { offlineDb } from '@/database/asyncStorageDb';
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { useMobileCopy } from '@/i18n';
 import {
   type DaySnoozeMap,
@@ -8,7 +9,13 @@ import {
   SNOOZE_MS,
   writeDaySnoozes,
 } from '@/services/hours/daySnoozes';
-import { findSuspectDays, groupSampleRowsByDay, type SuspectDay } from '@/services/hours/suspectDays';
+import {
+  findSuspectDays,
+  groupSampleRowsByDay,
+  type NightShift,
+  nightShiftsOf,
+  type SuspectDay,
+} from '@/services/hours/suspectDays';
 import { leftUntil, phoneTime } from '@/utils/time';
 import { useSessionOwner } from '../useSessionOwner';
 import { useMonthLedger } from './useMonthLedger';
@@ -17,26 +24,38 @@ import { useOwnedRead } from './useOwnedRead';
 /** A month begins in Romania some hours before it does in UTC. */
 const LEAD_MS = 6 * 3_600_000;
 
-async function readPresence(workerId: string, monthKey: string) {
+async function readPresence(workerId: string, monthKey: string, nights: readonly NightShift[]) {
   const from = Date.parse(`${monthKey}-01`) - LEAD_MS;
-  return groupSampleRowsByDay(await offlineDb.listLocationSampleStampsInRange(workerId, from, phoneTime.now()));
+  const stamps = await offlineDb.listLocationSampleStampsInRange(workerId, from, phoneTime.now());
+  return groupSampleRowsByDay(stamps, nights);
 }
 
-export function useDayDiscrepancies(): { suspects: SuspectDay[]; isLoading: boolean } {
+/** The visits are those that the phone has recorded; null while they are not known, and then no day is suspect. */
+export function useDayDiscrepancies(visits: readonly AttendanceHistoryRow[] | null): {
+  suspects: SuspectDay[];
+  isLoading: boolean;
+} {
   const { locale } = useMobileCopy();
   const { companyId, workerId } = useSessionOwner();
-  const { ledger } = useMonthLedger();
-  const key = workerId && ledger ? JSON.stringify([companyId, workerId, ledger.monthKey]) : null;
-  const groups = useOwnedRead(key, () => readPresence(workerId!, ledger!.monthKey).catch(() => []));
+  const { ledger, entries } = useMonthLedger();
+  const nights = useMemo(() => visits && nightShiftsOf([...entries, ...visits]), [entries, visits]);
+  const key = workerId && ledger && nights ? JSON.stringify([companyId, workerId, ledger.monthKey, nights]) : null;
+  const groups = useOwnedRead(key, () => readPresence(workerId!, ledger!.monthKey, nights!).catch(() => []));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the suggested messages name the month in the language
-  const suspects = useMemo(() => (ledger && groups ? findSuspectDays(ledger, groups) : []), [ledger, groups, locale]);
+  const suspects = useMemo(
+    () => (ledger && groups && visits ? findSuspectDays(ledger, groups, { visits }) : []),
+    [ledger, groups, visits, locale],
+  );
   return { suspects, isLoading: groups === null };
 }
 
 /** The suspect days that the worker has not put off. */
-export function useUnsnoozedSuspects(): { suspects: SuspectDay[]; snooze(dayKey: string): void } {
+export function useUnsnoozedSuspects(visits: readonly AttendanceHistoryRow[] | null): {
+  suspects: SuspectDay[];
+  snooze(dayKey: string): void;
+} {
   const { companyId, workerId } = useSessionOwner();
-  const { suspects } = useDayDiscrepancies();
+  const { suspects } = useDayDiscrepancies(visits);
   const key = companyId && workerId ? daySnoozeKey(companyId, workerId) : null;
   const stored = useOwnedRead(key, () => readDaySnoozes(key!));
   const [changed, setChanged] = useState<{ key: string; snoozes: DaySnoozeMap } | null>(null);

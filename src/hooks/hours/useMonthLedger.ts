@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { buildMonthLedger, type MonthLedger } from '@/services/hours/monthLedger';
+import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { monthOfDay } from '@/utils/calendarMonth';
 import { officeTime } from '@/utils/time';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
@@ -7,6 +8,8 @@ import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
 export interface MonthLedgerView {
   /** Null until the server has answered: before that, every day would look unrecorded. */
   ledger: MonthLedger | null;
+  /** The server's visits that it is built from. */
+  entries: readonly ServerTimeEntry[];
   coverage: 'full' | 'week_only';
   isLoading: boolean;
 }
@@ -24,5 +27,10 @@ export function useMonthLedger(wantedMonth?: string, { enabled = true }: { enabl
     if (!hasAnswered) return null;
     return buildMonthLedger({ entries: myTimeEntries, payrollDays: payroll?.days, monthKey, now: officeTime.now() });
   }, [hasAnswered, myTimeEntries, payroll, monthKey]);
-  return { ledger, coverage: monthKey === currentMonth ? 'full' : 'week_only', isLoading: isLoading && !ledger };
+  return {
+    ledger,
+    entries: myTimeEntries,
+    coverage: monthKey === currentMonth ? 'full' : 'week_only',
+    isLoading: isLoading && !ledger,
+  };
 }

@@ -4,6 +4,7 @@ import { look } from '@/components/hours/look';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { useUnsnoozedSuspects } from '@/hooks/hours/useDayDiscrepancies';
 import { useMobileCopy } from '@/i18n';
 import type { SuspectDay } from '@/services/hours/suspectDays';
@@ -11,14 +12,16 @@ import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { formatRomaniaDay } from '@/utils/workerDate';
 
 interface DiscrepancyCardProps {
+  /** What the phone has recorded; null while that is not known. */
+  visits: readonly AttendanceHistoryRow[] | null;
   onVerify(suspect: SuspectDay): void;
   style?: StyleProp<ViewStyle>;
 }
 
-/** The newest day on which the phone saw more work than the server has. */
-export const DiscrepancyCard = memo(({ onVerify, style }: DiscrepancyCardProps) => {
+/** The newest day on which the phone saw more work than it and the server have recorded. */
+export const DiscrepancyCard = memo(({ visits, onVerify, style }: DiscrepancyCardProps) => {
   const { copy } = useMobileCopy();
-  const { suspects, snooze } = useUnsnoozedSuspects();
+  const { suspects, snooze } = useUnsnoozedSuspects(visits);
   const [subject] = suspects;
   if (!subject) return null;
   const count = suspects.length;

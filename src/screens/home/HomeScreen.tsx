@@ -83,7 +83,7 @@ function HomeScreenContent() {
             <HeroCard {...hero} isFocused={isFocused} onReadAgain={home.readHistoryAgain} />
           </Entering>
           <HomeUpdatesPanel work={home.work} />
-          <DiscrepancyCard onVerify={setDisputed} />
+          <DiscrepancyCard onVerify={setDisputed} visits={home.recordedVisits} />
           {pay && (
             <Entering delay={200}>
               <SalaryInkCard {...pay} onPress={openHours} />

@@ -44,6 +44,7 @@ export function useHome() {
   });
 
   const localRows = history.available ? history.rows : timeEntries;
+  const localEntries = history.available ? history.rows : NONE;
   const localCoverage = history.available ? history.coverage : undefined;
   // To the minute, or the week would be worked out and drawn anew each second.
   const runningDayHours = truth.activeSession ? toWholeMinutes(truth.todayHours) : 0;
@@ -70,7 +71,8 @@ export function useHome() {
     pay: useMonthPay(dashboard?.payroll),
     weekStats,
     sessionToken: owner.sessionToken,
-    localEntries: history.available ? history.rows : NONE,
+    localEntries,
+    recordedVisits: history.available && !history.loaded ? null : localEntries,
     localComplete: localCoverage === 'complete',
     tomorrow,
     work: useMemo(() => ({ schedule, projects, ready }), [schedule, projects, ready]),

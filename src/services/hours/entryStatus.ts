@@ -1,5 +1,8 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { lenientNumber } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 /** What the office has made of an entry. */
 export interface JudgedEntry {
@@ -55,6 +58,18 @@ export function isRefusedByOffice(
   row: Pick<AttendanceHistoryRow, 'isWithdrawn' | 'serverEntryId' | 'syncState' | 'needsReview'>,
 ): boolean {
   return row.isWithdrawn || (isSettledByOffice(row) && !row.serverEntryId);
+}
+
+export interface VisitTimes {
+  checkIn?: number | null;
+  checkOut?: number | null;
+  operationalState?: string | null;
+}
+
+/** Open, and no longer than a shift can last: a night's goes on past midnight, and a forgotten one does not run. */
+export function isRunningShift({ checkIn, checkOut, operationalState }: VisitTimes, now: number): boolean {
+  if (!checkIn || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
+  return toRomaniaDateKey(checkIn) === toRomaniaDateKey(now) || now - checkIn <= longestKnownShiftMs();
 }
 
 /** Whole minutes of the break that the entry itself records; null without one. */

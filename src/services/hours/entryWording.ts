@@ -1,12 +1,10 @@
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { copy } from '@/i18n/copy';
-import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
-import { deductedBreakMinutes, isSettledByOffice } from './entryStatus';
+import { deductedBreakMinutes, isRunningShift, isSettledByOffice } from './entryStatus';
 
 /** A server entry, a row of the phone's ledger, or one merged from both. */
 export interface WordedEntry {
@@ -46,7 +44,7 @@ export function describeEntryTransport(entry: WordedEntry): EntryTransport {
 export interface RecentEntryDescription {
   isOpen: boolean;
   isInterrupted?: true;
-  /** Open since an earlier day, for longer than any shift lasts: a night shift lacks no exit. */
+  /** Its exit is missing. */
   isStaleOpen?: boolean;
   /** Both in the language of the moment. */
   timeLabel: string;
@@ -67,7 +65,7 @@ export function describeRecentEntry(entry: WordedEntry, now: number = phoneTime.
     return { isOpen: false, isInterrupted: true, timeLabel, hoursLabel: copy('Neclarificat') };
   }
   if (checkIn && isAttendanceOperationallyActive(checkOut, operationalState)) {
-    const isStaleOpen = toRomaniaDateKey(checkIn) !== toRomaniaDateKey(now) && now - checkIn > longestKnownShiftMs();
+    const isStaleOpen = !isRunningShift(entry, now);
     const hoursLabel = copy(isStaleOpen ? 'Neînchis' : 'În tură');
     return { isOpen: true, isStaleOpen, timeLabel: copy('de la {{time}}', { time: start }), hoursLabel };
   }

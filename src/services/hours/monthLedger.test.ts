@@ -1,9 +1,10 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { buildMonthLedger, type LedgerEntry } from './monthLedger';
 import { derivePayrollSummary, derivePayslipPreview } from './payrollSummary';
-import { findSuspectDays, groupSampleRowsByDay } from './suspectDays';
-import { serverEntry } from './testing';
+import { findSuspectDays, groupSampleRowsByDay, nightShiftsOf } from './suspectDays';
+import { phoneRow, serverEntry } from './testing';
 
 const [DAY, TODAY] = ['2026-06-10', '2026-06-15'];
 const approved = { payrollStatus: 'approved' };
@@ -100,6 +101,42 @@ describe('suspect days', () => {
     ['a running shift', seen(TODAY, 25, 240), [serverEntry(TODAY, 7, null)], undefined],
   ])('%s', (_, stamps, entries, reason) => {
     expect(find(stamps, entries)[0]?.reason).toBe(reason);
+  });
+
+  describe('with what the phone has recorded', () => {
+    const find = (stamps: ReturnType<typeof seen>, entries: LedgerEntry[], visits: AttendanceHistoryRow[]) =>
+      findSuspectDays(ledgerOf(entries), groupSampleRowsByDay(stamps, nightShiftsOf([...entries, ...visits])), {
+        visits,
+      });
+    const night = (day: string, hours: number) =>
+      seen(day, 60, hours * 60).map((stamp) => ({ ...stamp, timestamp: stamp.timestamp + 15 * 3_600_000 }));
+    const days = (suspects: ReturnType<typeof find>) => suspects.map(({ dayKey }) => dayKey);
+
+    test('a night counts for the day on which it began, also while it lasts', () => {
+      const nights = ['2026-06-11', '2026-06-12', '2026-06-13'];
+      const visits = nights.map((day) => phoneRow(day, 22, 8));
+      const entries = nights.map((day) => serverEntry(day, 22, 8));
+      // He is still seen on his way out.
+      const stamps = nights.flatMap((day) => night(day, 8.25));
+      expect(days(find(stamps, entries, visits))).toEqual([]);
+
+      const running = [phoneRow('2026-06-14', 22, null)];
+      expect(days(find(night('2026-06-14', 14), [], running))).toEqual([]);
+      expect(days(find(night('2026-06-14', 14), [serverEntry('2026-06-14', 22, null)], []))).toEqual([]);
+
+      const [missing] = find(stamps, entries.slice(1), visits.slice(1));
+      expect(missing!.suggestedDispute.prefillMessage).toMatch(/^Pe 11 iunie .* între 22:00–06:15, dar ziua nu apare/);
+    });
+
+    test.each<[string, Partial<AttendanceHistoryRow>, number | null, string[]]>([
+      ['unsent', { syncState: 'pending' }, 8, []],
+      ['in review', { needsReview: true, syncState: 'failed' }, 2, []],
+      ['left at an unknown time', { operationalState: 'interrupted' }, null, []],
+      ['sent, and not yet in the list of the server', {}, 8, []],
+      ['refused by the office', { isWithdrawn: true }, 8, [DAY]],
+    ])('a visit %s', (_, changes, hours, suspects) => {
+      expect(days(find(seen(DAY, 25, 480), [], [phoneRow(DAY, 7, hours, changes)]))).toEqual(suspects);
+    });
   });
 
   test('the three newest are offered, each with its message', () => {

@@ -2,7 +2,7 @@ import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap
 import { dayKeysOfMonth } from '@/utils/calendarMonth';
 import { lenientNumber, recordsOf } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { type JudgedEntry, withoutShadowed } from './entryStatus';
+import { isRunningShift, type JudgedEntry, type VisitTimes, withoutShadowed } from './entryStatus';
 
 /** From the worst to the best: a day is as good as its worst entry. */
 const ENTRY_STATES = ['pending_review', 'worked_unverified', 'approved'] as const;
@@ -11,11 +11,9 @@ type EntryState = (typeof ENTRY_STATES)[number];
 
 export type DayState = EntryState | 'leave' | 'open' | 'future' | 'free';
 
-export interface LedgerEntry extends JudgedEntry {
+export interface LedgerEntry extends JudgedEntry, VisitTimes {
   _id?: string;
   date?: Time;
-  checkIn?: Time;
-  checkOut?: Time;
   hoursWorked?: unknown;
 }
 
@@ -41,7 +39,7 @@ interface MonthLedgerInput {
   entries?: readonly LedgerEntry[] | null;
   payrollDays?: readonly PayrollDay[] | null;
   monthKey: string;
-  now: Time;
+  now: number;
 }
 
 const STATE_BY_PAYROLL = new Map<unknown, EntryState>([
@@ -72,7 +70,6 @@ export function minutesAsHours(minutes: unknown): number | null {
 }
 
 export function buildMonthLedger({ entries, payrollDays, monthKey, now }: MonthLedgerInput): MonthLedger {
-  const today = toRomaniaDateKey(now);
   const dated = withoutShadowed(recordsOf(entries)).map((entry) => ({
     entry,
     day: toRomaniaDateKey(entry.checkIn ?? entry.date),
@@ -82,7 +79,7 @@ export function buildMonthLedger({ entries, payrollDays, monthKey, now }: MonthL
 
   const days = dayKeysOfMonth(monthKey).map((dayKey) => {
     const ofDay = dated.filter(({ day }) => day === dayKey).map(({ entry }) => entry);
-    return buildDay(dayKey, today, ofDay, payrollByDay.get(dayKey));
+    return buildDay(dayKey, now, ofDay, payrollByDay.get(dayKey));
   });
   return {
     monthKey,
@@ -97,14 +94,14 @@ export function buildMonthLedger({ entries, payrollDays, monthKey, now }: MonthL
   };
 }
 
-function buildDay(dayKey: string, today: string, entries: LedgerEntry[], payroll?: PayrollDay): MonthLedgerDay {
+function buildDay(dayKey: string, now: number, entries: LedgerEntry[], payroll?: PayrollDay): MonthLedgerDay {
   const entryHours = sumOf(entries, ({ hoursWorked }) => lenientNumber(hoursWorked));
   const payrollHours = minutesAsHours(payroll?.workedMinutes) ?? 0;
   const hours = payrollHours > 0 ? payrollHours : Math.max(0, entryHours);
   const leave = (payroll?.leaveType ?? null) !== null && payroll?.leaveStatus !== 'rejected' ? payroll : null;
   return {
     dayKey,
-    state: leave ? 'leave' : workState(dayKey, today, entries, hours),
+    state: leave ? 'leave' : workState(dayKey, now, entries, hours),
     hours,
     payableHours: minutesAsHours(payroll?.payableMinutes) ?? hours,
     leaveType: leave?.leaveType ?? null,
@@ -113,11 +110,11 @@ function buildDay(dayKey: string, today: string, entries: LedgerEntry[], payroll
   };
 }
 
-function workState(dayKey: string, today: string, entries: LedgerEntry[], hours: number): DayState {
-  if (dayKey === today && entries.some(({ checkIn, checkOut }) => checkIn && !checkOut)) return 'open';
+function workState(dayKey: string, now: number, entries: LedgerEntry[], hours: number): DayState {
+  if (entries.some((entry) => isRunningShift(entry, now))) return 'open';
   const states = entries.map(entryState);
   const worst = ENTRY_STATES.find((state) => states.includes(state));
   if (worst) return worst;
   if (hours > 0) return 'worked_unverified';
-  return dayKey > today ? 'future' : 'free';
+  return dayKey > toRomaniaDateKey(now) ? 'future' : 'free';
 }

@@ -1,9 +1,12 @@
+import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { LocationSampleStamp } from '@/database/offlineV2/store/samples/reads';
+import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
-import type { DayState, MonthLedger, MonthLedgerDay } from './monthLedger';
+import { isAwaitingOffice, isRefusedByOffice, type VisitTimes } from './entryStatus';
+import { type DayState, type MonthLedger, type MonthLedgerDay, sumOf } from './monthLedger';
 
 export interface SampleDayGroup {
   dayKey: string;
@@ -23,15 +26,41 @@ export interface SuspectDay {
   suggestedDispute: { type: 'missing_hours' | 'wrong_hours'; date: number; prefillMessage: string };
 }
 
+/** A shift that goes on past midnight. All of it counts for the day on which it began. */
+export interface NightShift {
+  dayKey: string;
+  from: number;
+  until: number;
+}
+
 const MOST_SUSPECTS = 3;
 const NEVER_SUSPECT: readonly DayState[] = ['future', 'open', 'leave'];
+/** Who is seen again so soon has not left in between. */
+const PAUSE_MS = 3_600_000;
+const HALF_DAY_MS = 12 * 3_600_000;
 
-/** A month has tens of thousands of stamps, in order: nearly each lies on the day of the one before. */
-function createDayFinder(): (time: number) => string {
+export function nightShiftsOf(visits: readonly VisitTimes[]): NightShift[] {
+  return visits.flatMap(({ checkIn, checkOut }) => {
+    if (!checkIn) return [];
+    const [dayKey, until] = [toRomaniaDateKey(checkIn), checkOut ?? checkIn + longestKnownShiftMs()];
+    return toRomaniaDateKey(until) === dayKey ? [] : [{ dayKey, from: checkIn, until }];
+  });
+}
+
+/**
+ * The day on which the worker came. A month has tens of thousands of stamps, in order: nearly each lies on the day of
+ * the one before.
+ */
+function createDayFinder(nights: readonly NightShift[]): (time: number) => string {
   let day = { key: '', start: 0, end: 0 };
+  let latest = 0;
   return (time) => {
-    if (!(time >= day.start && time < day.end)) {
-      const key = toRomaniaDateKey(time);
+    const hasStayed = time >= day.start && time < day.end + HALF_DAY_MS && time - latest <= PAUSE_MS;
+    latest = time;
+    const night = nights.find(({ from, until }) => time >= from && time <= until);
+    const isSameDay = (time >= day.start && time < day.end) || hasStayed;
+    if (night ? night.dayKey !== day.key : !isSameDay) {
+      const key = night?.dayKey ?? toRomaniaDateKey(time);
       day = { key, start: getRomaniaDayStart(key), end: getRomaniaDayStart(addDaysToKey(key, 1)) };
     }
     return day.key;
@@ -39,9 +68,12 @@ function createDayFinder(): (time: number) => string {
 }
 
 /** Oldest day first. */
-export function groupSampleRowsByDay(rows: readonly LocationSampleStamp[] | null | undefined): SampleDayGroup[] {
+export function groupSampleRowsByDay(
+  rows: readonly LocationSampleStamp[] | null | undefined,
+  nights: readonly NightShift[] = [],
+): SampleDayGroup[] {
   const days = new Map<string, Omit<SampleDayGroup, 'presenceSpanMinutes'>>();
-  const dayOf = createDayFinder();
+  const dayOf = createDayFinder(nights);
   for (const { timestamp, projectId } of Array.isArray(rows) ? rows : []) {
     const dayKey = (finiteOrNull(timestamp) ?? 0) > 0 && dayOf(timestamp);
     if (!dayKey) continue;
@@ -57,11 +89,15 @@ export function groupSampleRowsByDay(rows: readonly LocationSampleStamp[] | null
     .sort((one, other) => one.dayKey.localeCompare(other.dayKey));
 }
 
-/** Newest day first. */
+/** Newest day first. What the office will hear of a visit anyway is nothing to complain about. */
 export function findSuspectDays(
   ledger: Pick<MonthLedger, 'days'>,
   groups: readonly SampleDayGroup[],
-  { minInZoneSamples = 20, minSpanMinutes = 60 } = {},
+  {
+    minInZoneSamples = 20,
+    minSpanMinutes = 60,
+    visits = [],
+  }: { minInZoneSamples?: number; minSpanMinutes?: number; visits?: readonly AttendanceHistoryRow[] } = {},
 ): SuspectDay[] {
   const presences = new Map(groups.map((group) => [group.dayKey, group]));
   return ledger.days
@@ -70,11 +106,18 @@ export function findSuspectDays(
       if (!presence || NEVER_SUSPECT.includes(day.state)) return [];
       const { inZoneSamples, presenceSpanMinutes } = presence;
       const wasThere = inZoneSamples >= minInZoneSamples && presenceSpanMinutes >= minSpanMinutes;
-      return wasThere && (day.hours <= 0 || day.hours < presenceSpanMinutes / 60 / 2) ? [toSuspect(day, presence)] : [];
+      const recorded = visits.filter(({ date }) => date === day.dayKey);
+      if (!wasThere || recorded.some(isUndecided)) return [];
+      const hours = Math.max(day.hours, sumOf(recorded, hoursOnPhone));
+      return hours <= 0 || hours < presenceSpanMinutes / 60 / 2 ? [toSuspect({ ...day, hours }, presence)] : [];
     })
     .sort((one, other) => other.dayKey.localeCompare(one.dayKey))
     .slice(0, MOST_SUSPECTS);
 }
+
+const isUndecided = (visit: AttendanceHistoryRow) => visit.checkOut === null || isAwaitingOffice(visit);
+
+const hoursOnPhone = (visit: AttendanceHistoryRow) => (isRefusedByOffice(visit) ? 0 : visit.hoursWorked);
 
 /** The message is for the office, and so Romanian in every language. */
 function toSuspect({ dayKey, hours }: MonthLedgerDay, presence: SampleDayGroup): SuspectDay {
