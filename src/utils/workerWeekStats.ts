@@ -23,10 +23,12 @@ export interface WeekOptions {
   now?: Date | number;
   serverDailyHours?: readonly ServerDailyHours[] | null;
   /**
-   * While a visit runs, all of today's hours as the attendance display truth counts them: they raise today to their
+   * While a visit runs, all hours of its day as the attendance display truth counts them: they raise the day to their
    * level and are not added to it.
    */
   activeSessionHours?: number | null;
+  /** On which the visit began; today unless told. */
+  activeSessionDay?: string;
   serverWeekHours?: number | null;
   serverHoursCompleteness?: string | null;
   localHoursCompleteness?: string | null;
@@ -104,7 +106,8 @@ export function deriveWeekHoursByDate(entries: Entries, options: WeekOptions = {
   }
 
   const activeHours = knownHours(options.activeSessionHours);
-  if (activeHours > 0 && weekKeys.length > 0) raise(toRomaniaDateKey(now), activeHours);
+  const activeDay = options.activeSessionDay ?? toRomaniaDateKey(now);
+  if (activeHours > 0 && weekKeys.includes(activeDay)) raise(activeDay, activeHours);
   return hoursByDate;
 }
 

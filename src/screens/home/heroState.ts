@@ -1,4 +1,3 @@
-import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { copy } from '@/i18n/copy';
 import { isAwaitingOffice } from '@/services/hours/entryStatus';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
@@ -15,13 +14,18 @@ export interface HeroInput {
   today: string;
   truth: Pick<
     AttendanceDisplayTruth,
-    'isCheckedIn' | 'todayHours' | 'workedFrom' | 'workedUntil' | 'hoursCompleteness' | 'unknownDepartureToday'
+    | 'isCheckedIn'
+    | 'dayKey'
+    | 'todayHours'
+    | 'workedFrom'
+    | 'workedUntil'
+    | 'hoursCompleteness'
+    | 'unknownDepartureToday'
   >;
   history: {
     available: boolean;
     loaded: boolean;
     error: string | null;
-    latestEntry: (Visit & Pick<AttendanceHistoryRow, 'checkIn' | 'checkOut' | 'hoursWorked'>) | null;
   };
   /** His visits as the phone knows them, of any day. */
   visits: readonly Visit[];
@@ -67,7 +71,7 @@ function phaseOf({ truth, history }: HeroInput): Phase {
   return truth.todayHours > 0 ? 'ended' : 'free';
 }
 
-function captionOf(phase: Phase, { truth }: HeroInput): string {
+function captionOf(phase: Phase, { truth, today }: HeroInput): string {
   if (phase === 'reading') return copy('citim datele salvate pe telefon');
   if (phase === 'unreadable') return copy('apasă pentru a reîncerca');
   if (truth.hoursCompleteness === 'partial') return copy('ore cunoscute · total incomplet');
@@ -75,29 +79,12 @@ function captionOf(phase: Phase, { truth }: HeroInput): string {
   if (phase === 'on_shift' && workedFrom) return copy('din {{time}}', { time: formatWorkerTime(workedFrom) });
   if (phase !== 'ended') return copy('azi · nicio tură încă');
   if (!workedFrom || !workedUntil) return copy('azi · ore înregistrate');
-  return copy('azi · {{start}}–{{end}}', { start: formatWorkerTime(workedFrom), end: formatWorkerTime(workedUntil) });
+  const span = { start: formatWorkerTime(workedFrom), end: formatWorkerTime(workedUntil) };
+  return copy(truth.dayKey === today ? 'azi · {{start}}–{{end}}' : 'ieri · {{start}}–{{end}}', span);
 }
 
-/**
- * A night shift counts for the day on which it began. Whoever has just ended one would else read that he has not worked,
- * with the hours gone that the card showed him a minute ago.
- */
-function withNightShift(input: HeroInput): HeroInput {
-  const { truth, history, today } = input;
-  const { latestEntry } = history;
-  const hasEndedToday = !!latestEntry?.checkOut && toRomaniaDateKey(latestEntry.checkOut) === today;
-  if (!hasEndedToday || !latestEntry.hoursWorked || truth.isCheckedIn || truth.todayHours > 0) return input;
-  const { hoursWorked: todayHours, checkIn: workedFrom, checkOut: workedUntil } = latestEntry;
-  return {
-    ...input,
-    truth: { ...truth, todayHours, workedFrom, workedUntil },
-    visits: [{ ...latestEntry, date: today }],
-  };
-}
-
-export function deriveHeroState(given: HeroInput): HeroState {
-  const input = withNightShift(given);
-  const { todayHours, hoursCompleteness, isCheckedIn } = input.truth;
+export function deriveHeroState(input: HeroInput): HeroState {
+  const { dayKey, todayHours, hoursCompleteness, isCheckedIn } = input.truth;
   const phase = phaseOf(input);
   const isKnown = phase !== 'reading' && phase !== 'unreadable';
   const isPartial = hoursCompleteness === 'partial';
@@ -106,11 +93,12 @@ export function deriveHeroState(given: HeroInput): HeroState {
   const title = copy(TITLES[phase]) + place;
   const caption = captionOf(phase, input);
   const ofProgramme = todayHours >= PROGRAMME_HOURS ? '8h de program' : `${hours} / 8h`;
-  const spoken = isKnown ? `${copy(isPartial ? 'Ore cunoscute azi, total incomplet' : 'Ore azi')}: ${hours}` : caption;
+  const known = isPartial ? 'Ore cunoscute azi, total incomplet' : 'Ore azi';
+  const spoken = isKnown ? `${copy(dayKey === input.today ? known : 'Ore în tura începută ieri')}: ${hours}` : caption;
   return {
     phase,
     isCheckedIn,
-    isReceived: !input.visits.some((visit) => toRomaniaDateKey(visit.date) === input.today && isAwaitingOffice(visit)),
+    isReceived: !input.visits.some((visit) => toRomaniaDateKey(visit.date) === dayKey && isAwaitingOffice(visit)),
     title,
     caption,
     value: isKnown ? hours : WORKER_DATE_FALLBACK,

@@ -12,11 +12,11 @@ function hero(
   visits: HeroInput['visits'] = [],
 ) {
   const span = { workedFrom: at(7), workedUntil: at(13, 15) };
-  const free = { isCheckedIn: false, todayHours: 0, unknownDepartureToday: false, ...span };
+  const free = { isCheckedIn: false, dayKey: '2026-06-10', todayHours: 0, unknownDepartureToday: false, ...span };
   return deriveHeroState({
     today: '2026-06-10',
     truth: { ...free, hoursCompleteness: 'complete', ...truth },
-    history: { available: true, loaded: true, error: null, latestEntry: null, ...history },
+    history: { available: true, loaded: true, error: null, ...history },
     visits,
     projectName: 'Școala 3',
   });
@@ -24,8 +24,7 @@ function hero(
 
 const partial = { hoursCompleteness: 'partial' } as const;
 const onShift = { isCheckedIn: true };
-const night = { latestEntry: { checkIn: at(-2), checkOut: at(6), hoursWorked: 8 } };
-const lastNight = { latestEntry: { checkIn: at(-26), checkOut: at(-18), hoursWorked: 8 } };
+const night = { dayKey: '2026-06-09', todayHours: 8, workedFrom: at(-2), workedUntil: at(6) };
 
 test.each([
   [hero(partial, { loaded: false }), ['VERIFICĂM PONTAJUL', '—', 'citim datele salvate pe telefon', null, null]],
@@ -33,9 +32,7 @@ test.each([
   [hero({}, { available: false, loaded: false }), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
   [hero({ todayHours: 6.25 }), ['ZI ÎNCHEIATĂ', '6h 15m', 'azi · 07:00–13:15', '6h 15m / 8h', null]],
   [hero({ ...onShift, todayHours: 8 }), ['ÎN TURĂ · ȘCOALA 3', '8h 0m', 'din 07:00', '8h de program', null]],
-  [hero({}, night), ['ZI ÎNCHEIATĂ', '8h 0m', 'azi · 22:00–06:00', '8h de program', null]],
-  [hero({}, lastNight), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
-  [hero({ ...onShift, todayHours: 0.5 }, night), ['ÎN TURĂ · ȘCOALA 3', '30 min', 'din 07:00', '30 min / 8h', null]],
+  [hero(night), ['ZI ÎNCHEIATĂ', '8h 0m', 'ieri · 22:00–06:00', '8h de program', null]],
   [hero({ todayHours: 9.5 }), ['ZI ÎNCHEIATĂ', '9h 30m', 'azi · 07:00–13:15', '8h de program', '+1h 30m suplimentar']],
   [
     hero({ ...onShift, ...partial, todayHours: 2 }),
@@ -52,15 +49,18 @@ test.each([
 test('a day is ticked twice once the office has all of it, also a night that ended today', () => {
   const visit = (date: string, syncState: string) => ({ date, syncState, _isLocal: syncState !== 'synced' });
   const [sent, unsent] = [visit('2026-06-10', 'synced'), visit('2026-06-10', 'pending')];
-  const ticks = (visits: HeroInput['visits'], latestEntry = {}) =>
-    hero({ todayHours: 6 }, latestEntry, [visit('2026-06-09', 'pending'), ...visits]).isReceived;
+  const ticks = (visits: HeroInput['visits']) =>
+    hero({ todayHours: 6 }, {}, [visit('2026-06-09', 'pending'), ...visits]).isReceived;
   expect([ticks([sent]), ticks([sent, unsent]), ticks([visit('2026-06-10', 'resolved_by_review')])]).toEqual([
     true,
     false,
     true,
   ]);
-  const unsentNight = { latestEntry: { ...night.latestEntry, ...visit('2026-06-09', 'pending') } };
-  expect(hero({}, unsentNight).isReceived).toBe(false);
+  expect(hero(night, {}, [visit('2026-06-09', 'pending'), sent]).isReceived).toBe(false);
+});
+
+test('hours of a night are never called those of today', () => {
+  expect(hero(night).label).toBe('ZI ÎNCHEIATĂ. Ore în tura începută ieri: 8h 0m');
 });
 
 test('a second on shift changes nothing that the card is drawn from', () => {

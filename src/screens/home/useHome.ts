@@ -48,9 +48,10 @@ export function useHome() {
   const localCoverage = history.available ? history.coverage : undefined;
   // To the minute, or the week would be worked out and drawn anew each second.
   const runningDayHours = truth.activeSession ? toWholeMinutes(truth.todayHours) : 0;
+  const { dayKey: runningDayKey } = truth;
   const weekStats = useMemo(
-    () => deriveHomeWeek({ today, dashboard, isRemembered, localRows, localCoverage, runningDayHours }),
-    [today, dashboard, isRemembered, localRows, localCoverage, runningDayHours],
+    () => deriveHomeWeek({ today, dashboard, isRemembered, localRows, localCoverage, runningDayHours, runningDayKey }),
+    [today, dashboard, isRemembered, localRows, localCoverage, runningDayHours, runningDayKey],
   );
 
   const { schedule, myProjects: projects } = server;

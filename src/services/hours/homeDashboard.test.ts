@@ -48,6 +48,13 @@ test('the week counts each visit once, and all of today while the second one run
   expect(week({ ...input, runningDayHours: 6 }).totalHours).toBe(6);
 });
 
+test('a night that still runs raises the day on which it began, and no other week', () => {
+  const hours = (today: string, runningDayKey: string) =>
+    week({ today, dashboard: null, runningDayHours: 4, runningDayKey }).days.map((day) => day.hours);
+  expect(hours(SATURDAY, FRIDAY)).toEqual([0, 0, 0, 0, 4, 0, 0]);
+  expect(hours(MONDAY, '2026-06-14')).toEqual([0, 0, 0, 0, 0, 0, 0]);
+});
+
 test('a week of which the server has not told just now is only what is known', () => {
   expect(week({ isRemembered: true }).hoursCompleteness).toBe('partial');
   expect(week({ dashboard: null }).hoursCompleteness).toBe('partial');

@@ -74,8 +74,9 @@ export interface HomeWeekInput {
   isRemembered: boolean;
   localRows: readonly object[];
   localCoverage?: string;
-  /** All of today's hours while a visit runs, else 0. */
+  /** While a visit runs, all hours of the day on which it began, else 0. */
   runningDayHours: number;
+  runningDayKey?: string;
 }
 
 export function deriveHomeWeek(input: HomeWeekInput): WeekStats {
@@ -86,6 +87,7 @@ export function deriveHomeWeek(input: HomeWeekInput): WeekStats {
   return deriveWeekStats(withoutShadowed(mergeLocalEntries(dashboard?.myTimeEntries, input.localRows)), {
     now: new Date(today),
     activeSessionHours: input.runningDayHours,
+    activeSessionDay: input.runningDayKey,
     serverWeekHours: isOfThisWeek ? stats?.weekHours : 0,
     serverHoursCompleteness: isRemembered || !stats ? 'partial' : stats.hoursCompleteness,
     localHoursCompleteness: input.localCoverage,

@@ -213,6 +213,31 @@ test.each([
   expect(shown).toMatchObject({ todayHours: 8, activeSession: { date: day } });
 });
 
+describe('a night shift counts for the day on which it began', () => {
+  const [SUNDAY, MONDAY] = ['2026-06-14', '2026-06-15'];
+  const TEN = Date.parse('2026-06-14T19:00:00Z');
+  const at = (hours: number) => TEN + hours * HOUR;
+  const night = row('night', { checkIn: TEN, checkOut: at(8), hoursWorked: 8 });
+  const next = row('next', { checkIn: at(12), checkOut: at(13), hoursWorked: 1 });
+
+  test.each<[string, number, Partial<LocalAttendanceDisplaySnapshot>, AttendanceDisplayInput['server'], Expected]>([
+    ['while it lasts', 4, { activeEntry: openEntry({ checkInTs: TEN }) }, null, { dayKey: SUNDAY, todayHours: 4 }],
+    ['when it has ended', 9, { rows: [night] }, null, { dayKey: SUNDAY, todayHours: 8, workedUntil: at(8) }],
+    ['until there is another shift', 14, { rows: [next, night] }, null, { dayKey: MONDAY, todayHours: 1 }],
+    [
+      'or another one has begun',
+      13,
+      { rows: [night], activeEntry: openEntry({ checkInTs: at(12) }) },
+      null,
+      { dayKey: MONDAY, todayHours: 1 },
+    ],
+    ['or the server knows of one', 14, { rows: [night] }, { todayHours: 1 }, { dayKey: MONDAY, todayHours: 1 }],
+    ['and until the next midnight', 27, { rows: [night] }, null, { dayKey: '2026-06-16', todayHours: 0 }],
+  ])('%s', (_name, hours, snapshot, server, expected) => {
+    expect(truth({ now: at(hours), canonical: ledger(snapshot), server })).toMatchObject(expected);
+  });
+});
+
 test.each<[string, Partial<NativeActiveSession>, boolean]>([
   ['one without a company', { companyId: null }, true],
   ['one that names only its site', { projectName: ' ', siteName: 'Poarta 2' }, true],

@@ -45,13 +45,18 @@ export interface AttendanceDisplayTruth {
   source: 'local' | 'native' | 'server' | 'none';
   activeSession: ActiveSession | null;
   isCheckedIn: boolean;
+  /**
+   * The day whose hours these are. A night shift counts for the day on which it began, here as in every list: it is
+   * shown until another day has hours of its own, or a worker who has just left would read that he has not worked.
+   */
+  dayKey: string;
   /** The running visit included. */
   todayHours: number;
   /** The first arrival of these hours, and the last departure; null where only the server's total is known. */
   workedFrom: number | null;
   workedUntil: number | null;
   hoursCompleteness: HoursCompleteness;
-  /** Nobody knows when one of today's visits ended. */
+  /** Nobody knows when one of the day's visits ended. */
   unknownDepartureToday: boolean;
   pendingCheckIn: NonNullable<AttendanceCoreUiProjection['pendingCheckIn']> | null;
   pendingCheckOut: NonNullable<AttendanceCoreUiProjection['pendingCheckOut']> | null;
@@ -66,8 +71,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const now = finiteOrNull(input.now) ?? phoneTime.now();
   const isReady = !canonical?.readState || canonical.readState === 'ready';
   const ledger = readLedger(input);
-  const shown = input.entries?.filter(({ workerId }) => workerId === currentWorkerId);
-  const today = readDay(shown ?? ledger.rows, toRomaniaDateKey(now));
+  const visits = input.entries?.filter(({ workerId }) => workerId === currentWorkerId) ?? ledger.rows;
 
   const isBlocked = nativeProjection?.blockingReasonCode === 'attendance_core_unavailable';
   const projection = input.nativeProjectionStale === true || isBlocked ? null : (nativeProjection ?? null);
@@ -84,22 +88,28 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const local = (isReady && held) || null;
   const activeSession = local ?? native;
 
-  const serverHours = today.hasUnknownDeparture ? 0 : knownHours(server?.todayHours);
-  const baseHours = isReady ? Math.max(today.closedHours, serverHours) : 0;
+  const today = toRomaniaDateKey(now);
+  const serverHours = knownHours(server?.todayHours);
+  const endedNight = isReady && !activeSession && serverHours === 0 ? findNightEndedOn(today, visits) : null;
+  const dayKey = toRomaniaDateKey(activeSession?.checkInTime ?? endedNight?.date ?? now);
+  const day = readDay(visits, dayKey);
+  const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
+  const baseHours = isReady ? Math.max(day.closedHours, isToldByServer ? serverHours : 0) : 0;
   const elapsedHours = Math.max(0, (now - (finiteOrNull(activeSession?.checkInTime) ?? now)) / HOUR_MS);
-  const isPartial = !isReady || today.hasUnknownDeparture || canonical?.coverage === 'partial';
-  const arrivals = [...today.arrivals, ...(activeSession ? [activeSession.checkInTime] : [])];
+  const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
+  const arrivals = [...day.arrivals, ...(activeSession ? [activeSession.checkInTime] : [])];
   const isShownByCore = sessionsMatch(activeSession, native);
 
   return {
     source: (local && 'local') ?? (native && 'native') ?? (server ? 'server' : 'none'),
     activeSession,
     isCheckedIn: activeSession !== null || (isReady && ledger.isEmpty && server?.isCheckedIn === true),
-    todayHours: activeSession ? Math.max(baseHours, today.closedHours + elapsedHours) : baseHours,
+    dayKey,
+    todayHours: activeSession ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
     workedFrom: isReady ? earliestOf(arrivals) : null,
-    workedUntil: isReady && !activeSession ? latestOf(today.departures) : null,
+    workedUntil: isReady && !activeSession ? latestOf(day.departures) : null,
     hoursCompleteness: isPartial ? 'partial' : 'complete',
-    unknownDepartureToday: today.hasUnknownDeparture,
+    unknownDepartureToday: day.hasUnknownDeparture,
     pendingCheckIn: (isReady && !activeSession && projection?.pendingCheckIn) || null,
     pendingCheckOut: (isShownByCore && projection?.pendingCheckOut) || null,
   };
@@ -121,6 +131,13 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
   // The two are read side by side: a row that has ended since is the newer one.
   const open = isActive && (!row || isOpen(row)) ? entry : null;
   return { rows: [...byEntry.values()], open, isEmpty: !latest && !open };
+}
+
+/** Null once another visit of today has hours, or wants them. */
+function findNightEndedOn(today: string, visits: readonly ShownEntry[]): ShownEntry | null {
+  const { hasUnknownDeparture, closedHours } = readDay(visits, today);
+  const night = visits.find((visit) => toRomaniaDateKey(visit.checkOut) === today && knownHours(visit.hoursWorked) > 0);
+  return (!hasUnknownDeparture && closedHours === 0 && night) || null;
 }
 
 function readDay(rows: readonly ShownEntry[], dayKey: string) {
