@@ -92,6 +92,7 @@ export const hoursTexts = {
   'Luna anterioară': 'Previous month',
   'Luna următoare': 'Next month',
   'Azi · în tură': 'Today · on shift',
+  'De ieri · în tură': 'Since yesterday · on shift',
   'Azi · telefon': 'Today · phone',
   'Luna · aprobate': 'Month · approved',
   'Luna · nimic aprobat încă': 'Month · nothing approved yet',

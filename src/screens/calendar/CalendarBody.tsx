@@ -7,7 +7,7 @@ import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { noonOfDay } from '@/utils/calendarMonth';
-import { listedDays, monthTotalLabel, pendingNoticeOfMonth } from './calendarRules';
+import { listedDays, monthTotalLabel, pendingNoticeOfMonth, phoneLabel } from './calendarRules';
 import { DayList, describeCalendarDay } from './DayList';
 import { DaySheet } from './DaySheet';
 import { HoursHelp, HoursReadout, Readouts } from './hoursPieces';
@@ -18,7 +18,9 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
   const { copy } = useMobileCopy();
   const month = useCalendarMonth(monthKey, feed);
   const { calendar, todayKey, chosenDay } = month;
-  const today = calendar.days.find(({ dayKey }) => dayKey === todayKey);
+  // A night that began yesterday goes on.
+  const today =
+    calendar.days.find(({ state }) => state === 'open') ?? calendar.days.find(({ dayKey }) => dayKey === todayKey);
   const listed = listedDays(calendar);
   const isKnownEmpty = listed.length === 0 && feed.complete && month.history.coverage === 'complete';
   return (
@@ -31,7 +33,7 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
             isPrimary
             hours={today.localHours}
             icon="phone-portrait-outline"
-            label={copy(today.state === 'open' ? 'Azi · în tură' : 'Azi · telefon')}
+            label={copy(phoneLabel(today, todayKey))}
           />
         )}
         <HoursReadout

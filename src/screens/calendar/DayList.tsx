@@ -9,16 +9,18 @@ import { describeLeave, formatKnownHours } from '@/services/hours/entryWording';
 import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
 import { TONES } from '@/theme/ink';
 import { formatRomaniaDay } from '@/utils/workerDate';
-import { approvalLabel, isDayOff, transportLabel } from './calendarRules';
+import { approvalLabel, isDayOff, phoneLabel, transportLabel } from './calendarRules';
 import { useIsStacked } from './hoursPieces';
 
-/** Today is what the phone has counted; any other day, what was approved. */
+/** Of today, and of a night that still runs, what the phone has counted; of any other day, what was approved. */
+const isCounting = ({ dayKey, state }: WorkerCalendarDay, todayKey: string) => dayKey === todayKey || state === 'open';
+
 const figureOf = (day: WorkerCalendarDay, todayKey: string) =>
-  formatKnownHours(day.dayKey === todayKey ? day.localHours : day.approvedHours);
+  formatKnownHours(isCounting(day, todayKey) ? day.localHours : day.approvedHours);
 
 export function describeCalendarDay(day: WorkerCalendarDay, todayKey: string, onPhone = ''): string {
   if (isDayOff(day)) return `${formatRomaniaDay(day.dayKey)}. ${describeLeave(day.leaveType!)}`;
-  const kind = copy(day.dayKey === todayKey ? 'Înregistrat pe telefon' : 'Aprobate pentru plată');
+  const kind = copy(isCounting(day, todayKey) ? 'Înregistrat pe telefon' : 'Aprobate pentru plată');
   const parts = [formatRomaniaDay(day.dayKey), kind, figureOf(day, todayKey), onPhone, copy(transportLabel(day))];
   return parts.filter(Boolean).join('. ');
 }
@@ -50,9 +52,11 @@ function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDa
   useMobileCopy();
   const isStacked = useIsStacked();
   const isToday = day.dayKey === todayKey;
-  const showsPhone = !isToday && day.localEntries.length > 0;
+  const isCounted = isCounting(day, todayKey);
+  const showsPhone = !isCounted && day.localEntries.length > 0;
   const onPhone = showsPhone ? copy('Pe telefon: {{hours}}', { hours: formatKnownHours(day.localHours) }) : '';
   const isOff = isDayOff(day);
+  const label = isCounted ? phoneLabel(day, todayKey) : approvalLabel(day);
   const needsAttention = day.pendingCount > 0 || day.serverMissingCount > 0;
   return (
     <Pressable
@@ -67,7 +71,7 @@ function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDa
           <FontScaleText style={look.label}>{describeLeave(day.leaveType!)}</FontScaleText>
         ) : (
           <>
-            <CopyText style={look.label}>{isToday ? 'Azi · telefon' : approvalLabel(day)}</CopyText>
+            <CopyText style={look.label}>{label}</CopyText>
             <CopyText style={[look.note, needsAttention && { color: TONES.amber.base }]}>
               {transportLabel(day)}
             </CopyText>

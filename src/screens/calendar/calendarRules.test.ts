@@ -1,7 +1,8 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { phoneRow } from '@/services/hours/testing';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
-import { type Connection, pendingNoticeOfMonth, serverNotice } from './calendarRules';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { type Connection, pendingNoticeOfMonth, phoneLabel, serverNotice } from './calendarRules';
 import { describeCalendarDay } from './DayList';
 
 const ONLINE: Connection = { isOffline: false, needsSignIn: false, isSending: false, unsentCount: 0, reviewCount: 0 };
@@ -37,6 +38,16 @@ test.each([
 ])('what is said of a feed %j with %j', (state, connection, expected) => {
   const feed = { complete: false, loading: false, loadingMore: false, error: null, ...state };
   expect(summary(serverNotice(feed, { ...ONLINE, ...connection }))).toBe(expected);
+});
+
+test('at two in the morning the night is told by what the phone has counted of it', () => {
+  const now = romaniaWallTimeToInstant('2026-06-11', 2);
+  const localEntries = [phoneRow('2026-06-10', 22, null)];
+  const server = { serverEntries: [], payrollDays: [], serverComplete: true };
+  const calendar = buildWorkerCalendar({ monthKey: '2026-06', now, localEntries, localComplete: true, ...server });
+  const night = calendar.days[9]!;
+  expect(phoneLabel(night, '2026-06-11')).toBe('De ieri · în tură');
+  expect(describeCalendarDay(night, '2026-06-11')).toContain('Înregistrat pe telefon. 4h 0m');
 });
 
 test('a day of leave is named as one, unless he has worked on it', () => {

@@ -36,6 +36,12 @@ export function approvalLabel({ approvedHours, payrollReview }: WorkerCalendarDa
   return payrollReview ? 'Aprobate parțial' : 'Aprobate pentru plată';
 }
 
+/** For the hours that the phone counts of a day. */
+export function phoneLabel({ dayKey, state }: WorkerCalendarDay, todayKey: string): string {
+  if (dayKey !== todayKey) return 'De ieri · în tură';
+  return state === 'open' ? 'Azi · în tură' : 'Azi · telefon';
+}
+
 export function monthTotalLabel({ approvedPartial, approvedTotal }: WorkerCalendar): string {
   if (!approvedPartial) return 'Luna · aprobate';
   return approvedTotal === 0 ? 'Luna · nimic aprobat încă' : 'Luna · aprobate parțial';

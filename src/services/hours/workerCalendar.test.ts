@@ -98,6 +98,21 @@ test('today runs on the phone, unless the visit was interrupted', () => {
   expect(today({ localEntries: [interrupted] })).toMatchObject({ state: 'worked_unverified', localHours: null });
 });
 
+test('a night that goes on past midnight runs on the day on which it began, and a forgotten visit does not', () => {
+  const after = (hours: number) => {
+    const { days } = build({
+      now: romaniaWallTimeToInstant('2026-06-14', 22 + hours, 18),
+      localEntries: [phoneRow('2026-06-14', 22, null)],
+    });
+    return days.slice(13, 15).map(({ state, localHours }) => [state, localHours]);
+  };
+  expect(after(4)).toEqual([
+    ['open', 4.3],
+    ['free', null],
+  ]);
+  expect(after(17)[0]).toEqual(['worked_unverified', null]);
+});
+
 test.each<[string, Partial<WorkerCalendarInput>, number | null, boolean]>([
   ['empty', {}, null, false],
   ['approved', paid, 7.5, false],

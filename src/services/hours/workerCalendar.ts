@@ -1,8 +1,7 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { finiteOrNull } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { isAwaitingOffice, isSettledByOffice, withoutShadowed } from './entryStatus';
+import { isAwaitingOffice, isRunningShift, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
   buildMonthLedger,
@@ -57,11 +56,12 @@ function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] 
   return [...new Map(rows.map((row) => [idOf(row), row])).values()];
 }
 
-/** An open visit has hours only on the phone, and only on its own day: then `now` is given. */
-function hoursOf({ operationalState, checkIn, checkOut, hoursWorked }: WordedEntry, now?: number): number | null {
+/** An open visit has hours only on the phone, and only while it may still run: then `now` is given. */
+function hoursOf(entry: WordedEntry, now?: number): number | null {
+  const { operationalState, checkIn, checkOut, hoursWorked } = entry;
   if (operationalState === 'interrupted') return null;
   if (checkOut || !checkIn) return notNegative(finiteOrNull(hoursWorked));
-  const isRunning = now !== undefined && toRomaniaDateKey(checkIn) === toRomaniaDateKey(now);
+  const isRunning = now !== undefined && isRunningShift(entry, now);
   return isRunning ? notNegative((now - checkIn) / HOUR_MS) : null;
 }
 
@@ -136,15 +136,12 @@ function buildDay(
     reviewCount: pending.filter(({ needsReview }) => needsReview).length,
     payrollReview: payroll?.status === 'needs_review',
   };
-  return { ...day, state: stateOf(day, toRomaniaDateKey(now)) };
+  return { ...day, state: stateOf(day, now) };
 }
 
-function stateOf(day: WorkerCalendarDay, today: string): DayState {
+function stateOf(day: WorkerCalendarDay, now: number): DayState {
   if (day.reviewCount > 0 || day.failedCount > 0 || day.payrollReview) return 'pending_review';
-  const isRunning = day.localEntries.some(
-    ({ operationalState, checkOut }) => operationalState === 'active' && !checkOut,
-  );
-  if (day.state === 'open' || (day.dayKey === today && isRunning)) return 'open';
+  if (day.state === 'open' || day.localEntries.some((entry) => isRunningShift(entry, now))) return 'open';
   const lacksFigure = day.state === 'approved' && day.approvedHours === null;
   return lacksFigure || day.pendingCount > 0 ? 'worked_unverified' : day.state;
 }
