@@ -24,10 +24,11 @@ afterEach(() => {
 const button = (props?: Partial<ComponentProps<typeof HoldButton>>) => (
   <HoldButton label="ȚINE APĂSAT PENTRU STOP" testID="hold" onComplete={onComplete} {...props} />
 );
-const finger = (event: 'pressIn' | 'pressOut') => fireEvent(screen.getByTestId('hold'), event);
+const byFinger = { persist: () => undefined, nativeEvent: { touches: [] } };
+const finger = (event: 'pressIn' | 'pressOut') => fireEvent(screen.getByTestId('hold'), event, byFinger);
 /** As the phone tells of it, before the toolkit makes a press of it. */
 const touch = (event: 'responderGrant' | 'responderRelease' | 'touchEnd') =>
-  fireEvent(screen.getByTestId('hold'), event, { persist: () => undefined, nativeEvent: {} });
+  fireEvent(screen.getByTestId('hold'), event, byFinger);
 const wait = (milliseconds: number) => act(() => jest.advanceTimersByTime(milliseconds));
 
 test('a finger that stays for the whole time completes once, wherever it goes afterwards', () => {
@@ -114,6 +115,12 @@ test('the time for which the phone was stuck does not count, since a finger may 
   act(() => frames.pop()!(60_016));
   finger('pressOut');
   expect(onComplete).not.toHaveBeenCalled();
+});
+
+test('a screen reader or a key, which cannot hold, presses once', () => {
+  render(button());
+  fireEvent(screen.getByTestId('hold'), 'click', { nativeEvent: { target: 7 } });
+  expect(onComplete).toHaveBeenCalledTimes(1);
 });
 
 test('a phone that cannot shake ends the shift all the same', () => {

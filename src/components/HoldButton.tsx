@@ -4,7 +4,7 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
 import { COLORS } from '@/theme';
 import { FONTS } from '@/theme/fonts';
-import { INK_SURFACES, TONES } from '@/theme/ink';
+import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { FontScaleText } from './text';
@@ -31,7 +31,14 @@ interface HoldButtonProps {
   testID?: string;
 }
 
-/** For a step that must not happen by accident: the finger has to stay on the button while it fills. */
+/** By a screen reader, a switch or a key, which cannot rest on a button. A browser counts the clicks of a finger. */
+const isWithoutFinger = ({ nativeEvent }: GestureResponderEvent) =>
+  !('touches' in nativeEvent) && !(nativeEvent as UIEvent).detail;
+
+/**
+ * For a step that must not happen by accident: the finger has to stay on the button while it fills. Whoever cannot do that
+ * presses once, so what follows has to ask first.
+ */
 export function HoldButton({
   onComplete,
   label,
@@ -64,6 +71,7 @@ export function HoldButton({
       <Pressable
         accessibilityRole="button"
         aria-busy={isLoading}
+        accessibilityHint={copy('Apasă dublu, apoi confirmă')}
         disabled={isBlocked}
         onBlur={release}
         onLayout={({ nativeEvent }) => {
@@ -71,7 +79,8 @@ export function HoldButton({
         }}
         // Without it, a browser opens a menu under a finger that rests, and takes the touch away.
         onLongPress={() => undefined}
-        onPressIn={press}
+        onPress={(event) => isWithoutFinger(event) && onComplete()}
+        onPressIn={(event) => !isWithoutFinger(event) && press()}
         onPressMove={releaseOutside}
         onPressOut={release}
         // The toolkit holds that back after a short press, for as long as the phone's clock was set back meanwhile.
@@ -84,7 +93,8 @@ export function HoldButton({
           style={[
             styles.fill,
             {
-              backgroundColor: color,
+              // The label is read over the fill as well as beside it.
+              backgroundColor: withOpacity(color, 0.4),
               width: fill.interpolate({ inputRange: [0, 1], outputRange: ['0%', '100%'] }),
             },
           ]}

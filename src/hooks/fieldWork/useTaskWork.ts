@@ -8,6 +8,7 @@ import { useSessionOwner } from '../useSessionOwner';
 import { useDayHours } from './useDayHours';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
+import { useStepTicks } from './useStepTicks';
 import { useTaskFieldContext } from './useTaskFieldContext';
 import { useTaskSteps } from './useTaskSteps';
 
@@ -54,6 +55,7 @@ export function useTaskWork(sessionToken: string | null, taskId: string | null) 
     [hasContext],
   );
   const steps = useTaskSteps({ companyId, workerId, taskId, enabled, context, blocked, onRefreshContext });
+  const ticks = useStepTicks(steps.context.steps);
   const { loaded, error, check: onCheck } = transitions;
   return {
     transitions,
@@ -64,9 +66,12 @@ export function useTaskWork(sessionToken: string | null, taskId: string | null) 
       context: steps.context,
       stepsState: steps.view,
       stepsError: steps.error,
+      ticks,
       onSaveSteps: steps.save,
       onCheckSteps: steps.check,
     },
+    /** As the office will find them. */
+    steps: { items: steps.context.steps?.items ?? [], hasUnsavedTicks: ticks.isDirty },
     refreshContext: onRefreshContext,
     hours: useReportHours(useDayHours(sessionToken, taskId, context?.hours ?? null)),
     photos: useLucrarePhotos(sessionToken, taskId),

@@ -52,8 +52,10 @@ export const kioskTexts = {
   'Card neînregistrat. Contactează administratorul.': 'This card is not registered. Contact your administrator.',
   'Eroare la înregistrarea cardului': 'The card could not be registered',
 
-  'Prezenți acum': 'Present now',
-  'Nimeni nu este pontat': 'Nobody is checked in',
+  'Pontați la acest kiosk': 'Checked in at this kiosk',
+  'Nimeni nu este pontat la acest kiosk': 'Nobody is checked in at this kiosk',
+  'Pe șantier pot fi și oameni pontați cu telefonul lor.':
+    'There may also be people on site who checked in with their own phone.',
   'Activitate recentă': 'Recent activity',
   'Nicio activitate': 'No activity',
   'Check-in': 'Check-in',

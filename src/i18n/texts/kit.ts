@@ -82,6 +82,7 @@ export const kitTexts = {
   'SĂPTĂMÂNA ASTA': 'THIS WEEK',
   'Săptămâna asta:': 'This week:',
   '{{count}} ore': '{{count}} hours',
+  'Apasă dublu, apoi confirmă': 'Double-tap, then confirm',
   'Apasă dublu pentru detalii în Ore': 'Double-tap for details in Hours',
   'MÂINE LUCREZI': 'TOMORROW YOU WORK',
   'locul tău de muncă': 'your worksite',

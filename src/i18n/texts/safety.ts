@@ -1,4 +1,11 @@
 export const safetyTexts = {
+  '⚠️ CĂDERE DETECTATĂ': '⚠️ FALL DETECTED',
+  '🆘 SOS ACTIVAT': '🆘 SOS SENT',
+  'Cere ajutor imediat și sună la 112 dacă există pericol. Incidentul a fost salvat pentru transmitere. Confirmarea de aici oprește doar alarma telefonului; coordonatorul verifică situația în sistem.':
+    'Get help at once and call 112 if there is danger. The incident has been saved and will be sent. Confirming it here only stops the alarm of the phone; the coordinator checks what has happened.',
+  'Incidentul nu a putut fi salvat automat. Cere ajutor imediat și sună la 112 dacă există pericol.':
+    'The incident could not be saved automatically. Get help at once and call 112 if there is danger.',
+
   'Siguranța mea': 'My safety',
   'Autentifică-te pentru a vedea propriile înregistrări SSM și EIP.':
     'Sign in to see your own safety training and equipment records.',

@@ -19,9 +19,9 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
     <>
       <View style={[layout.card, kioskStyles.stack]}>
         <CopyText accessibilityRole="header" style={type.heading}>
-          Prezenți acum
+          Pontați la acest kiosk
         </CopyText>
-        {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat</CopyText>}
+        {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat la acest kiosk</CopyText>}
         {sessions.map(({ workerId, workerName, checkInTime }) => (
           <View key={workerId} style={layout.row}>
             <FontScaleText style={[type.body, layout.grow]}>{workerName}</FontScaleText>
@@ -30,6 +30,8 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
             </FontScaleText>
           </View>
         ))}
+        {/* Whoever counts heads in an evacuation must not stop at this list. */}
+        <CopyText style={type.small}>Pe șantier pot fi și oameni pontați cu telefonul lor.</CopyText>
       </View>
       <View style={[layout.card, kioskStyles.stack]}>
         <CopyText accessibilityRole="header" style={type.heading}>

@@ -7,7 +7,7 @@ import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { FONTS } from '@/theme/fonts';
-import { GN_ACCENTS, INK_SURFACES, withOpacity } from '@/theme/ink';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { getWorkerTabBarHeight, TAB_LABEL_LINE_HEIGHT } from './tabMetrics';
 import { triggerWorkerTabHaptic, WORKER_TABS } from './workerTabs';
 
@@ -34,7 +34,7 @@ export function WorkerTabBar({ state, navigation }: TabBarProps) {
         if (!button || place < 0) return null;
         const isSelected = place === state.index;
         const title = copy(button.title);
-        const color = isSelected ? INK_SURFACES.text : withOpacity(INK_SURFACES.text, 0.45);
+        const color = isSelected ? INK_SURFACES.text : INK_SURFACES.textMuted;
         return (
           <Pressable
             key={name}

@@ -54,7 +54,7 @@ export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: Tas
   const { companyId, workerId } = useSessionOwner();
   const taskId = task._id;
   const work = useTaskWork(sessionToken, taskId);
-  const { hours, photos, transitions } = work;
+  const { hours, photos, steps, transitions } = work;
   const { isBusy, isRunning, run } = useOneAtATime();
   const [isReporting, setReporting] = useState(false);
   const [notes, setNotes] = useState('');
@@ -105,7 +105,8 @@ export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: Tas
     sendReport(): void {
       const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
       const report = { note: notes.trim() || undefined, ...hours.value, evidenceRefs };
-      const mayGo = () => mayReport({ hours, photos, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
+      const mayGo = () =>
+        mayReport({ hours, photos, steps, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
       submit(REPORT, (task) => reportTask(task, report), mayGo);
     },
     async close(): Promise<void> {

@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import type { StepTicks } from '@/hooks/fieldWork/useStepTicks';
 import { useMobileCopy } from '@/i18n';
 import {
   lucrareHasBeforeWork,
@@ -22,30 +22,15 @@ interface LucrareBeforeWorkProps {
   locale: string;
   onSaveSteps?(checkedIds: string[]): Promise<unknown>;
   stepsState?: TaskStepsView;
+  ticks: StepTicks;
   stepsError?: string | null;
   onCheckSteps?(): void;
 }
 
-/** The worker's ticks, for as long as the list is the one that they were made on. */
-function useTicks(steps: TaskSteps | null) {
-  const saved = (steps?.items ?? []).flatMap(({ id, checked }) => (checked ? [id] : [])).sort();
-  const { templateVersion, taskRevision, baseSubmissionId } = steps?.binding ?? {};
-  const list = JSON.stringify([saved, templateVersion, taskRevision, baseSubmissionId]);
-  const [own, setOwn] = useState<{ list: string; ids: string[] } | null>(null);
-  const ids = own?.list === list ? own.ids : saved;
-  return {
-    ids,
-    isDirty: JSON.stringify(ids) !== JSON.stringify(saved),
-    toggle: (id: string) =>
-      setOwn({ list, ids: ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id].sort() }),
-  };
-}
-
 export function LucrareBeforeWork(props: LucrareBeforeWorkProps) {
-  const { context, locale, onSaveSteps, stepsState, stepsError, onCheckSteps } = props;
+  const { context, locale, onSaveSteps, stepsState, ticks, stepsError, onCheckSteps } = props;
   const { copy } = useMobileCopy();
   const { waitsFor, ssm, steps } = context;
-  const ticks = useTicks(steps);
   const saving = useOneAtATime();
   const canEdit = !!onSaveSteps && (stepsState?.editable ?? true);
   const status = stepsStatusLine(stepsState, stepsError, canEdit && ticks.isDirty);

@@ -17,7 +17,7 @@ export function useTaskActions(detail: SubjectDetail) {
   const taskId = detail.subjectType === 'task' ? detail.subjectId : null;
   const task = taskId ? detail.snapshot : null;
   const work = useTaskWork(detail.sessionToken, taskId);
-  const { hours, photos } = work;
+  const { hours, photos, steps } = work;
   const [note, setNote] = useState('');
   const requiresPhoto = task?.payload.requiresPhoto === true;
 
@@ -59,7 +59,7 @@ export function useTaskActions(detail: SubjectDetail) {
     async submitPrimaryTaskAction({ eventType }: TaskStep): Promise<void> {
       if (eventType !== 'completion_submitted') return record(eventType, SAVED);
       const complain = ({ message }: { message: string }) => detail.complain(message);
-      if (!(await mayReport({ hours, photos, requiresPhoto }, complain))) return;
+      if (!(await mayReport({ hours, photos, steps, requiresPhoto }, complain))) return;
       const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
       record(eventType, SAVED, { ...hours.value, evidenceRefs });
     },

@@ -101,6 +101,11 @@ test.each<[Partial<ViewFacts>, card: string | null, hasMap: boolean, height: num
   expect([shown.card, shown.position !== null, resolveMapHeight(900, shown)]).toEqual([card, hasMap, height]);
 });
 
+test('while a visit runs, the map gives way to the button that ends it', () => {
+  const running = view({ truth: { ...idle, isCheckedIn: true } });
+  expect([640, 480].map((height) => resolveMapHeight(height, running))).toEqual([250, 200]);
+});
+
 describe('what blocks automatic attendance', () => {
   const blocked = (reasonCodes: string[], change: Partial<ViewFacts> = {}) =>
     view({ health: { ...health, reasonCodes }, projection: { blockingReasonMessage: 'of the core' }, ...change })

@@ -112,11 +112,21 @@ function cardOf({ isHistoryReady, truth }: ViewFacts, doesMapSayAll: boolean): '
   return doesMapSayAll ? null : 'ready';
 }
 
-export function resolveMapHeight(windowHeight: number, view: Pick<PontajView, 'isResting' | 'isAutoIdle'>): number {
+/** The published hours, the running visit with the button that ends it, and the tab bar over them. */
+const ROOM_FOR_SHIFT = 390;
+
+export function resolveMapHeight(
+  windowHeight: number,
+  view: Pick<PontajView, 'isResting' | 'isAutoIdle' | 'card'>,
+): number {
   const base = Math.max(380, Math.round(windowHeight * 0.56));
+  if (view.card === 'shift') return Math.max(LEAST_MAP, Math.min(base, windowHeight - ROOM_FOR_SHIFT));
   if (view.isResting) return Math.min(base, 420);
   return view.isAutoIdle ? Math.max(base, windowHeight) : base;
 }
+
+/** It still holds what is said over the map. */
+const LEAST_MAP = 200;
 
 const MODE_BADGES: Readonly<Record<string, { label: string; id: string }>> = {
   gps_required: { label: 'cu GPS', id: 'gps' },

@@ -1,4 +1,6 @@
+import { copy } from '@/i18n/copy';
 import { alertService } from '@/services/feedback/alertService';
+import type { TaskStepItem } from './taskSteps';
 
 const REPORT_OBSTACLES = {
   hours: { title: 'Ore invalide', message: 'Scrie orele ca 7:30 sau 7,5.' },
@@ -19,6 +21,7 @@ interface ReportForm {
   hours: { value: object | null; isFreeField: boolean };
   photos: { unsent: boolean; readyEvidenceIds: readonly string[] };
   requiresPhoto: boolean;
+  steps: { items: readonly TaskStepItem[]; hasUnsavedTicks: boolean };
 }
 
 /** Why a completion report cannot be sent as it stands. */
@@ -38,6 +41,18 @@ export async function goesWithoutPhoto(): Promise<boolean> {
   return (await alertService.show({ ...REPORT_OBSTACLES.unsentPhoto, buttons, destructive: true })) === 1;
 }
 
+/** A report closes the list of steps: what is open then stays so. */
+async function goesWithOpenSteps({ items, hasUnsavedTicks }: ReportForm['steps']): Promise<boolean> {
+  const open = items.filter(({ required, checked }) => required && !checked).map(({ text }) => `• ${text}`);
+  if (open.length === 0) return true;
+  const advice = hasUnsavedTicks
+    ? 'Ai bife nesalvate: apasă întâi „Salvează pașii”.'
+    : 'După trimitere nu mai pot fi bifați.';
+  const message = `${open.join('\n')}\n\n${copy(advice)}`;
+  const buttons = ['Înapoi la pași', 'Trimite așa'];
+  return (await alertService.show({ title: 'Pași obligatorii nebifați', message, buttons, destructive: true })) === 1;
+}
+
 /** Whether the report may go; tells of what stands in its way. */
 export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => unknown): Promise<boolean> {
   let obstacle = reportObstacle(form);
@@ -46,5 +61,5 @@ export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => 
     obstacle = reportObstacle({ ...form, photos: { ...form.photos, unsent: false } });
   }
   if (obstacle) tell(obstacle);
-  return !obstacle;
+  return !obstacle && goesWithOpenSteps(form.steps);
 }

@@ -3,6 +3,7 @@ import { clock } from '#platform/clock';
 import { motion, type Vector } from '#platform/motion';
 import * as privacy from '@/services/attendanceCore/sensingPrivacy';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
+import { alertService } from '@/services/feedback/alertService';
 import * as notifications from '@/utils/notifications';
 import { AccidentDetectionService } from './accidentDetectionService';
 
@@ -47,6 +48,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   detector.stopMonitoring();
+  while (alertService.current()) alertService.current()!.answer(0);
   jest.restoreAllMocks();
   jest.useRealTimers();
 });
@@ -66,6 +68,17 @@ test('a fall is reported once, sounds, and is escalated; only then does another 
   ]);
   await fall();
   expect(new Set(report.mock.calls.map(([{ localAlertId }]) => localAlertId)).size).toBe(2);
+});
+
+test('the application itself says what to do, and whoever confirms it stops the alarm', async () => {
+  await start();
+  await fall();
+  const shown = alertService.current()!;
+  expect(shown.message).toMatch(/^Cere ajutor imediat și sună la 112/);
+  shown.answer(0);
+  await pass(30_000);
+  expect(notices()).toHaveLength(2);
+  expect(detector.getCurrentAlert()).toBeNull();
 });
 
 test('a stumble raises nothing, whenever in its step the worker is, and neither does running', async () => {

@@ -4,7 +4,7 @@ import type { SafetyIncidentFacts } from '@/database/offlineV2';
 import { Listeners } from '@/utils/listeners';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import type { ImpactData } from './fallPattern';
-import { postAcknowledgement, postAlert, postEscalation } from './notices';
+import { postAcknowledgement, postAlert, postEscalation, showAlert } from './notices';
 
 export interface SafetyAlert extends Pick<SafetyIncidentFacts, 'type' | 'location'> {
   id: string;
@@ -75,6 +75,7 @@ export class Alarm {
     if (!isLive()) return;
     const isSaved = reporter !== null && (await report(alert, reporter));
     if (!isLive()) return;
+    void showAlert(alert.type, isSaved).then(() => isLive() && this.acknowledge());
     await postAlert(alert.type, isSaved);
     if (!isLive()) return;
 
