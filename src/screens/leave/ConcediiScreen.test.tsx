@@ -39,6 +39,11 @@ test('a request that the backend does not answer waits on the phone, holds nobod
   await press('Trimite cererea');
   screen.getByText('Alege prima și ultima zi, în ordine.');
   expect(screen.queryByText(/Cererea a fost trimisă|Nicio cerere/)).toBeNull();
+  for (const end of [/^Prima zi/, /^Ultima zi/]) {
+    await press(end);
+    await press(/^15 \S+ \d{4}$/);
+  }
+  await waitFor(() => expect(screen.queryByText('Alege prima și ultima zi, în ordine.')).toBeNull());
 
   act(() => signInAs(CARMEN));
   await screen.findByRole('button', { name: 'Trimite cererea', disabled: false });

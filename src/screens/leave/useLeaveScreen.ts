@@ -21,6 +21,7 @@ import { officeTime } from '@/utils/time';
 import type { AbsenceRow, AnnualLeaveBalance, PeriodEnd } from './leaveRules';
 
 const PAGE_SIZE = 20;
+const NO_PERIOD = 'Alege prima și ultima zi, în ordine.';
 
 export type LeaveScreenState = ReturnType<typeof useLeaveScreen>;
 
@@ -63,7 +64,7 @@ export function useLeaveScreen(showNotices: () => void) {
   async function submit(): Promise<void> {
     const { value, editor } = draft;
     if (!value || !queued.loaded) return;
-    if (!periodOf(value)) return tell('Alege prima și ultima zi, în ordine.');
+    if (!periodOf(value)) return tell(NO_PERIOD);
     if (!isCurrent()) return tell('Intră din nou în cont pentru a trimite cererea.');
     await whileBusy(async () => {
       setMessage(null);
@@ -105,6 +106,7 @@ export function useLeaveScreen(showNotices: () => void) {
     await queued.refresh();
   }
 
+  const hasPeriod = draft.value !== null && periodOf(draft.value) !== null;
   const isUnsaved = draft.value !== null && draft.status !== 'saved';
   const isLeaving = useRef(false);
   async function leave(): Promise<void> {
@@ -127,7 +129,7 @@ export function useLeaveScreen(showNotices: () => void) {
     cannotBeRead: balance.error !== undefined || absences.error !== null,
     draft,
     queued,
-    message,
+    message: message === NO_PERIOD && hasPeriod ? null : message,
     isBusy,
     wasSent,
     confirmingId,

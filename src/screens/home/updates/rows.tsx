@@ -70,8 +70,10 @@ const WORK_ICONS = { proof: 'camera-outline', shift: 'location-outline', task: '
 export function HomeWorkRow({ item, state: { pending, open } }: { item: HomeWorkItem; state: HomeWorkbenchState }) {
   const { copy } = useMobileCopy();
   const action = copy(item.action);
+  const day = copy(item.kind === 'shift' && item.when !== 'Mâine' ? 'Azi' : item.when);
+  const label = [item.title, day, item.detail, action].filter(Boolean).join('. ');
   return (
-    <Row head={<IconTile name={WORK_ICONS[item.kind]} />} label={`${item.title}. ${action}`} onPress={() => open(item)}>
+    <Row head={<IconTile name={WORK_ICONS[item.kind]} />} label={label} onPress={() => open(item)}>
       <CopyText style={[look.kicker, styles.when]}>{item.when}</CopyText>
       <FontScaleText numberOfLines={2} style={type.strong}>
         {item.title}
