@@ -1,3 +1,7 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { importHash, importText } from '@/utils/importValues';
+
 /** How a person at the company settled an operation that the backend could not take by itself. */
 export interface ReviewResolutionV1 {
   schemaVersion: number;
@@ -11,7 +15,11 @@ export interface ReviewResolutionV1 {
   targetFingerprint: string;
   reason: string;
   decision: string;
+  officialResultRef?: string;
 }
+
+const MOST_OF_REASON = 2000;
+const MOST_OF_ID = 256;
 
 /** Each decision, with whether it lets the phone's operation stand. */
 const DECISION_APPLIES_OPERATION = new Map([
@@ -58,6 +66,33 @@ export function isExactAttendanceReviewResolution(
     typeof resolution.operationApplied === 'boolean' &&
     DECISION_APPLIES_OPERATION.get(resolution.decision) === resolution.operationApplied
   );
+}
+
+/**
+ * What a copy of the ledger carries of a resolution. The server refuses a whole copy for one that says more, and people
+ * at the office explain themselves at length: the phone takes such a decision, and its copy must go on.
+ */
+export function resolutionForCopy(resolution: ReviewResolutionV1): ReviewResolutionV1 {
+  const { schemaVersion, revision, status, decision, operationApplied, resolvedAt, reason, officialResultRef } =
+    resolution;
+  const { originalOperationFingerprint, targetFingerprint, commandReceiptId, actorId } = resolution;
+  const copied = {
+    schemaVersion,
+    revision,
+    status,
+    decision,
+    operationApplied,
+    commandReceiptId: commandReceiptId.slice(0, MOST_OF_ID),
+    originalOperationFingerprint,
+    resolvedAt: Math.ceil(resolvedAt),
+    actorId: actorId.slice(0, MOST_OF_ID),
+    targetFingerprint: importHash(targetFingerprint)
+      ? targetFingerprint
+      : bytesToHex(sha256(utf8ToBytes(targetFingerprint))),
+    reason: reason.slice(0, MOST_OF_REASON),
+  };
+  const hasReference = importText(officialResultRef) && officialResultRef.trim() !== '';
+  return hasReference ? { ...copied, officialResultRef } : copied;
 }
 
 /** Whether the error texts of a dead letter name a reason that only support can settle. */

@@ -1,5 +1,9 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
-import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
+import {
+  isExactAttendanceReviewResolution,
+  type ReviewResolutionV1,
+  resolutionForCopy,
+} from '@/database/offlineV2/reviewRules';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { attempt } from '@/utils/attempt';
 import { demand, importInteger, importText, utf8Bytes } from '@/utils/importValues';
@@ -183,9 +187,9 @@ export function restoredReceiptVerdict(
   const isResolvedLocally = row.state === 'resolved_by_review';
 
   if (status === 'needs_review' && isExactAttendanceReviewResolution(resolution, operationFingerprint ?? '')) {
-    const stored = attempt(() => JSON.stringify(JSON.parse(String(row.review_resolution_json))));
-    const isChanged =
-      row.state === 'done' || hasOtherReceipt || (isResolvedLocally && stored !== JSON.stringify(resolution));
+    const textOf = (known: ReviewResolutionV1) => JSON.stringify(resolutionForCopy(known));
+    const stored = attempt(() => textOf(JSON.parse(String(row.review_resolution_json))));
+    const isChanged = row.state === 'done' || hasOtherReceipt || (isResolvedLocally && stored !== textOf(resolution!));
     return isChanged ? conflict('recovery_restore_resolution_changed') : { outcome: 'resolved_by_review', evidence };
   }
   if (isResolvedLocally) return conflict('recovery_restore_resolution_missing');

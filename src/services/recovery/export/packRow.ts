@@ -1,3 +1,4 @@
+import { type ReviewResolutionV1, resolutionForCopy } from '@/database/offlineV2/reviewRules';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
 import { attempt } from '@/utils/attempt';
@@ -5,7 +6,7 @@ import { importObject, isAbsent, parsedOrNothing, type RecoveryRow } from '../fo
 
 /** A row's record text as it travels in a pack: the place of a photo stays on the phone. */
 export function toPackRow(recordJson: string): RecoveryRow {
-  const row = JSON.parse(recordJson) as RecoveryRow;
+  const row = withCopiedResolution(JSON.parse(recordJson) as RecoveryRow);
   const payload = parsedOrNothing(row.payload_json);
   if (!importObject(payload) || isAbsent(payload.manual_photo_uri)) return row;
   // The server knows the operation by the hash of the whole payload, which nobody could work out from what is left.
@@ -16,4 +17,11 @@ export function toPackRow(recordJson: string): RecoveryRow {
     payload_json: JSON.stringify({ ...payload, manual_photo_uri: null }),
     payload_hash: row.payload_hash ?? sentHash ?? null,
   };
+}
+
+function withCopiedResolution(row: RecoveryRow): RecoveryRow {
+  const resolution = parsedOrNothing(row.review_resolution_json);
+  if (!importObject(resolution)) return row;
+  const copied = attempt(() => resolutionForCopy(resolution as unknown as ReviewResolutionV1));
+  return copied ? { ...row, review_resolution_json: JSON.stringify(copied) } : row;
 }

@@ -1,3 +1,6 @@
+import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
+import { restoredReceiptVerdict } from '@/services/offlineSync/attendanceReceiptChecks';
+import { toPackRow } from '../export/packRow';
 import { barrierRecord, buildPack, type RecoveryPackV1, validateRecoveryPack, validateRecoveryReviewEvidence } from '.';
 
 const STREAM = {
@@ -118,6 +121,16 @@ describe('the evidence of a review', () => {
     expect(check('resolved_by_review', { officialResultRef: 'entry' })).not.toThrow();
     expect(check('resolved_by_review', null)).toThrow('recovery_review_resolution_required');
     expect(check('done', {})).toThrow('recovery_review_resolution_invalid');
+  });
+
+  test('is carried of every decision that the phone takes, however long its explanation', () => {
+    const told = { ...resolution, reason: 'De ce? '.repeat(400), targetFingerprint: 'entry-7', note: 'also this' };
+    expect(isExactAttendanceReviewResolution(told, HASH)).toBe(true);
+    const row = { state: 'resolved_by_review', review_resolution_json: JSON.stringify(told), payload_json: '{}' };
+    const carried = toPackRow(JSON.stringify(row));
+    expect(() => validateRecoveryReviewEvidence(carried)).not.toThrow();
+    const asked = { status: 'needs_review', operationFingerprint: HASH, reviewResolutionV1: told };
+    expect(restoredReceiptVerdict(carried as never, false, asked).outcome).toBe('resolved_by_review');
   });
 
   test.each([{ operationApplied: false }, { targetFingerprint: 'short' }, { extra: 1 }, { reason: 'x'.repeat(2001) }])(

@@ -1,29 +1,19 @@
-import { isExactAttendanceReviewResolution, type ReviewResolutionV1 } from '@/database/offlineV2/reviewRules';
-import { demand, importHash, importObject } from '@/utils/importValues';
+import {
+  isExactAttendanceReviewResolution,
+  type ReviewResolutionV1,
+  resolutionForCopy,
+} from '@/database/offlineV2/reviewRules';
+import { demand, importObject } from '@/utils/importValues';
 import type { PlainRecord } from '@/utils/plainData';
 import { MAX_PACK_BYTES, NATIVE_OUTBOX_TABLE, type RecoveryStream } from './pack';
 import { NATIVE_INTERRUPTION_MEMBERS, PAYLOAD_MEMBERS } from './payloadMembers';
-import { hasExactly, isAbsent, isFilledText, isPositive, parsedOrNothing } from './values';
+import { agreeIn, hasExactly, isAbsent, isFilledText, parsedOrNothing } from './values';
 
 const MAX_DEPTH = 12;
 const MAX_ARRAY_LENGTH = 200;
 const MAX_EVIDENCE_LENGTH = 16_384;
 const PRIVATE_NAME =
   /token|password|credential|authorization|cookie|secret|photo|portrait|gpsSamples|locationSamples|rawReplay/i;
-const EVIDENCE_MEMBERS = [
-  'schemaVersion',
-  'revision',
-  'status',
-  'decision',
-  'operationApplied',
-  'commandReceiptId',
-  'originalOperationFingerprint',
-  'resolvedAt',
-  'actorId',
-  'targetFingerprint',
-  'reason',
-];
-
 /** Refuses what a copy must never carry, and nesting without bounds. */
 export function privateFields(value: unknown, depth = 0): void {
   demand(depth <= MAX_DEPTH, 'recovery_payload_depth');
@@ -88,16 +78,9 @@ export function validateRecoveryReviewEvidence({ state, review_resolution_json: 
   demand(isResolved && importObject(evidence) && isResolution(evidence), 'recovery_review_resolution_invalid');
 }
 
-function isResolution({ officialResultRef, ...members }: PlainRecord): boolean {
-  const resolution = members as unknown as ReviewResolutionV1;
-  return (
-    hasExactly(members, EVIDENCE_MEMBERS) &&
-    isExactAttendanceReviewResolution(resolution, resolution.originalOperationFingerprint) &&
-    isPositive(resolution.resolvedAt) &&
-    importHash(resolution.targetFingerprint) &&
-    isFilledText(resolution.commandReceiptId) &&
-    isFilledText(resolution.actorId) &&
-    resolution.reason.length <= 2000 &&
-    (officialResultRef === undefined || isFilledText(officialResultRef))
-  );
+function isResolution(evidence: PlainRecord): boolean {
+  const resolution = evidence as unknown as ReviewResolutionV1;
+  if (!isExactAttendanceReviewResolution(resolution, resolution.originalOperationFingerprint)) return false;
+  const copied = resolutionForCopy(resolution);
+  return hasExactly(evidence, Object.keys(copied)) && agreeIn(evidence, copied, Object.keys(copied));
 }
