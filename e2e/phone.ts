@@ -166,7 +166,6 @@ export class BrowserPhone {
     await this.consent();
     await button('OK').click();
     await part('permissions-enable-all-btn').click();
-    await button('Reîncearcă: Funcționare în fundal').click();
     await button('Continuă').click();
     await button('Am înțeles, începe').click();
     await part('home-ready-anchor').waitFor();

@@ -96,7 +96,6 @@ test('a worker signs the notice, allows the phone what it needs, reads the guide
   await button('Activează: Locație').click();
   await shown('1 din 3 gata');
   await button('Activează: Funcționare în fundal').click();
-  await button('Reîncearcă: Funcționare în fundal').click();
   await shown('2 din 3 gata');
   await button('Continuă').click();
   await shown('Pontajul merge singur');

@@ -68,6 +68,8 @@ export const trackingConsentTexts = {
   'Am primit': 'I have received it',
   'Butonul se activează după ce citești până la capăt.': 'The button works once you have read to the end.',
   'Semnează în chenar, apoi apasă „Am primit”.': 'Sign in the box, then tap “I have received it”.',
+  'Alege cum folosești aplicația.': 'Choose how you use the app.',
+  'Bifează acordul sau alege că nu folosești aplicația.': 'Tick the agreement, or choose not to use the app.',
   'Alege mai sus cum folosești aplicația.': 'Choose above how you use the app.',
   'Bifează mai sus acordul pentru locul telefonului sau alege că nu folosești aplicația.':
     'Above, tick that you agree to the use of your location, or choose that you do not use the app.',

@@ -1,6 +1,13 @@
 import { router } from 'expo-router';
 import { useRef, useState } from 'react';
-import { ActivityIndicator, KeyboardAvoidingView, ScrollView, StyleSheet, View } from 'react-native';
+import {
+  ActivityIndicator,
+  KeyboardAvoidingView,
+  type LayoutChangeEvent,
+  ScrollView,
+  StyleSheet,
+  View,
+} from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { Button } from '@/components/Button';
@@ -28,6 +35,21 @@ import { WorkerNoticeSections } from './WorkerNoticeSections';
 
 const CHOICES = Object.keys(WORKER_NOTICE_CHOICE_LABELS) as WorkerNoticeChoice[];
 const CHANGED_CODES = ['notice_changed', 'notice_text_mismatch'];
+type Step = 'signature' | 'choice' | 'consent';
+/** Beside the button, and at the place itself. */
+const HINTS: Readonly<Record<Step, { below: string; here: string }>> = {
+  signature: {
+    below: 'Semnează în chenar, apoi apasă „Am primit”.',
+    here: 'Semnează în chenar, apoi apasă „Am primit”.',
+  },
+  choice: { below: 'Alege mai sus cum folosești aplicația.', here: 'Alege cum folosești aplicația.' },
+  consent: {
+    below: 'Bifează mai sus acordul pentru locul telefonului sau alege că nu folosești aplicația.',
+    here: 'Bifează acordul sau alege că nu folosești aplicația.',
+  },
+};
+/** Of the page, so that it is seen where the place belongs. */
+const ROOM_ABOVE = 80;
 const LONGEST_COMMENT = 2000;
 /** How close to the end counts as the end. */
 const END_MARGIN = 48;
@@ -55,16 +77,23 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
   const isRunning = useRef(false);
 
   const usesPhone = choice === 'personal_phone' || choice === 'work_phone';
-  const maySend = hasReadToEnd && choice && (!usesPhone || hasPhoneConsent) && isSigned && !isBusy;
+  const missing: Step | null =
+    (!isSigned && 'signature') || (!choice && 'choice') || (usesPhone && !hasPhoneConsent && 'consent') || null;
 
-  const nextStep = () => {
-    if (!hasReadToEnd) return copy('Butonul se activează după ce citești până la capăt.');
-    if (!isSigned) return copy('Semnează în chenar, apoi apasă „Am primit”.');
-    if (!choice) return copy('Alege mai sus cum folosești aplicația.');
-    return usesPhone && !hasPhoneConsent
-      ? copy('Bifează mai sus acordul pentru locul telefonului sau alege că nu folosești aplicația.')
-      : null;
+  // Over a long text, what is missing may lie far from the button that waits for it.
+  const page = useRef<ScrollView>(null);
+  const places = useRef<Record<Step, number>>({ signature: 0, choice: 0, consent: 0 });
+  const [shown, setShown] = useState<Step | null>(null);
+  const placeOf = (step: Step) => (event: LayoutChangeEvent) => {
+    places.current[step] = event.nativeEvent.layout.y;
   };
+  const showMissing = (step: Step) => {
+    setShown(step);
+    const y = places.current[step] + (step === 'consent' ? places.current.choice : 0);
+    page.current?.scrollTo({ y: Math.max(0, y - top - ROOM_ABOVE) });
+  };
+  const hintAt = (step: Step) =>
+    shown === step && missing === step && <FontScaleText style={type.warning}>{copy(HINTS[step].here)}</FontScaleText>;
 
   const choose = (next: WorkerNoticeChoice) => {
     setChoice(next);
@@ -80,7 +109,8 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
   }
 
   async function send(): Promise<void> {
-    if (!isCurrent() || isRunning.current || !maySend) return;
+    if (!isCurrent() || isRunning.current || !hasReadToEnd) return;
+    if (missing || !choice) return showMissing(missing ?? 'choice');
     isRunning.current = true;
     haptics.impact('medium');
     setBusy(true);
@@ -111,6 +141,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
   return (
     <KeyboardAvoidingView behavior="padding" style={layout.page} testID="firm-notice-screen">
       <ScrollView
+        ref={page}
         {...readingEvents}
         keyboardShouldPersistTaps="handled"
         scrollEnabled={!isDrawing}
@@ -138,10 +169,11 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
         )}
         <WorkerNoticeSections document={notice} />
 
-        <View style={styles.group}>
+        <View onLayout={placeOf('choice')} style={styles.group}>
           <FontScaleText accessibilityRole="header" style={type.heading}>
             {copy('Alegerea ta')}
           </FontScaleText>
+          {hintAt('choice')}
           <View accessibilityRole="radiogroup" style={styles.group}>
             {CHOICES.map((one) => (
               <ChoiceRow
@@ -155,15 +187,18 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
             ))}
           </View>
           {usesPhone && (
-            <ChoiceRow
-              kind="checkbox"
-              label={copy(
-                'Sunt de acord ca aplicația să folosească locul telefonului, numai în programul de lucru. Îmi pot retrage acordul oricând, la Confidențialitate.',
-              )}
-              isChosen={hasPhoneConsent}
-              onPress={() => setPhoneConsent(!hasPhoneConsent)}
-              testID="firm-notice-phone-consent"
-            />
+            <View onLayout={placeOf('consent')} style={styles.group}>
+              {hintAt('consent')}
+              <ChoiceRow
+                kind="checkbox"
+                label={copy(
+                  'Sunt de acord ca aplicația să folosească locul telefonului, numai în programul de lucru. Îmi pot retrage acordul oricând, la Confidențialitate.',
+                )}
+                isChosen={hasPhoneConsent}
+                onPress={() => setPhoneConsent(!hasPhoneConsent)}
+                testID="firm-notice-phone-consent"
+              />
+            </View>
           )}
         </View>
 
@@ -182,28 +217,34 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
           />
         </View>
 
-        <FingerSignaturePad
-          strokes={strokes}
-          onDraw={setStrokes}
-          onClear={() => setStrokes([])}
-          onDrawingChange={setDrawing}
-          testID="firm-notice-signature"
-        />
+        <View onLayout={placeOf('signature')} style={styles.group}>
+          {hintAt('signature')}
+          <FingerSignaturePad
+            strokes={strokes}
+            onDraw={setStrokes}
+            onClear={() => setStrokes([])}
+            onDrawingChange={setDrawing}
+            testID="firm-notice-signature"
+          />
+        </View>
 
         <View style={styles.group}>
           <Button
             size="lg"
             accessibilityLabel={copy('Am primit')}
             aria-busy={isBusy}
-            isDisabled={!maySend}
+            isDisabled={!hasReadToEnd || isBusy}
             label={isBusy ? undefined : copy('Am primit')}
             onPress={send}
+            variant={missing ? 'secondary' : 'primary'}
             testID="firm-notice-acknowledge"
           >
             {isBusy && <ActivityIndicator color={GN_ACCENTS.onLime} />}
           </Button>
           <FontScaleText accessibilityLiveRegion="polite" style={[type.small, type.centred]}>
-            {nextStep()}
+            {hasReadToEnd
+              ? missing && copy(HINTS[missing].below)
+              : copy('Butonul se activează după ce citești până la capăt.')}
           </FontScaleText>
           {hasFailed && !isBusy && <ContinueWithoutNotice label={copy('Prefer pontaj manual')} variant="secondary" />}
         </View>

@@ -41,7 +41,7 @@ export const PERMISSION_GROUPS: readonly PermissionGroup[] = [
 
 export const SHOWN_PERMISSIONS = PERMISSION_GROUPS.flatMap(({ items }) => items);
 
-/** Each takes the worker out of the application, so only one is asked for at a time, after all others. */
+/** Each takes the worker out of the application, so they come after all others. */
 export const SETTINGS_PAGE_KEYS: readonly PermissionKey[] = ['exactAlarms', 'locationServices', 'unusedAppPause'];
 
 /** What "enable everything" asks for, in this order. */

@@ -25,8 +25,11 @@ export function usePermissionFlow({ permissions, checkAllPermissions, requestPer
     for (const key of keys.filter((one) => !SETTINGS_PAGE_KEYS.includes(one))) {
       if (current[key] !== 'granted') await request(key);
     }
-    const page = keys.find((key) => SETTINGS_PAGE_KEYS.includes(key) && current[key] !== 'granted');
-    if (page) await request(page);
+    for (const key of keys.filter((one) => SETTINGS_PAGE_KEYS.includes(one))) {
+      if (current[key] !== 'granted') await request(key);
+      // Who comes back without having allowed it is not sent to the next page.
+      if (current[key] !== 'granted') return;
+    }
   }
 
   async function run(keys: readonly PermissionKey[], groups: readonly PermissionGroup[]): Promise<void> {
