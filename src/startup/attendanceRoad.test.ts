@@ -173,6 +173,21 @@ test.each([
   120_000,
 );
 
+test('a woken process sends where the worker is with the only pass that it makes', async () => {
+  phone.network.disconnect();
+  arrive();
+  await phone.time.advance(20 * MINUTE);
+  await phone.application.kill();
+  phone.network.connect();
+  const numberBefore = backend.controls.readJournal().at(-1)!.number;
+
+  await phone.application.wake('AttendanceCoreSyncTask', {});
+  const calls = backend.controls.readJournal().filter(({ number }) => number > numberBefore);
+  expect(calls.filter(({ name }) => name === 'locationArchive:openLocationArchiveStream')).toHaveLength(1);
+  expect(visitsOnServer()).toHaveLength(1);
+  expect(backend.controls.readEvidence({ workerId }).livePosition).not.toBeNull();
+});
+
 test('the proofs of two days without a network arrive once each, although every step of their upload is killed', async () => {
   const { controls } = backend;
   const inCore = () => phone.attendanceCore.waitingEvidence(workerId)!.proofs;

@@ -21,7 +21,7 @@ const MEDIA_LIMIT_MS = 20_000;
 type PendingWork = Partial<Pick<SyncStatus, 'criticalPendingCount' | 'retryableCriticalPendingCount'>>;
 
 interface SyncEngine {
-  initialize(): Promise<unknown>;
+  initialize(options: { leavesFirstPass: true }): Promise<unknown>;
   getStatus(): Pick<SyncStatus, 'isOnline'> & PendingWork;
   materializeAttendanceCoreOutboxToLocal(
     limit: number,
@@ -76,7 +76,7 @@ async function startSyncEngine(): Promise<SyncEngine> {
   const { offlineSyncService } =
     require('@/services/offlineSync/offlineSyncService') as typeof import('@/services/offlineSync/offlineSyncService');
   const engine: SyncEngine = offlineSyncService;
-  await engine.initialize();
+  await engine.initialize({ leavesFirstPass: true });
   return engine;
 }
 

@@ -1,8 +1,10 @@
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { findOfflineSyncPartner } from '@/services/offlineSync/partners';
 import type { SidecarResult } from '@/services/offlineSync/sidecars';
 import { recordSidecarError, type SyncResult } from '@/services/offlineSync/syncResult';
 import { withBoundedTimeout } from '@/services/offlineSync/timing';
+import { answerWithin } from '@/utils/timeLimit';
 import { failureText } from './failures';
 import { finite } from './values';
 
@@ -38,6 +40,7 @@ const TELEMETRY: readonly Pass[] = [
 
 /** Twelve silent passes would outlast both the worker's "synchronise now" and the sync lock. */
 const LONGEST_WAIT_MS = 30_000;
+const HOURS_LIMIT_MS = 10_000;
 
 export interface ActivityDrainGate {
   shouldRun: boolean;
@@ -73,6 +76,7 @@ export async function runEvidenceStage(
     }
   };
   const runAll = async () => {
+    await learnHours(engine);
     await runEach(PRESENCE);
     const gate = evaluateActivityDrainGate({ ...engine.status, attendancePushFailed: result.errors.length > 0 });
     if (gate.shouldRun) await runEach(ACTIVITY);
@@ -87,6 +91,13 @@ export async function runEvidenceStage(
     isAwaited = false;
     recordSidecarError(result, 'evidence', failureText(error, 'evidence_stage_failed'));
   }
+}
+
+/** Without them nothing counts as sensed in authorised hours, and a process that was just woken has not read them yet. */
+async function learnHours(engine: OfflineSyncService): Promise<void> {
+  const workerId = engine.getAuthenticatedWorkerId();
+  const learning = workerId && findOfflineSyncPartner('pontajModeService')?.initialize(workerId);
+  if (learning) await answerWithin(learning, HOURS_LIMIT_MS);
 }
 
 /** Names no owner, and so stays in the phone's own journal. */

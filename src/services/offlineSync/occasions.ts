@@ -45,7 +45,7 @@ async function syncInTime(engine: OfflineSyncService): Promise<string[]> {
  * An engine that was never started takes the phone for offline, and a sync under way may be the previous worker's.
  */
 export async function startAndForceSync(engine: OfflineSyncService): Promise<void> {
-  await engine.initialize();
+  await engine.initialize({ leavesFirstPass: true });
   await engine.forceSyncInFlight;
   await engine.waitForRunningPass();
   await engine.forceSync();

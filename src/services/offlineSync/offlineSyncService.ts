@@ -122,6 +122,7 @@ export class OfflineSyncService {
   sampleReconcileInterval: TimerHandle | null = null;
   initialized = false;
   initializePromise: Promise<void> | null = null;
+  leavesFirstPass = false;
   forceSyncInFlight: Promise<SyncResult> | null = null;
   syncStartedAt: number | null = null;
   syncDeadlineAt: number | null = null;

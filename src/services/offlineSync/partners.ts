@@ -16,6 +16,7 @@ export interface OfflineSyncPartners {
   timeTrackingService: { refreshActiveSessionFromStorage(): Promise<unknown> };
   mobileConfigService: { getConfigValue(name: 'syncIntervalMs'): unknown };
   pontajModeService: {
+    initialize(workerId: string): Promise<void>;
     applyServerPayload(answer: unknown): Promise<boolean>;
     refreshConfig(): Promise<void>;
     retryIosTimeCalibrationAfterSync(): Promise<void>;

@@ -101,8 +101,22 @@ test('a connection that comes while the engine starts is used once the repairs a
   await until(() => expect(steps).toContain('sync after reconnection'));
   expect(engine.status.isOnline).toBe(true);
   expect(steps.indexOf('materialise')).toBeGreaterThan(steps.indexOf('count'));
-  expect(steps.at(-1)).toBe('sync after reconnection');
+  expect([steps.at(-1), steps.includes('sync')]).toEqual(['sync after reconnection', false]);
   expect(await keyValue.getItem('@sync_phase')).toBe('backlog');
+  engine.destroy();
+});
+
+test('whoever synchronises as soon as the engine is there makes its first pass, but no later one', async () => {
+  jest.mocked(network.fetch).mockImplementation(async () => {
+    report(ONLINE);
+    return ONLINE;
+  });
+  const engine = createEngine();
+  await Promise.all([engine.initialize(), engine.initialize({ leavesFirstPass: true })]);
+  expect(steps.at(-1)).toBe('count');
+  report(OFFLINE);
+  report(ONLINE);
+  await until(() => expect(steps.slice(-2)).toEqual(['materialise', 'sync after reconnection']));
   engine.destroy();
 });
 

@@ -19,9 +19,18 @@ const RECONNECT_STARTUP_RECOVERY_TIMEOUT_MS = 15_000;
 const UNDO_LEFTOVERS_TIMEOUT_MS = 15_000;
 const MAX_NATIVE_ROWS = 25;
 
+interface StartOptions {
+  /** The caller synchronises as soon as the engine is there, and does it more thoroughly. */
+  leavesFirstPass?: boolean;
+}
+
 /** Starts the engine once, however often and from wherever it is called. Never rejects. */
-export async function initialize(engine: OfflineSyncService): Promise<void> {
+export async function initialize(
+  engine: OfflineSyncService,
+  { leavesFirstPass = false }: StartOptions = {},
+): Promise<void> {
   if (engine.initialized) return;
+  engine.leavesFirstPass ||= leavesFirstPass;
   if (engine.initializePromise) return engine.initializePromise;
   const start = initializeOnce(engine);
   engine.initializePromise = start;
@@ -57,11 +66,19 @@ async function initializeOnce(engine: OfflineSyncService): Promise<void> {
     await engine.applyAdaptiveHeartbeatPolicy('initialize');
     startSampleReconcileLoop(engine);
     engine.initialized = true;
-    if (engine.status.isOnline) engine.sync().catch((error) => reportFailure(error, 'init_sync'));
+    if (engine.status.isOnline && !engine.leavesFirstPass) makeFirstPass(engine, reports);
   } catch (error) {
     engine.status.lastError = messageOf(error);
     reportFailure(error, 'initialization');
+  } finally {
+    engine.leavesFirstPass = false;
   }
+}
+
+/** The first report of a connection, which comes while the engine starts, needs no other pass than this one. */
+function makeFirstPass(engine: OfflineSyncService, { areOfConnection }: NetworkReports): void {
+  if (areOfConnection) takeUpConnection(engine);
+  else engine.sync().catch((error) => reportFailure(error, 'init_sync'));
 }
 
 /** After an update or a restart of the phone the core may have stopped watching for the worker's leaving. */
@@ -99,16 +116,21 @@ async function undoLeftovers(): Promise<void> {
 
 interface NetworkReports {
   count: number;
+  /** One of them told of a connection where there was none. */
+  areOfConnection: boolean;
 }
 
 function watchNetwork(engine: OfflineSyncService): NetworkReports {
-  const reports: NetworkReports = { count: 0 };
+  const reports: NetworkReports = { count: 0, areOfConnection: false };
   engine.networkUnsubscribe?.();
   engine.networkUnsubscribe = network.subscribe((state) => {
     reports.count += 1;
     const wasOnline = engine.status.isOnline;
     applyNetworkState(engine, state);
-    if (!wasOnline && engine.status.isOnline) onReconnected(engine);
+    if (!wasOnline && engine.status.isOnline) {
+      reports.areOfConnection = true;
+      onReconnected(engine);
+    }
     Promise.resolve(engine.applyAdaptiveHeartbeatPolicy('network_change')).catch(() => undefined);
     engine.notifyListeners();
   });
@@ -118,6 +140,10 @@ function watchNetwork(engine: OfflineSyncService): NetworkReports {
 function onReconnected(engine: OfflineSyncService): void {
   void engine.setSyncPhase('backlog');
   reconcileSampleStores('reconnect').catch(() => undefined);
+  if (engine.initialized) takeUpConnection(engine);
+}
+
+function takeUpConnection(engine: OfflineSyncService): void {
   syncAfterReconnection(engine).catch((error) => {
     console.error('[OfflineSync] Reconnect sync failed after retries:', messageOf(error));
     reportFailure(error, 'sync_on_reconnect');
