@@ -23,6 +23,8 @@ export interface SimulatorOptions {
   isFresh?: boolean;
   /** The instant at which a new phone is switched on; the present one when left out. */
   startsAt?: number;
+  /** What runs while the application is closed; the application itself when left out. */
+  headlessApplication?: string;
 }
 
 export interface Simulator {
@@ -54,6 +56,7 @@ export async function startSimulator({
   port = 0,
   isFresh = false,
   startsAt,
+  headlessApplication,
 }: SimulatorOptions): Promise<Simulator> {
   const server = createServer();
   await new Promise<void>((listening, fail) => {
@@ -65,7 +68,7 @@ export async function startSimulator({
 
   if (isFresh) rmSync(folder, { recursive: true, force: true });
   const phoneFolder = join(folder, 'phone');
-  const phoneServer = await createPhoneServer({ folder: phoneFolder, server, startsAt });
+  const phoneServer = await createPhoneServer({ folder: phoneFolder, server, startsAt, headlessApplication });
   const phone = phoneServer.phone.control;
   phone.device.set({
     environment: {

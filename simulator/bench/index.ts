@@ -9,6 +9,7 @@ import { measureKeystroke } from './conversationMeasures';
 import { measureJournalFlush } from './diagnosticsMeasures';
 import { measureEvidence } from './evidenceMeasures';
 import { measureHome } from './homeMeasures';
+import { measureHours } from './hourMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
 import { measureReadyQuantities } from './quantityMeasures';
@@ -44,7 +45,7 @@ export async function measureAll(): Promise<Measure[]> {
     measures.push(...(await measure()));
   }
   await application.close();
-  return [...measures, ...(await measureKeystroke()), ...(await measureHome())];
+  return [...measures, ...(await measureKeystroke()), ...(await measureHome()), ...(await measureHours())];
 }
 
 export function toTable(measures: readonly Measure[]): string {
