@@ -11,8 +11,8 @@ export type Meaning =
   | 'for_people'
   /** The server can never take it as it is. */
   | 'refused'
-  /** The server takes no receipts yet, or not now. */
-  | 'no_receipts'
+  /** The server wants it another way or from a newer version, or not now. However long that lasts, it is not given up. */
+  | 'not_this_way'
   | 'later';
 
 /** What the server's receipt said of an operation that it did not book. */
@@ -80,9 +80,10 @@ const PEOPLE_TEXTS = [
   'already checked out',
 ];
 
+/** Said of all attendance alike, and not of the operation. */
+const OTHER_WAY_CODES = ['receipts_required', 'unified_cutover_active', 'upgrade_required'];
+
 const REFUSAL_CODES = [
-  'unified_cutover_active',
-  'upgrade_required',
   'tenant_scope_mismatch',
   'manual_assignment_scope_violation',
   'checkout_without_checkin',
@@ -121,13 +122,13 @@ const RULES: readonly [meaning: Meaning, applies: (answer: Answer) => boolean][]
   ['later', ({ code, text }) => code === null && includesAny(text, CERTIFICATE_TEXTS)],
   // The phone's clock is ahead. Only a receipt says that the office has decided all the same.
   ['later', ({ status, code, text }) => status === null && (code ?? text).toLowerCase().includes('in_future')],
+  ['not_this_way', (answer) => answer.status === null && says(answer, OTHER_WAY_CODES, [])],
   ['for_people', (answer) => says(answer, PEOPLE_CODES, PEOPLE_TEXTS)],
   ['refused', ({ status }) => status === 'rejected_permanent'],
   ['refused', (answer) => says(answer, REFUSAL_CODES, REFUSAL_TEXTS)],
   ['refused', ({ error }) => extractCheckInConflictInfo(error) !== null],
-  ['no_receipts', ({ code }) => code === 'receipts_required'],
   // The client names the function that failed. An outage reads the same as an operation that the server throws on.
-  ['no_receipts', ({ text }) => text.includes('attendancemobileingest')],
+  ['not_this_way', ({ text }) => text.includes('attendancemobileingest')],
   ['later', () => true],
 ];
 

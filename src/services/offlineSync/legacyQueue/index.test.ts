@@ -173,6 +173,16 @@ test('a start gives up no visit that only the network kept here', async () => {
   expect(visitsOnServer(checkIn)).toHaveLength(1);
 });
 
+test('a visit waits for the update that the server asks for, however long that takes', async () => {
+  const data = { code: 'upgrade_required', message: 'Actualizează aplicația' };
+  backend().controls.addFault({ target: CHECK_IN, fault: { do: 'fail', data }, times: 12 });
+  const { id: _, ...visit } = await recordVisit();
+  for (let passes = 0; passes < 12; passes += 1) await pass();
+  expect(visitsOnServer(visit.checkIn)).toEqual([]);
+  await passUntilQuiet();
+  expect(visitsOnServer(visit.checkIn)).toEqual([visit]);
+});
+
 test('a row that cannot be sent is never taken for sent', async () => {
   const owner = { company_id: COMPANY, worker_id: ION };
   await engine.queueChange('update', 'daily_logs', 'changed log', owner);

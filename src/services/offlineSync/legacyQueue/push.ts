@@ -120,12 +120,14 @@ async function settleFailure({ engine, owner, items, result }: Batch, index: num
   const offlineDb = offlineSyncPartner('offlineDb');
   const { id, table_name, record_id } = items[index]!;
   const isOwnerHere = isSignedIn(owner);
+  const meaning = meaningOf(error);
+  const isRefusedForAll = !isOwnerHere || meaning === 'not_this_way';
   // The row stays as one that is being sent, and is given back to the queue some minutes later.
-  if (!isOwnerHere || error instanceof CheckOutRetryError || error instanceof MutationTimeoutError) {
+  if (isRefusedForAll || error instanceof CheckOutRetryError || error instanceof MutationTimeoutError) {
     await offlineDb.recoverProcessingItems();
-    return isOwnerHere;
+    return !isRefusedForAll;
   }
-  if (meaningOf(error) === 'session_ended') {
+  if (meaning === 'session_ended') {
     await offlineDb.recoverProcessingItems();
     const unsent = items.slice(index);
     await engine.moveToExpiredTokenQueue(unsent, { removeFromMainQueue: true });

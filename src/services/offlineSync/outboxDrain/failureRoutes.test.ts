@@ -76,6 +76,18 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
     failedIngest('Server Error'),
     'retry receipt_ingest_missing',
   ],
+  [
+    'a version that is too old, after any number of tries',
+    TIRED,
+    coded('upgrade_required', 'Actualizează aplicația'),
+    'retry receipt_ingest_missing',
+  ],
+  [
+    'a server that takes no direct calls any more',
+    TIRED,
+    new Error('unified_cutover_active'),
+    'retry receipt_ingest_missing',
+  ],
   ['a delay', OWN_ROW, later('busy'), 'retry sync_item_failed'],
   [
     'a delay whose message sounds like a refusal',

@@ -5,7 +5,6 @@ import { phoneTime } from '@/utils/time';
 import { inferSyncTelemetryErrorCode, MutationTimeoutError } from '../errors';
 import { type Meaning, meaningOf, SendFailure } from '../serverAnswers';
 import { extractSyncErrorMessage } from '../syncErrors';
-import { buildNativeReceiptRequiredRetry } from './receiptErrors';
 
 /** From this many retries on, a further failure is a matter for people. */
 export const MAX_RETRIES = 10;
@@ -117,12 +116,7 @@ const ROUTES: Record<Meaning, (failure: Failure) => FailureRoute> = {
   }),
   for_people: (failure) => giveUp(failure, failure.receipt ? 'needs_review' : 'DLQ', reasonCodeOf(failure), true),
   refused: (failure) => giveUp(failure, 'DLQ', reasonCodeOf(failure), false),
-  // However long that lasts, the attendance is not given up.
-  no_receipts: (failure) => {
-    const { row, error } = failure;
-    const message = error instanceof SendFailure ? error.message : buildNativeReceiptRequiredRetry(row).message;
-    return { ...retryLater({ ...failure, message }, RECEIPT_INGEST_MISSING), isIngestRefusal: true };
-  },
+  not_this_way: (failure) => ({ ...retryLater(failure, RECEIPT_INGEST_MISSING), isIngestRefusal: true }),
   later: (failure) => {
     const { row, error, message } = failure;
     // Such a row is soon past the limit, where the first silence would give it up. Silence tells nothing new of it.
