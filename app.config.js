@@ -39,11 +39,10 @@ import expo.modules.notifications.service.delegates.ExpoNotificationLifecycleLis
 const INTENT_KEEPING = `
   private val forgetIntent: () -> Unit = { setIntent(Intent(Intent.ACTION_MAIN)) }
 
-  /** Only JavaScript that runs is told of a new intent. Until then it is kept here, where JavaScript asks for it. */
+  /** JavaScript hears of a new link only once it listens. While it still starts, it asks for the one that is kept here. */
   override fun onNewIntent(intent: Intent) {
-    val isLoaded = reactActivityDelegate.onNewIntent(intent)
-    if (!isLoaded || reactHost.currentReactContext == null) setIntent(intent)
-    if (isLoaded) return
+    if (intent.data != null) setIntent(intent)
+    if (reactActivityDelegate.onNewIntent(intent)) return
     ExpoNotificationLifecycleListener().onNewIntent(intent)
     super.onNewIntent(intent)
   }

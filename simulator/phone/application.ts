@@ -172,8 +172,12 @@ export function createApplication(
       hasScreen: () => host.hasScreen,
       /** Opens a link of the application's own; it starts the application where that is closed. */
       openLink(url: string) {
-        if (host.hasScreen) host.emit('link', url);
-        else activity.openWith(url);
+        if (host.hasScreen) {
+          activity.onNewIntent(url);
+          host.emit('link', url);
+        } else {
+          activity.openWith(url);
+        }
         bringToFront();
       },
       /** Answers whether the application took the key. If it did not, the worker leaves it. */

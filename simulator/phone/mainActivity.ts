@@ -22,6 +22,7 @@ export function createMainActivity(keep: Keep) {
     get link() {
       return link;
     },
+    onNewIntent,
     /** Opens the link in a process that is still to start. */
     openWith(url: string) {
       newLink = url;

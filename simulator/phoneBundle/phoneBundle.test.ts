@@ -37,6 +37,19 @@ test('a worker signs in by his link, and his arrival is recorded and sent while 
   await sees('ÎN TURĂ · BLOC DE LOCUINȚE AVIAȚIEI');
 });
 
+test('a link that is tapped while the JavaScript of the application is still loaded signs its worker in', async () => {
+  const { code } = phone.bundle;
+  Object.defineProperty(phone.bundle, 'code', {
+    get() {
+      void phone.signIn(ion);
+      return code;
+    },
+  });
+  await phone.open();
+  await phone.consent();
+  await sees('Bună dimineața, Ion');
+});
+
 test('a push shows the worker what the office writes, while the application is closed', async () => {
   await phone.signIn(ion);
   await phone.consent();
