@@ -336,6 +336,15 @@ describe('a sign-in', () => {
     expect(sessionGeneration).toBe(2);
   });
 
+  test('keeps its number, and gives the next one, when the phone has forgotten the count', async () => {
+    await withSessionOf(ION);
+    await withSessionOf(ANDREI);
+    await secureStore.deleteItem('session_generation');
+    const { session } = await startApplication();
+    expect(session().sessionGeneration).toBe(2);
+    expect((await withSessionOf(ION)).session().sessionGeneration).toBe(3);
+  });
+
   test.each([
     [0, ['sync after the sign-in']],
     [2, ['restore', 'sync now']],

@@ -13,7 +13,7 @@ import { createAuthStore } from './auth/createAuthStore';
 export const { company: COMPANY } = DEMONSTRATION;
 export const { ion: ION, andrei: ANDREI } = DEMONSTRATION.workers;
 
-const started: { end(): void }[] = [];
+const started: { end(newToken: string | null): void }[] = [];
 let backend: Backend;
 let folder: string;
 
@@ -25,13 +25,15 @@ export function withBackend(): () => Backend {
     process.env.EXPO_PUBLIC_CONVEX_URL = backend.address;
   });
   afterAll(async () => {
-    for (const application of started.splice(0)) application.end();
+    for (const application of started.splice(0)) application.end(null);
     // What waits to ask again finds that nobody is signed in any more.
     await phone.time.advance(10_000);
     await backend.close();
     rmSync(folder, { recursive: true });
   });
   beforeEach(async () => {
+    // What an earlier one still asks for is void, and writes nothing into the phone of this test.
+    for (const application of started) application.end('replaced');
     phone.storage.setFaults([]);
     phone.network.connect();
     backend.controls.liftFault();
@@ -57,7 +59,7 @@ export function openTexts(): string {
 /** What the next start of the application finds. */
 export async function startApplication() {
   const { useAuthStore, partners, endLeftSessions } = createAuthStore();
-  started.push({ end: () => useAuthStore.setState({ sessionToken: null }) });
+  started.push({ end: (sessionToken) => useAuthStore.setState({ sessionToken }) });
   await useAuthStore.getState().loadStoredAuth();
   return { session: useAuthStore.getState, partners, endLeftSessions };
 }

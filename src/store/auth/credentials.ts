@@ -138,8 +138,14 @@ export function parseSessionGeneration(text: string | null): number | null {
   return generation > 0 ? generation : null;
 }
 
+/** The user's record repeats it: Android's secure store forgets what its keystore could not open for a moment. */
 export async function getStoredSessionGeneration(): Promise<number | null> {
-  return parseSessionGeneration(await secureStore.getItem(GENERATION));
+  const [text, { auth_user }] = await Promise.all([secureStore.getItem(GENERATION), readStoredCredentials()]);
+  return parseSessionGeneration(text) ?? generationOf(attempt(() => JSON.parse(auth_user ?? 'null')));
+}
+
+function generationOf(user: unknown): number | null {
+  return isRecord(user) ? parseSessionGeneration(String(user.sessionGeneration)) : null;
 }
 
 export async function ensureStoredSessionGeneration(): Promise<number> {
@@ -186,8 +192,7 @@ export async function readStoredWorkerSessionSnapshot(): Promise<WorkerSessionSn
 
     const companyId = normalizeSessionTokenValue(user.companyId);
     const workerId = resolveCanonicalStoredWorkerId(user, stored.worker_id);
-    const ownGeneration = typeof user.sessionGeneration === 'number' ? Math.trunc(user.sessionGeneration) : 0;
-    const sessionGeneration = parseSessionGeneration(generationText) ?? parseSessionGeneration(String(ownGeneration));
+    const sessionGeneration = parseSessionGeneration(generationText) ?? generationOf(user);
     if (!companyId || !workerId || !sessionGeneration) return null;
 
     const [after, generationAfter] = await Promise.all([readStoredCredentials(), secureStore.getItem(GENERATION)]);

@@ -124,15 +124,14 @@ export function createRestore(context: AuthContext, refreshSession: () => Promis
       return null;
     }
     if (workerId !== workerIdText) await storeCredentials({ worker_id: workerId }).catch(() => undefined);
-    const sessionGeneration = generation ?? user.sessionGeneration ?? null;
     setState({
       ...consent.consentForUserChange(getState(), user, workerId),
-      user: { ...user, workerId, ...(sessionGeneration !== null && { sessionGeneration }) },
+      user: { ...user, workerId, ...(generation !== null && { sessionGeneration: generation }) },
       isAuthenticated: true,
       token: null,
       sessionToken,
       workerId,
-      sessionGeneration,
+      sessionGeneration: generation,
       sessionExpiresAt: expiresAt,
       ...standing,
       ...gateFields(gate),
@@ -289,14 +288,13 @@ export function createRestore(context: AuthContext, refreshSession: () => Promis
       return storeCredentials({ auth_token: null, auth_user: null, session_expires_at: null });
     }
     if (!isRecord(user)) return;
-    const sessionGeneration = generation ?? (user as unknown as AuthUser).sessionGeneration ?? null;
     setState({
       ...consent.consentForUserChange(getState(), user),
-      user: { ...(user as unknown as AuthUser), ...(sessionGeneration !== null && { sessionGeneration }) },
+      user: { ...(user as unknown as AuthUser), ...(generation !== null && { sessionGeneration: generation }) },
       isAuthenticated: true,
       token,
       sessionExpiresAt: null,
-      sessionGeneration,
+      sessionGeneration: generation,
       needsReLogin: false,
       upgradeRequired: false,
       minimumVersion: null,
