@@ -93,18 +93,20 @@ test('a visit that its worker forgot to end here ends as the office says afterwa
   await store.mirrorServerCheckIn(ON_SERVER);
   await prepareOfficialAttendanceTables(database);
   const leftAt = NINE + 8 * HOUR;
-  const officeEndsItAt = async (approvedAt: number) => {
+  const officeEndsItAt = async (approvedAt?: number) => {
     const body = { checkIn: NINE, checkOut: leftAt, hoursWorked: 8, operationalState: 'closed', approvedAt };
     await database.run(
       `INSERT OR REPLACE INTO official_attendance_mirror
-          (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at) VALUES ('', ?, 1, '', 'row', ?, 0)`,
-      [ON_SERVER.serverEntryId, JSON.stringify(body)],
+          (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at) VALUES ('', ?, 1, '', 'row', ?, ?)`,
+      [ON_SERVER.serverEntryId, JSON.stringify(body), time.now],
     );
     return store.endForgottenVisits(OWNER);
   };
   time.now = leftAt + 3 * HOUR;
   // He may still have been there, and will leave by himself.
   expect(await officeEndsItAt(leftAt)).toBe(0);
+  // When this phone heard of it says nothing: it may have been offline.
+  expect(await officeEndsItAt(undefined)).toBe(0);
   expect(await officeEndsItAt(time.now)).toBe(1);
   expect(await entries()).toMatchObject([{ operational_state: 'closed', check_out_ts: leftAt, hours_worked: 8 }]);
 });

@@ -232,7 +232,7 @@ export function endForgottenVisits(context: StoreContext, worker: Worker): Promi
     worker,
     `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
       AND NOT isForgotten AND hours >= 0 AND endTs <= ?
-      AND ifnull(json_extract(o.body_json, '$.approvedAt'), o.updated_at) - json_extract(o.body_json, '$.checkOut') >= ?`,
+      AND json_extract(o.body_json, '$.approvedAt') - json_extract(o.body_json, '$.checkOut') >= ?`,
     [context.now(), AFTERWARDS_MS],
   );
 }
