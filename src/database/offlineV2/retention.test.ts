@@ -1,8 +1,10 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { runAtomicTransaction } from '../atomicTransaction';
+import { removeEmptiedEvidence } from './emptiedEvidence';
 import { runOfflineV2Retention } from './retention';
 import { insertRow } from './store/rows';
 import { openFreshLedger } from './testing/freshLedger';
-import { capturedAt } from './testing/retentionClock';
+import { capturedAt, setRetentionClock } from './testing/retentionClock';
 
 const NOW = Date.UTC(2024, 6, 1);
 const DAY = 86_400_000;
@@ -19,6 +21,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
+  jest.restoreAllMocks();
   await ledger.close();
 });
 
@@ -60,6 +63,30 @@ const add = {
     insertRow(ledger, 'location_activity_samples_v2', {
       ...{ ...OWNER, ...times(age), sample_key: id, sample_id: id, timestamp: daysAgo(age) },
       ...{ synced_location: 1, synced_activity: 1, ...columns },
+    }),
+  /** Retention emptied it when it was thirty days old. */
+  emptied: (id: string, age: number, columns: Columns = {}) =>
+    add.sample(id, age, {
+      ...{
+        raw_retention_version: 1,
+        raw_retired_reason: 'raw_retention_expired',
+        raw_retired_at_utc: daysAgo(age - 30),
+      },
+      ...{ synced_location: 0, ...columns },
+    }),
+  stream: (id: string, columns: Columns = {}) =>
+    insertRow(ledger, 'gps_archive_streams_v1', {
+      ...{ ...OWNER, ...times(90), stream_id: id, status: 'current', next_sequence: 9, next_ordinal: 900 },
+      ...{ protocol_version: 1, ...columns },
+    }),
+  /** Of ten points; emptied when it was thirty days old. */
+  chunk: (stream: string, sequence: number, age: number, columns: Columns = {}) =>
+    insertRow(ledger, 'gps_archive_chunks_v1', {
+      ...{ chunk_id: `${stream} ${sequence}`, company_id: 'company', stream_id: stream, sequence, day_key: 'd' },
+      ...{ first_ordinal: sequence * 10, last_ordinal: sequence * 10 + 9, point_count: 10, sample_merkle_root: 'm' },
+      ...{ recorded_from: 1, recorded_to: 1, object_sha256: `hash ${sequence}`, byte_length: 1, ...times(age) },
+      ...{ compressed_bytes: new Uint8Array(), state: 'retention_expired', raw_retention_version: 1 },
+      ...{ raw_retired_reason: 'raw_retention_expired', raw_retired_at_utc: daysAgo(age - 30), ...columns },
     }),
   claim: (id: string, age: number, state: string, entry: string | null = null) =>
     insertRow(ledger, 'native_checkout_claims_v2', {
@@ -188,4 +215,100 @@ test('a table that cannot be trimmed at the end does not undo the rest', async (
   });
   await ledger.exec('DROP TABLE operation_journal_v2');
   await expect(runOfflineV2Retention(ledger, NOW)).rejects.toThrow('no such table');
+});
+
+describe('emptied rows of positions', () => {
+  beforeEach(() => {
+    setRetentionClock({ trustedNowUtc: NOW });
+  });
+
+  const samples = () => keysOf('location_activity_samples_v2', 'sample_key');
+
+  test.each<[string, () => Promise<unknown>, Columns?, age?: number]>([
+    ['was emptied six days ago', async () => {}, {}, 36],
+    ['still has its content', async () => {}, { raw_retired_reason: null }],
+    ['was never under this retention', async () => {}, { raw_retired_reason: null, raw_retention_version: null }],
+    [
+      'lies in a chunk that is there',
+      () => add.stream('s').then(() => add.chunk('s', 1, 31)),
+      { archive_chunk_id: 's 1' },
+    ],
+    [
+      'proves an operation that was never sent',
+      () => add.outbox('sent late', 50, 'retrying'),
+      { operation_id: 'sent late' },
+    ],
+    ['proves an operation that was given up', () => add.deadLetter('refused'), { operation_id: 'refused' }],
+    ['names an open visit', () => add.entry('open', 40, { check_out_ts: null }), { time_entry_id: 'open' }],
+    [
+      'names a visit as the office calls it',
+      () => add.entry('v', 40, { needs_review: 1, server_entry_id: 's' }),
+      { time_entry_id: 's' },
+    ],
+    [
+      'names the session of an unsent visit',
+      () => add.entry('v', 40, { sync_state: 'failed' }),
+      { session_id: 'of v' },
+    ],
+    ['was taken in an open visit', () => add.entry('open', 50, { check_out_ts: null })],
+    ['was taken in a visit under review', () => add.entry('v', 50, { needs_review: 1, check_out_ts: daysAgo(44) })],
+    [
+      'was taken in an interrupted visit',
+      () => add.entry('v', 50, { check_out_ts: null, interrupted_at: daysAgo(44) }),
+    ],
+  ])('one stays that %s', async (_, prepare, columns = {}, age = 45) => {
+    await add.entry('finished', 50, { check_out_ts: daysAgo(40), server_entry_id: 'known' });
+    await prepare();
+    await add.emptied('in question', age, columns);
+    await add.emptied('of nothing unfinished', 60, { time_entry_id: 'known', operation_id: 'in finished' });
+    await removeEmptiedEvidence(ledger);
+    expect(await samples()).toEqual(['in question']);
+  });
+
+  test('they go at once where the phone never knew when it emptied them, and not while it does not know the time', async () => {
+    await add.emptied('emptied by the time since boot', 45, { raw_retired_at_utc: null });
+    setRetentionClock({ trustedNowUtc: null });
+    await removeEmptiedEvidence(ledger);
+    expect(await samples()).toHaveLength(1);
+    setRetentionClock({ trustedNowUtc: NOW });
+    await removeEmptiedEvidence(ledger);
+    expect(await samples()).toEqual([]);
+  });
+
+  test('the archive keeps the end of each chain, what an unsent chunk names, and a chunk with a living point', async () => {
+    await add.stream('ended', { previous_chunk_hash: 'hash 2' });
+    for (const sequence of [0, 1, 2]) await add.chunk('ended', sequence, 50);
+    await add.stream('unsent');
+    await add.chunk('unsent', 0, 50);
+    await add.chunk('unsent', 1, 50, { state: 'uploading', raw_retired_reason: null });
+    await add.stream('living');
+    for (const sequence of [0, 1]) await add.chunk('living', sequence, 50);
+    await add.sample('living', 29, { archive_stream_id: 'living', archive_ordinal: 15, archive_chunk_id: 'living 1' });
+    await add.emptied('of a chunk that goes', 50, { archive_chunk_id: 'living 0' });
+    await removeEmptiedEvidence(ledger);
+    expect([await keysOf('gps_archive_chunks_v1', 'chunk_id'), await samples()]).toEqual([
+      ['ended 2', 'unsent 0', 'unsent 1', 'living 1'],
+      ['living'],
+    ]);
+  });
+
+  test('a turn that is cut off changes nothing, and another write does not wait for all of them', async () => {
+    await add.stream('s');
+    await add.chunk('s', 0, 50);
+    for (let index = 0; index < 1500; index += 1) await add.emptied(`${index}`, 50, { archive_chunk_id: 's 0' });
+    const run = ledger.run.bind(ledger);
+    jest
+      .spyOn(ledger, 'run')
+      .mockImplementation((sql, params) =>
+        sql.startsWith('DELETE FROM location') ? Promise.reject(new Error('killed')) : run(sql, params),
+      );
+    await expect(removeEmptiedEvidence(ledger)).rejects.toThrow('killed');
+    expect([await keysOf('gps_archive_chunks_v1', 'chunk_id'), (await samples()).length]).toEqual([['s 0'], 1500]);
+
+    jest.mocked(ledger.run).mockRestore();
+    const removal = removeEmptiedEvidence(ledger);
+    const leftForCheckIn = await runAtomicTransaction(ledger, 'check-in', async () => (await samples()).length);
+    await removal;
+    expect([leftForCheckIn, await samples()]).toEqual([500, []]);
+  });
 });

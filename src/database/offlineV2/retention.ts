@@ -31,7 +31,7 @@ export interface OfflineV2RetentionResult {
 }
 
 /** Their journal may still have to explain what happened. */
-const UNFINISHED_OPERATIONS = `SELECT operation_id FROM outbox_v2
+export const UNFINISHED_OPERATIONS = `SELECT operation_id FROM outbox_v2
     WHERE state IN (${sqlList(OUTBOX_STATES.unsettled)})
   UNION SELECT operation_id FROM dead_letter_v2
   UNION SELECT operation_id FROM time_entries_v2 WHERE needs_review = 1 OR sync_state IS NOT 'synced'`;
@@ -75,9 +75,10 @@ export async function runOfflineV2Retention(
       AND session_id NOT IN (SELECT session_id FROM time_entries_v2)`,
     [daysAgo(SESSIONS_LOCAL_RETENTION_DAYS)],
   );
+  // The plus signs lead SQLite to the few rows without an envelope, past all that were sent.
   const locationActivityRowsTrimmed = await change(
     `DELETE FROM location_activity_samples_v2
-      WHERE raw_retention_version IS NULL AND timestamp < ? AND synced_location = 1 AND synced_activity = 1
+      WHERE raw_retention_version IS NULL AND timestamp < ? AND +synced_location = 1 AND +synced_activity = 1
         AND (archive_stream_id IS NULL OR archive_state = 'verified')`,
     [daysAgo(LOCATION_ACTIVITY_LOCAL_RETENTION_DAYS)],
   );

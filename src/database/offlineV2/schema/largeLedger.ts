@@ -16,4 +16,9 @@ export const LARGE_LEDGER_INDEXES: readonly string[] = [
   ...['sessions', 'time_entries_v2', 'location_activity_samples_v2'].map((table) =>
     createIndex(`idx_${table}_worksite`, `${table} (project_id) WHERE ${HAS_WORKSITE_SUFFIX}`),
   ),
+  // Of rows from before envelopes, of which a phone has few or none: retention asks for them among all that it emptied.
+  createIndex(
+    'idx_location_activity_samples_v2_unversioned',
+    'location_activity_samples_v2 (timestamp) WHERE raw_retention_version IS NULL',
+  ),
 ];

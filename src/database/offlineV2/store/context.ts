@@ -12,6 +12,8 @@ const RETENTION_INTERVAL_MS = 15 * 60_000;
 export interface RetentionPolicy {
   /** One pass over the ledger, on the connection as it stands; opens no transaction of its own. */
   run(connection: SqliteConnection, now: number): Promise<unknown>;
+  /** What earlier passes have emptied, in transactions of its own. */
+  removeEmptied?(connection: SqliteConnection): Promise<void>;
 }
 
 export interface StorePartners {
@@ -48,6 +50,7 @@ export function createStoreContext({
   async function runRetention(connection: SqliteConnection, at: number): Promise<void> {
     if (!retention) return;
     await runAtomicTransaction(connection, 'offline_v2_retention', () => retention.run(connection, at));
+    await retention.removeEmptied?.(connection);
   }
 
   return {

@@ -1,4 +1,5 @@
 import { offlineV2SqliteClient } from '../client';
+import { removeEmptiedEvidence } from '../emptiedEvidence';
 import { runOfflineV2Retention } from '../retention';
 import * as adoption from './adoption';
 import * as checkoutClaims from './checkoutClaims';
@@ -180,5 +181,5 @@ export const offlineV2Store = new OfflineV2Store({
   getDb: () => offlineV2SqliteClient.getDb(),
   withIsolatedExistingLedgerTransaction: (options) =>
     offlineV2SqliteClient.withIsolatedExistingLedgerTransaction(options),
-  retention: { run: runOfflineV2Retention },
+  retention: { run: runOfflineV2Retention, removeEmptied: removeEmptiedEvidence },
 });

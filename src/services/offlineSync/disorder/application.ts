@@ -1,7 +1,10 @@
+import { DEMONSTRATION } from '@simulator/backend';
 import { phone } from '@simulator/testing/phone';
 import type { NativeRuntimeConfig } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { addEmptiedPoints } from '@/database/offlineV2/testing/emptiedPoints';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/backgroundSyncTask';
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from '@/services/attendanceCore/projectWorkSites';
@@ -30,7 +33,8 @@ import { hasCore, isAutomatic, type Occasion, type Paper, type PhoneKind } from 
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
-const HOUR = 3_600_000;
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 const LONGEST_SHIFT = 3 * HOUR;
 
@@ -115,6 +119,14 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     async papers() {
       await FORMS[paper!].fillIn(owner(), null);
       return FORMS[paper!].list(owner());
+    },
+
+    /** Retention has emptied them, and removes them while the story goes on. */
+    async keepOldPositions(workerId: string, projectId: string): Promise<void> {
+      if (kind === 'withoutLedger') return;
+      const old = { count: 2500, firstAt: clock.now() - 100 * DAY, everyMs: MINUTE };
+      const ledger = await offlineV2SqliteClient.getDb();
+      await addEmptiedPoints(ledger, { companyId: DEMONSTRATION.company, workerId, projectId, ...old });
     },
 
     refusedPacks: findRefusedPacks,

@@ -68,6 +68,7 @@ export async function startLife(
   const application = await time.until(startApplication(kind, handedInAt.length > 0 ? paper : undefined));
   const life = new Life(kind, paper, time, backend, application, progress, endJavaScript);
   if (progress.wasSwitchedOff) await life.lookAfterRestart();
+  if (progress.lives === 1) await application.keepOldPositions(DEMONSTRATION.workers.ion, SITE_IDS.titan);
   return life;
 }
 

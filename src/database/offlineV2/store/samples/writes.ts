@@ -211,7 +211,7 @@ export async function clearSyncedLocationActivitySamplesOlderThan(
   return runQueuedWrite(database, async () => {
     await retireRawEvidenceBatch(database);
     const { changes } = await database.run(
-      `DELETE FROM ${SAMPLES_TABLE} WHERE ${CLEARABLE} AND synced_location = 1 AND synced_activity = 1`,
+      `DELETE FROM ${SAMPLES_TABLE} WHERE ${CLEARABLE} AND +synced_location = 1 AND +synced_activity = 1`,
       [cutoff],
     );
     return changes;
