@@ -23,7 +23,7 @@ const remote: GpsArchiveRemote = {
 };
 
 /** A phone that knows the time, of a worker whose every hour of the last month was authorised. */
-async function withEverythingAuthorised<T>(work: () => Promise<T>): Promise<T> {
+export async function withEverythingAuthorised<T>(work: () => Promise<T>): Promise<T> {
   const [startTsUtc, endTsUtc] = [Date.now() - RAW_RETENTION_MS, Date.now() + HOUR];
   const privacyPolicy = {
     ...{ version: 1, purpose: 'attendance_only', companyId, workerId, revision: 'bench' },

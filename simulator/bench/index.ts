@@ -17,6 +17,7 @@ import { measureRecovery } from './recoveryMeasures';
 import { measureRestore } from './restoreMeasures';
 import { measureIdleSafetyPass } from './safetyMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
+import { measureYear } from './yearMeasures';
 
 const ratioOf = ({ measured, reference }: Measure) => measured / reference;
 
@@ -41,6 +42,7 @@ export async function measureAll(): Promise<Measure[]> {
     measureRecovery,
     measureRestore,
     measureSensingTick,
+    measureYear,
   ]) {
     measures.push(...(await measure()));
   }

@@ -5,7 +5,7 @@ import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 export const OWNER = { companyId: 'company', workerId: 'worker', projectId: 'site' };
 
 export const HOUR = 3_600_000;
-const VISITS_A_DAY = 4;
+export const VISITS_A_DAY = 4;
 
 interface Visits {
   owner?: typeof OWNER;
@@ -13,11 +13,19 @@ interface Visits {
   areSent?: boolean;
 }
 
-/** A ledger with this many closed visits of one worker, the latest today, each with its two operations. */
-export async function openLedgerWith(
+/** A ledger with this many closed visits of one worker. */
+export async function openLedgerWith(visits: number, options: Visits = {}): Promise<SqliteConnection> {
+  const ledger = await openFreshLedger();
+  await addVisits(ledger, visits, options);
+  return ledger;
+}
+
+/** The latest is today's; each has its two operations. */
+export async function addVisits(
+  ledger: SqliteConnection,
   visits: number,
   { owner = OWNER, areSent = true }: Visits = {},
-): Promise<SqliteConnection> {
+): Promise<void> {
   const common = {
     company_id: `'${owner.companyId}'`,
     worker_id: `'${owner.workerId}'`,
@@ -63,7 +71,6 @@ export async function openLedgerWith(
     ['outbox_v2', operation('in', 'checkin_create')],
     ['outbox_v2', operation('out', 'checkout_update')],
   ];
-  const ledger = await openFreshLedger();
   await ledger.exec('BEGIN');
   for (const [table, row] of rows) {
     await ledger.run(
@@ -75,7 +82,6 @@ export async function openLedgerWith(
     );
   }
   await ledger.exec('COMMIT');
-  return ledger;
 }
 
 /** GPS points of authorised hours that wait to be archived. */

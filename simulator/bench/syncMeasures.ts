@@ -48,9 +48,10 @@ async function acceptBatch({ operations }: { operations: AttendanceReceiptOperat
 setFlagsFromString('--expose-gc');
 const collectGarbage: () => void = runInNewContext('gc');
 
-function megabytesInUse(): number {
+export function megabytesInUse(): number {
   collectGarbage();
-  return process.memoryUsage().heapUsed / 2 ** 20;
+  const { heapUsed, arrayBuffers } = process.memoryUsage();
+  return (heapUsed + arrayBuffers) / 2 ** 20;
 }
 
 interface DrainCost {

@@ -9,16 +9,18 @@ export function createTransactionTurns(): ReturnType<typeof createChain> {
   return inTurn;
 }
 
-/** They write before anybody else knows their connection, and so without a turn. */
-const openings = new Set<Promise<unknown>>();
+const outOfTurn = new Set<Promise<unknown>>();
 
-/** To be told of every opening of a database, so that somebody can wait for these, too. */
-export async function noteOpening<T>(opening: Promise<T>): Promise<T> {
-  openings.add(opening);
+/**
+ * To be told of all work on connections that nobody else knows, so that somebody can wait for it, too: of every opening of
+ * a database, and of what reads one for long.
+ */
+export async function noteWorkOutOfTurn<T>(work: Promise<T>): Promise<T> {
+  outOfTurn.add(work);
   try {
-    return await opening;
+    return await work;
   } finally {
-    openings.delete(opening);
+    outOfTurn.delete(work);
   }
 }
 
@@ -28,6 +30,6 @@ export async function noteOpening<T>(opening: Promise<T>): Promise<T> {
  */
 export async function betweenTransactions<T>(work: () => Promise<T>): Promise<T> {
   // Before any turn is taken: an opening may need one itself.
-  while (openings.size > 0) await Promise.allSettled(openings);
+  while (outOfTurn.size > 0) await Promise.allSettled(outOfTurn);
   return queues.reduce((next, inTurn) => () => inTurn(next), work)();
 }

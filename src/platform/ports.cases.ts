@@ -135,6 +135,9 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await files.writeBytes(`${folder}photo`, new Uint8Array([0, 1, 254, 255]));
     expect(await files.readBytes(`${folder}photo`, 1, 2)).toEqual(new Uint8Array([1, 254]));
     expect(await files.readBytes(`${folder}photo`, 3, 9)).toEqual(new Uint8Array([255]));
+    for (const byte of [7, 8]) await files.appendBytes(`${folder}grown`, new Uint8Array([byte]));
+    await files.move(`${folder}grown`, `${folder}copy`);
+    expect(await files.readBytes(`${folder}copy`)).toEqual(new Uint8Array([7, 8]));
     await files.move(`${folder}photo`, `${folder}kept`);
     await files.copy(`${folder}kept`, `${folder}copy`);
     expect((await files.list(folder)).sort()).toEqual(['copy', 'kept', 'note.txt']);

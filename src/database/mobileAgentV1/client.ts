@@ -4,7 +4,7 @@ import {
   mobileAgentV1EncryptedDatabaseOpener,
 } from '../encryptedDatabaseOpener';
 import { assertQuickCheck, closeQuietly } from '../encryptedDatabaseOpener/connections';
-import { noteOpening } from '../transactionTurns';
+import { noteWorkOutOfTurn } from '../transactionTurns';
 import { runMobileAgentV1Retention } from './retention';
 import {
   applyMigrations,
@@ -34,7 +34,7 @@ export class MobileAgentV1SqliteClient {
   }
 
   async getDb(): Promise<SqliteConnection> {
-    this.attempt ??= noteOpening(this.open());
+    this.attempt ??= noteWorkOutOfTurn(this.open());
     const { attempt } = this;
     const db = await attempt.catch((error) => {
       if (this.attempt === attempt) this.attempt = null;

@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { singleFlight } from '@/utils/async';
 import { type EncryptedDatabaseProfile, MobileAgentV1EncryptedDatabaseOpener } from '../encryptedDatabaseOpener';
 import { assertQuickCheck, closeQuietly } from '../encryptedDatabaseOpener/connections';
-import { noteOpening } from '../transactionTurns';
+import { noteWorkOutOfTurn } from '../transactionTurns';
 import { getSchemaVersion, migrateWorksiteQuantitiesV1 } from './migrations';
 import { WORKSITE_QUANTITIES_V1_SCHEMA_VERSION } from './schema';
 
@@ -36,7 +36,7 @@ export class WorksiteQuantitiesV1SqliteClient {
 
   /** To be awaited before a turn of the database queue is taken: the first opening may need one itself. */
   async getDb(): Promise<SqliteConnection> {
-    return this.db ?? (await noteOpening(this.initialize()));
+    return this.db ?? (await noteWorkOutOfTurn(this.initialize()));
   }
 
   private readonly initialize = singleFlight(async () => {

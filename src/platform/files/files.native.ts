@@ -29,10 +29,11 @@ async function replace(uri: string, write: (part: string) => unknown): Promise<v
 }
 
 /** On a disk that fills up meanwhile the library writes what has room, and calls that a success. */
-function writeWhole(uri: string, bytes: Uint8Array): void {
+function writeWhole(uri: string, bytes: Uint8Array, append = false): void {
   const file = new File(uri);
-  file.write(bytes);
-  if (file.size !== bytes.length) throw new Error('The disk is full');
+  const sizeBefore = append && file.exists ? file.size : 0;
+  file.write(bytes, { append });
+  if (file.size !== sizeBefore + bytes.length) throw new Error('The disk is full');
 }
 
 export const files: FilesPort = {
@@ -60,6 +61,7 @@ export const files: FilesPort = {
     }
   },
   writeBytes: (uri, bytes) => replace(uri, (part) => writeWhole(part, bytes)),
+  appendBytes: async (uri, bytes) => writeWhole(uri, bytes, true),
   move: (from, to) => moveAsync({ from, to }),
   copy: (from, to) => copyAsync({ from, to }),
   remove: (uri) => deleteAsync(uri, { idempotent: true }),

@@ -12,6 +12,8 @@ export interface FileStore {
   writeText(uri: string, text: string): Promise<void>;
   readBytes(uri: string, position?: number, length?: number): Promise<Uint8Array>;
   writeBytes(uri: string, bytes: Uint8Array): Promise<void>;
+  /** Adds to the end of the file, or begins it. A reader may see a part: move the file once it is whole. */
+  appendBytes(uri: string, bytes: Uint8Array): Promise<void>;
   move(from: string, to: string): Promise<void>;
   copy(from: string, to: string): Promise<void>;
   /** A missing file is no error. */

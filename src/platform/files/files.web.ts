@@ -21,6 +21,7 @@ export const files: FilesPort = {
   writeText: (uri, text) => store().writeText(uri, text),
   readBytes: (uri, position, length) => store().readBytes(uri, position, length),
   writeBytes: (uri, bytes) => store().writeBytes(uri, bytes),
+  appendBytes: (uri, bytes) => store().appendBytes(uri, bytes),
   move: (from, to) => store().move(from, to),
   copy: (from, to) => store().copy(from, to),
   remove: (uri) => store().remove(uri),

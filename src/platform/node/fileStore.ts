@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { access, copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { access, appendFile, copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { FileStore } from '../files/files.types';
 import { writeFileAtomically } from './atomicWrite';
@@ -45,6 +45,7 @@ export function createFileStore(documents: () => string, faults = ownStorageFaul
     async writeBytes(uri, bytes) {
       writeFileAtomically(await writing(uri), bytes);
     },
+    appendBytes: async (uri, bytes) => appendFile(await writing(uri), bytes),
     move: async (from, to) => rename(await writing(from), fileURLToPath(to)),
     copy: async (from, to) => copyFile(await reading(from), await writing(to), constants.COPYFILE_FICLONE),
     remove: async (uri) => rm(await writing(uri), { recursive: true, force: true }),

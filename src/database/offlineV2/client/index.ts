@@ -8,10 +8,11 @@ import { errorReportingService } from '@/services/foundation/errorReportingServi
 import { attempt } from '@/utils/attempt';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import type { EncryptedStorageDependencies } from '../../encryptedDatabaseOpener';
-import { noteOpening } from '../../transactionTurns';
+import { noteWorkOutOfTurn } from '../../transactionTurns';
 import { invalidateNativeLocalRecoveryIfPresentTx } from '../controlRecords';
 import { type LegacyTenantScopeDependencies, prepareLegacyTenantScope } from '../legacyOwner';
 import { readQuarantineFence } from '../quarantine/fence';
+import { OFFLINE_V2_DB_NAME, PRAGMA_STATEMENTS } from '../schema';
 import { type AttendanceOpener, createAttendanceOpener } from './attendanceOpener';
 import { isOfflineV2EncryptionMigrationEnabledForThisBinary } from './encryptionGate';
 import { type IsolatedTransactionOptions, type LedgerHolding, runIsolatedTransaction } from './isolatedTransaction';
@@ -62,7 +63,7 @@ export class OfflineV2SqliteClient {
     if (!this.opening) {
       this.lifecycleRevision += 1;
       const sequence = this.lastSequence.then(this.openSequence(this.lifecycleRevision));
-      const opening = noteOpening(sequence).finally(() => {
+      const opening = noteWorkOutOfTurn(sequence).finally(() => {
         if (this.opening === opening) this.opening = null;
       });
       this.opening = opening;
@@ -75,6 +76,24 @@ export class OfflineV2SqliteClient {
     if (!this.db) await this.initialize();
     if (!this.db) throw new Error('OfflineV2SqliteClient not initialized');
     return this.db;
+  }
+
+  /** Shows the ledger as it stands at this moment. Whoever writes meanwhile need not wait for the reader. */
+  readAside<T>(work: (connection: SqliteConnection) => Promise<T>): Promise<T> {
+    return noteWorkOutOfTurn(this.readOnConnectionOfItsOwn(work));
+  }
+
+  private async readOnConnectionOfItsOwn<T>(work: (connection: SqliteConnection) => Promise<T>): Promise<T> {
+    const { databasePath } = await this.getDb();
+    const key = await this.opener.keyForFile(databasePath);
+    const connection = await this.storage().sqlite.open(OFFLINE_V2_DB_NAME);
+    try {
+      if (key) await connection.applyKey(key);
+      for (const setting of [...PRAGMA_STATEMENTS, 'PRAGMA query_only = ON', 'BEGIN']) await connection.exec(setting);
+      return await work(connection);
+    } finally {
+      await connection.close();
+    }
   }
 
   withIsolatedExistingLedgerTransaction<T>(options: IsolatedTransactionOptions<T>): Promise<T> {

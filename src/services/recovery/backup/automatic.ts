@@ -1,13 +1,15 @@
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
 import { lastingSecret } from '@/utils/lastingSecret';
-import { isWaitOver } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { demand } from '../formats';
 import { listAutomaticBackupFiles, pruneAutomaticBackups, writeEncryptedBackupFile } from './backupFiles';
 import { buildPayload } from './capture';
 import { randomHex } from './cipher';
 
 const LAST_RUN_KEY = '@offline_v2_auto_backup_last_run_v1';
+/** Of a run that has not ended, or whose process died in it. */
+const LAST_TRY_KEY = '@offline_v2_auto_backup_last_try_v1';
 const passphraseOfFiles = lastingSecret(secureStore, 'offline_v2_auto_backup_passphrase_v1');
 const SHORTEST_PASSPHRASE = 32;
 
@@ -41,13 +43,23 @@ export async function getAutomaticBackupPassphrase({ refuseRotationIfExistingBac
 
 export async function backUpIfDue(options: AutomaticBackupOptions): Promise<AutomaticBackupResult> {
   const { force = false, minIntervalMs = 86_400_000, keepLatest = 2 } = options;
-  const lastRun = Number(await keyValue.getItem(LAST_RUN_KEY).catch(() => null));
-  const isRecent = lastRun > 0 && !isWaitOver({ since: lastRun, lengthMs: minIntervalMs });
-  if (isRecent && !force) return { created: false, filePath: null, createdAt: null, prunedFiles: [] };
+  const isRecent = async (key: string) => {
+    const last = Number(await keyValue.getItem(key).catch(() => null));
+    return last > 0 && !isWaitOver({ since: last, lengthMs: minIntervalMs });
+  };
+  if (!force && ((await isRecent(LAST_RUN_KEY)) || (await isRecent(LAST_TRY_KEY)))) {
+    return { created: false, filePath: null, createdAt: null, prunedFiles: [] };
+  }
 
-  const payload = await buildPayload({ strictOfflineV2: true });
-  const passphrase = await getAutomaticBackupPassphrase({ refuseRotationIfExistingBackups: true });
-  const { filePath, createdAt } = await writeEncryptedBackupFile(payload, passphrase, 'auto_backup');
+  // A phone that is too small for it would be killed again with each of its passes.
+  await keyValue.setItem(LAST_TRY_KEY, String(phoneTime.now()));
+  const { filePath, createdAt } = await writeBackup().finally(() => keyValue.removeItem(LAST_TRY_KEY));
   await keyValue.setItem(LAST_RUN_KEY, String(createdAt));
   return { created: true, filePath, createdAt, prunedFiles: await pruneAutomaticBackups(Math.max(1, keepLatest)) };
+}
+
+async function writeBackup() {
+  const payload = await buildPayload({ strictOfflineV2: true });
+  const passphrase = await getAutomaticBackupPassphrase({ refuseRotationIfExistingBackups: true });
+  return writeEncryptedBackupFile(payload, passphrase, 'auto_backup');
 }

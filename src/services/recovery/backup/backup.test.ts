@@ -1,10 +1,15 @@
 import { createHash } from 'node:crypto';
+import { addPoints } from '@simulator/bench/ledger';
 import { phone } from '@simulator/testing/phone';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
+import type { SqliteConnection } from '#platform/sqlite';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { addEmptiedPoints } from '@/database/offlineV2/testing/emptiedPoints';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { ANDREI, COMPANY, HOUR, ION, recordVisit } from '@/services/offlineSync/testing/visits';
 import { recordVisits } from '../testing/onPhone';
@@ -12,16 +17,19 @@ import { localRecoveryBackupService as service } from '.';
 import { writeEncryptedBackupFile } from './backupFiles';
 import { buildPayload, exportOfflineV2Snapshot } from './capture';
 import { decryptEnvelope } from './cipher';
-import { CAPTURED_KEYS, type LocalBackupPayload } from './payload';
+import { CAPTURED_KEYS, type LocalBackupPayload, type OfflineV2Snapshot } from './payload';
 
 const PASSPHRASE = 'o parolă lungă';
 const PASSPHRASE_KEY = 'offline_v2_auto_backup_passphrase_v1';
 const [POINTER, SECOND_POINTER] = ['@time_tracking_active_session', '@active_work_session'];
 const WRONG = 'Parola este gresita sau fisierul de backup este corupt.';
 
+const scenario = phoneProcesses<typeof import('./backup.scenario')>(require.resolve('./backup.scenario'));
+const parsed = <T>({ plain }: { plain: Uint8Array }): T => JSON.parse(new TextDecoder().decode(plain));
+const readLedger = async () => parsed<OfflineV2Snapshot>((await exportOfflineV2Snapshot())!);
 const sql = async (text: string) => (await offlineV2SqliteClient.getDb()).exec(text);
 const everything = async () => [
-  await exportOfflineV2Snapshot(),
+  await readLedger(),
   ...(await Promise.all(CAPTURED_KEYS.map((key) => keyValue.getItem(key)))),
 ];
 const signIn = (workerId: string) => secureStore.setItem('auth_user', JSON.stringify({ workerId, companyId: COMPANY }));
@@ -35,17 +43,17 @@ async function emptyThePhone(): Promise<void> {
 
 async function openShift(workerId: string = ION, key = POINTER): Promise<void> {
   await recordVisit({ workerId, checkIn: clock.now() - HOUR, checkOut: null });
-  const entry = (await exportOfflineV2Snapshot())!.timeEntries!.find(
-    (one) => one.workerId === workerId && !one.checkOutTs,
-  )!;
+  const entry = (await readLedger()).timeEntries!.find((one) => one.workerId === workerId && !one.checkOutTs)!;
   await keyValue.setItem(key, JSON.stringify({ offlineV2EntryId: entry.entryId, offlineV2SessionId: entry.sessionId }));
 }
 
 /** A backup of the phone as it is, changed as an older or a damaged writer would have made it. */
 async function backUp(change: (payload: LocalBackupPayload) => unknown = () => undefined): Promise<string> {
-  const payload = await buildPayload({ strictOfflineV2: true });
+  const captured = await buildPayload({ strictOfflineV2: true });
+  const payload = parsed<LocalBackupPayload>(captured);
   change(payload);
-  return (await writeEncryptedBackupFile(payload, PASSPHRASE, 'backup')).filePath;
+  const plain = new TextEncoder().encode(JSON.stringify(payload));
+  return (await writeEncryptedBackupFile({ ...captured, plain }, PASSPHRASE, 'backup')).filePath;
 }
 
 /** A row with a value in every column that needs one. */
@@ -115,6 +123,38 @@ describe('automatic backups', () => {
     await decryptEnvelope(envelope, await service.getAutomaticBackupPassphrase());
   });
 
+  test('one that Android killed is tried again the next day, and leaves nothing behind', async () => {
+    const folder = newTemporaryPhoneFolder();
+    await expect(scenario.run(folder, 'backUp', { isKilled: true })).rejects.toThrow('SIGKILL');
+    expect(await scenario.run(folder, 'backUp', {})).toEqual({ created: false, names: ['unfinished.part'] });
+    expect(await scenario.run(folder, 'backUp', { minIntervalMs: 0 })).toEqual({
+      created: true,
+      names: ['auto_backup_.json'],
+    });
+  });
+
+  test('one that failed is tried again with the next pass', async () => {
+    phone.storage.setFaults([{ store: 'files', operation: 'write', matching: 'unfinished', effect: 'full' }]);
+    await expect(service.createAutomaticBackupIfDue()).rejects.toThrow('ENOSPC');
+    phone.storage.setFaults([]);
+    expect(await service.createAutomaticBackupIfDue()).toMatchObject({ created: true });
+  });
+
+  test('a check-in neither waits for the reading of the ledger nor shows in it', async () => {
+    await recordVisits(1);
+    const count = (db: SqliteConnection) => db.first('SELECT COUNT(*) AS visits FROM time_entries_v2');
+    const seen = await offlineV2SqliteClient.readAside(async (db) => {
+      const before = await count(db);
+      await openShift();
+      return [before, await count(db)];
+    });
+    expect([...seen, await count(await offlineV2SqliteClient.getDb())]).toEqual([
+      { visits: 1 },
+      { visits: 1 },
+      { visits: 2 },
+    ]);
+  });
+
   test.each<[string, () => unknown]>([
     [
       'the secure store cannot be read',
@@ -158,6 +198,24 @@ describe('an import', () => {
     expect([await everything(), scan.mock.calls.length]).toEqual([before, 1]);
   });
 
+  test('brings back every position that still says something, and the chain that they are archived in', async () => {
+    const positions = { companyId: COMPANY, workerId: ION, projectId: 'site', everyMs: 60_000 };
+    const ledger = await offlineV2SqliteClient.getDb();
+    await addEmptiedPoints(ledger, { ...positions, count: 600, firstAt: clock.now() - 50 * 24 * HOUR });
+    await addPoints(ledger, positions, { count: 1100, everyMs: 60_000, firstAt: clock.now() - 24 * HOUR });
+    const before = await readLedger();
+    expect([before.locationActivitySamples!.length, before.gpsArchiveChunks]).toEqual([1100, []]);
+    const times = before.locationActivitySamples!.map((row) => Number(row.created_at));
+    expect(times).toEqual(times.toSorted((one, other) => one - other));
+    const path = await backUp();
+    await emptyThePhone();
+
+    await importFile(path);
+    const after = await readLedger();
+    expect(after).toEqual(before);
+    expect(after.gpsArchiveStreams).toMatchObject([{ next_sequence: 3, next_ordinal: 600 }]);
+  });
+
   test('of an old backup reopens no finished shift and removes no unsent work', async () => {
     await openShift();
     await keyValue.setItem('@expired_token_queue', JSON.stringify([{ id: 'both', tries: 0 }, { id: 'old' }]));
@@ -185,13 +243,13 @@ describe('an import', () => {
     async (_, link, off) => {
       await openShift();
       await sql(link);
-      const checkIn = Number((await exportOfflineV2Snapshot())!.timeEntries![0]!.checkInTs) + off;
+      const checkIn = Number((await readLedger()).timeEntries![0]!.checkInTs) + off;
       const path = await backUp();
       await emptyThePhone();
       await recordVisit({ checkIn, checkOut: checkIn + HOUR / 2 });
       await sql(`${link}; UPDATE time_entries_v2 SET sync_state = 'synced'; UPDATE outbox_v2 SET state = 'done'`);
       const visits = async () => {
-        const { sessions, timeEntries, outbox } = (await exportOfflineV2Snapshot())!;
+        const { sessions, timeEntries, outbox } = await readLedger();
         return [sessions, timeEntries, outbox, await keyValue.getItem(POINTER)];
       };
       const before = await visits();
@@ -203,7 +261,7 @@ describe('an import', () => {
 
   test('hands the native core no shift whose check-out waits in it', async () => {
     await openShift();
-    const { checkInTs } = (await exportOfflineV2Snapshot())!.timeEntries![0]!;
+    const { checkInTs } = (await readLedger()).timeEntries![0]!;
     const path = await backUp();
     await emptyThePhone();
     const row = { outboxId: 'left', operationId: 'left', idempotencyKey: 'left', companyId: COMPANY, workerId: ION };
@@ -214,19 +272,19 @@ describe('an import', () => {
 
     await importFile(path);
     await attendanceCoreModule.ackAttendanceOutboxResult({ outboxId: 'left', status: 'done' });
-    expect(await exportOfflineV2Snapshot()).toMatchObject({ timeEntries: [{ checkInTs }] });
+    expect(await readLedger()).toMatchObject({ timeEntries: [{ checkInTs }] });
     expect([await keyValue.getItem(POINTER), handOver.mock.calls]).toEqual([null, []]);
   });
 
   test('takes a backup that was made between a check-out and the removal of its pointer', async () => {
     await openShift();
     await sql(`UPDATE time_entries_v2 SET check_out_ts = check_in_ts + 1, operational_state = 'closed'`);
-    const ledger = await exportOfflineV2Snapshot();
+    const ledger = await readLedger();
     const path = await backUp();
     await emptyThePhone();
 
     await importFile(path);
-    expect([await exportOfflineV2Snapshot(), await keyValue.getItem(POINTER)]).toEqual([ledger, null]);
+    expect([await readLedger(), await keyValue.getItem(POINTER)]).toEqual([ledger, null]);
   });
 
   test('of an older file skips rows without a company, and puts a settled review before the office again', async () => {
@@ -239,7 +297,7 @@ describe('an import', () => {
     });
     await emptyThePhone();
     await importFile(path);
-    expect(await exportOfflineV2Snapshot()).toMatchObject({
+    expect(await readLedger()).toMatchObject({
       sessions: [{ companyId: COMPANY }],
       timeEntries: [{ needsReview: 1, status: 'pending_review', syncState: 'failed' }],
       outbox: [{ state: 'pending' }, { state: 'dead_letter' }],
@@ -307,7 +365,14 @@ describe('an import', () => {
       'a locked secure store',
       backUp,
       'locked',
-      () => jest.spyOn(secureStore, 'getItem').mockRejectedValue(new Error('locked')),
+      async () => {
+        const read = secureStore.getItem;
+        jest
+          .spyOn(secureStore, 'getItem')
+          .mockImplementation((key, options) =>
+            key === 'auth_user' ? Promise.reject(new Error('locked')) : read(key, options),
+          );
+      },
     ],
     ['unsent work that it lacks', backUp, 'merge blocked', () => recordVisit({ checkIn: clock.now(), checkOut: null })],
     ['unsent work that cannot be read', backUp, 'disk', failReadOf('LIMIT 25')],

@@ -1,9 +1,13 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { files } from '#platform/files';
 import { phoneTime } from '@/utils/time';
 import { demand } from '../formats';
-import { encryptPayload, randomHex } from './cipher';
-import type { LocalBackupPayload } from './payload';
+import type { CapturedPayload } from './capture';
+import { encryptPayload, randomHex, type SealedPayload } from './cipher';
 
+/** Always the same, so that the next backup takes the place of one that was cut off. */
+const UNFINISHED_NAME = 'unfinished.part';
+const PIECE_BYTES = 262_144;
 const AUTOMATIC_NAME = /^auto_backup_(\d+)_[0-9a-f]+\.json$/i;
 
 export interface LocalBackupFileResult {
@@ -23,22 +27,28 @@ async function ensureBackupDir(): Promise<string> {
 }
 
 export async function writeEncryptedBackupFile(
-  payload: LocalBackupPayload,
+  payload: CapturedPayload,
   passphrase: string,
   kind: 'auto_backup' | 'backup',
 ): Promise<LocalBackupFileResult> {
-  const envelope = await encryptPayload(payload, passphrase);
-  const { createdAt, asyncStorage, offlineV2 } = payload;
+  const sealed = await encryptPayload(payload, passphrase);
+  const { createdAt, asyncKeys, containsOfflineV2 } = payload;
   const backupId = `${kind}_${createdAt}_${randomHex(4)}`;
-  const filePath = `${await ensureBackupDir()}${backupId}.json`;
-  await files.writeText(filePath, JSON.stringify(envelope));
-  return {
-    backupId,
-    filePath,
-    createdAt,
-    asyncKeys: Object.keys(asyncStorage).length,
-    containsOfflineV2: offlineV2 !== null,
-  };
+  const folder = await ensureBackupDir();
+  const filePath = `${folder}${backupId}.json`;
+  await writeInPieces(`${folder}${UNFINISHED_NAME}`, sealed);
+  await files.move(`${folder}${UNFINISHED_NAME}`, filePath);
+  return { backupId, filePath, createdAt, asyncKeys, containsOfflineV2 };
+}
+
+/** The file is twice as long as what it holds, and the phone's native half would take all of it once more. */
+async function writeInPieces(path: string, { envelope, sealed }: SealedPayload): Promise<void> {
+  await files.remove(path);
+  await files.appendBytes(path, utf8ToBytes(`${JSON.stringify(envelope).slice(0, -1)},"cipherHex":"`));
+  for (let start = 0; start < sealed.length; start += PIECE_BYTES) {
+    await files.appendBytes(path, utf8ToBytes(bytesToHex(sealed.subarray(start, start + PIECE_BYTES))));
+  }
+  await files.appendBytes(path, utf8ToBytes('"}'));
 }
 
 /**

@@ -2,6 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { crypto } from '#platform/crypto';
 import { attempt } from '@/utils/attempt';
 import { demand } from '../formats';
+import type { CapturedPayload } from './capture';
 import { type LocalBackupPayload, parsePayload } from './payload';
 
 const ALGORITHM = 'aes-256-gcm-v1';
@@ -46,20 +47,30 @@ const positiveOr = (fallback: number, value: unknown) => (typeof value === 'numb
 const deriveKey = (password: string, salt: Uint8Array, iterations: number) =>
   crypto.pbkdf2Sha256({ password, salt, iterations, length: 32 });
 
-export async function encryptPayload(payload: LocalBackupPayload, passphrase: string): Promise<LocalBackupEnvelope> {
+/** A file's envelope but for its long last member, and that member's bytes. */
+export interface SealedPayload {
+  envelope: Omit<LocalBackupEnvelope, 'cipherHex'>;
+  sealed: Uint8Array;
+}
+
+export async function encryptPayload(
+  { createdAt, plain }: Pick<CapturedPayload, 'createdAt' | 'plain'>,
+  passphrase: string,
+): Promise<SealedPayload> {
   demand(passphrase.length >= SHORTEST_PASSPHRASE, 'Parola backup trebuie sa aiba minim 8 caractere.');
   const [saltHex, nonceHex] = [randomHex(16), randomHex(12)];
   const key = await deriveKey(passphrase, readHex(saltHex), ITERATIONS);
-  const plain = new TextEncoder().encode(JSON.stringify(payload));
   return {
-    version: 2,
-    createdAt: payload.createdAt,
-    algorithm: ALGORITHM,
-    kdf: 'pbkdf2-sha256',
-    iterations: ITERATIONS,
-    saltHex,
-    nonceHex,
-    cipherHex: bytesToHex(await crypto.encryptAesGcm(plain, { key, nonce: readHex(nonceHex) })),
+    envelope: {
+      version: 2,
+      createdAt,
+      algorithm: ALGORITHM,
+      kdf: 'pbkdf2-sha256',
+      iterations: ITERATIONS,
+      saltHex,
+      nonceHex,
+    },
+    sealed: await crypto.encryptAesGcm(plain, { key, nonce: readHex(nonceHex) }),
   };
 }
 

@@ -11,7 +11,7 @@ import { importEncryptedBackup } from './import';
 
 /** Encrypted copies of the ledger on the phone itself, against damage to its database. */
 export class LocalRecoveryBackupService {
-  /** The passphrase is made once, and each run sees when the one before it ran. */
+  /** The passphrase is made once, each run sees when the one before it ran, and two would write into one file. */
   private readonly inTurn = createChain();
 
   readonly getAutomaticBackupPassphrase = getAutomaticBackupPassphrase;
@@ -23,8 +23,10 @@ export class LocalRecoveryBackupService {
     return this.inTurn(() => backUpIfDue(options));
   }
 
-  async exportEncryptedBackup(passphrase: string): Promise<LocalBackupFileResult> {
-    return writeEncryptedBackupFile(await buildPayload({ strictOfflineV2: true }), passphrase, 'backup');
+  exportEncryptedBackup(passphrase: string): Promise<LocalBackupFileResult> {
+    return this.inTurn(async () =>
+      writeEncryptedBackupFile(await buildPayload({ strictOfflineV2: true }), passphrase, 'backup'),
+    );
   }
 }
 

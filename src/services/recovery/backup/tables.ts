@@ -5,6 +5,8 @@ export interface BackupTable {
   orderBy: string;
   /** Every column when absent. */
   columns?: readonly string[];
+  /** The rows that a backup needs; all when absent. */
+  where?: string;
   /** Not every ledger has it. */
   isOptional?: boolean;
 }
@@ -147,14 +149,18 @@ export const LEDGER_TABLES = {
   },
 } satisfies Record<string, BackupTable>;
 
+/** Retention has emptied the others, and will remove them. */
+const HAS_CONTENT = 'raw_retired_reason IS NULL';
+
 /** Rows carry their columns under the database's own names. In the order of the file. */
 export const EVIDENCE_TABLES = {
   authorityConvergenceRuns: { table: 'authority_convergence_runs_v1', orderBy: 'started_at' },
-  locationActivitySamples: { table: 'location_activity_samples_v2', orderBy: 'created_at' },
+  locationActivitySamples: { table: 'location_activity_samples_v2', orderBy: 'created_at', where: HAS_CONTENT },
   gpsArchiveStreams: { table: 'gps_archive_streams_v1', orderBy: 'created_at' },
   gpsArchiveChunks: {
     table: 'gps_archive_chunks_v1',
     orderBy: 'created_at',
+    where: HAS_CONTENT,
     columns: [
       'chunk_id',
       'company_id',
