@@ -100,8 +100,8 @@ async function rebuild(records: StoredRow[], received: AttendanceReceiptOperatio
     const identityHints = [JSON.parse(JSON.stringify(identityHintOf(server, WORKER.workerId, identity, wanted)))];
     const [hint] = checkedNativeReceiptIdentityHints([identity], { identityHints });
     const record = { row } as RestoreRecord;
-    const { outboxId } = await materializeCapturedNativeTx(ledger, scope, record, hint!, crypto.sha256, CAME);
-    const stored = await ledger.first<StoredRow>('SELECT * FROM outbox_v2 WHERE outbox_id = ?', [outboxId]);
+    const fact = await materializeCapturedNativeTx(ledger, scope, record, hint!, crypto.sha256, CAME);
+    const stored = await ledger.first<StoredRow>('SELECT * FROM outbox_v2 WHERE outbox_id = ?', [fact!.outboxId]);
     operations.push(capturedReceiptOperation(stored!, WORKER));
   }
   const visits = await ledger.all(VISITS);

@@ -25,7 +25,7 @@ import {
   type NativeIdentityHint,
   type NativeMaterializationHint,
 } from './receiptIdentity';
-import { findOperation, findVisit, hasActiveVisit, requireVisitGeneration, type VisitIds } from './visits';
+import { findActiveVisit, findOperation, findVisit, isPartOf, requireVisitGeneration, type VisitIds } from './visits';
 
 export interface MaterializedNativeRecord extends LocalCommitResult {
   /** Rows that the candidate ledger has gained. */
@@ -50,7 +50,7 @@ interface Work {
 
 const HOUR_MS = 3_600_000;
 
-const COMMITS: Record<NativeReceiptIdentity['eventType'], (work: Work) => Promise<MaterializedNativeRecord>> = {
+const COMMITS: Record<NativeReceiptIdentity['eventType'], (work: Work) => Promise<MaterializedNativeRecord | null>> = {
   checkin_create: commitCheckIn,
   session_interrupted: commitInterruption,
   checkout_update: commitCheckOut,
@@ -58,7 +58,8 @@ const COMMITS: Record<NativeReceiptIdentity['eventType'], (work: Work) => Promis
 
 /**
  * Makes a record of the old phone's native core a fact of the candidate ledger, by the writes with which the old phone
- * would have done it. Inside the caller's transaction.
+ * would have done it. Inside the caller's transaction. Null when the ledger has nothing to gain: the visit stands there
+ * already, as it began at the kiosk.
  */
 export async function materializeCapturedNativeTx(
   db: SqliteConnection,
@@ -67,7 +68,7 @@ export async function materializeCapturedNativeTx(
   hint: NativeIdentityHint,
   digest: Digest,
   now: number,
-): Promise<MaterializedNativeRecord> {
+): Promise<MaterializedNativeRecord | null> {
   const identity = capturedNativeReceiptIdentity(row, scope);
   const payload: PlainRecord = JSON.parse(row.payload_json as string);
   const capture = readCapture(payload);
@@ -131,7 +132,7 @@ async function commitTime(
   return committedAt;
 }
 
-async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord> {
+async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | null> {
   const { db, identity, capture, checkInTs, sent, hash, committedAt } = work;
   const ids = {
     entryId: work.ids.entryId ?? `restore_entry_${hash}`,
@@ -155,7 +156,9 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord> {
       interruption.sessionId === dependency.mobileSessionId;
     demandOrIssue(isSame, 'native_interruption_dependency_conflict');
   }
-  demandOrDefer(!(await hasActiveVisit(db, identity)), 'native_prior_visit_unresolved');
+  const open = await findActiveVisit(db, identity);
+  if (open && !sent && (await isPartOf(db, identity, open, { ...identity, checkInTs }))) return null;
+  demandOrDefer(!open, 'native_prior_visit_unresolved');
 
   const contextFields = sent?.nativeCheckInContextFieldsV1;
   demand(!sent || contextFields, 'native_checkin_context_metadata_missing');
@@ -169,9 +172,10 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord> {
   return { ...ids, added: [1, 1, 1, 0] };
 }
 
-async function commitInterruption(work: Work): Promise<MaterializedNativeRecord> {
+async function commitInterruption(work: Work): Promise<MaterializedNativeRecord | null> {
   const { db, identity, capture, checkInTs, nativeOutboxId, sent, committedAt } = work;
   const visit = await findVisit(db, work);
+  if (!visit) return null;
   const sessionGeneration = await requireVisitGeneration(db, identity, visit);
   const { interruptedAt, interruptionReason, originCheckInOperationId } = capture;
   const isEnding = interruptedAt !== null && interruptedAt >= checkInTs && interruptionReason;
@@ -195,6 +199,7 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord>
     {
       ...identity,
       ...interruption,
+      checkInTs: visit.checkInTs,
       entryId: visit.entryId,
       sessionId: visit.sessionId,
       sessionGeneration,
@@ -206,10 +211,11 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord>
   return { ...committed, added: [0, 0, 1, 0] };
 }
 
-async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord> {
+async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord | null> {
   const { db, identity, capture, checkInTs, nativeOutboxId, sent, hash, committedAt } = work;
   const { operationId } = identity;
   const visit = await findVisit(db, work);
+  if (!visit) return null;
   const { checkOutTs } = capture;
   demandOrIssue(checkOutTs !== null && checkOutTs >= checkInTs, 'native_capture_invalid');
 
@@ -228,7 +234,7 @@ async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord> {
     ...identity,
     sessionGeneration,
     checkOutTs,
-    hoursWorked: (checkOutTs - checkInTs) / HOUR_MS,
+    hoursWorked: (checkOutTs - visit.checkInTs) / HOUR_MS,
   };
   const payload = buildNativeCheckoutPayload(
     {
@@ -238,7 +244,7 @@ async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord> {
     },
     {
       ...operation,
-      checkInTs,
+      checkInTs: visit.checkInTs,
       claimKey: operationId,
       claimOwner: sent?.completionOwner ?? 'restore_materialization',
     },

@@ -64,6 +64,11 @@ export function createRounds(
       current();
       const fact = await materializeCapturedNativeTx(db, scope, record, hint, digest, context.now());
       current();
+      if (!fact) {
+        await change(row, { outcome: 'represented', reason: null });
+        await db.exec('RELEASE restore_native_fact');
+        return;
+      }
       const [added_sessions, added_entries, added_outboxes, added_claims] = fact.added;
       await change(row, {
         outcome: 'materialized',

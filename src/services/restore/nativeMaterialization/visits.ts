@@ -1,4 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
 import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import type { NativeReceiptIdentity } from '../types';
@@ -28,10 +29,10 @@ export interface UnfinishedVisit {
   interruptionOperationId: string | null;
   localRevision: number;
   serverEntryId: string | null;
+  checkInTs: number;
 }
 
 interface StoredVisit extends Omit<UnfinishedVisit, 'isInterrupted'> {
-  checkInTs: number;
   checkOutTs: number | null;
   operationalState: string | null;
   sessionStatus: string;
@@ -52,15 +53,25 @@ export function findOperation(
   );
 }
 
-export async function hasActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<boolean> {
-  const open = await db.first(
-    `SELECT 1 FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY} LIMIT 1`,
+type ActiveVisit = VisitRecord & { entryId: string; sessionId: string };
+
+export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<ActiveVisit | null> {
+  return db.first<ActiveVisit>(
+    `SELECT entry_id AS entryId, session_id AS sessionId, project_id AS projectId, check_in_ts AS checkInTs
+      FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY} LIMIT 1`,
     [companyId, workerId],
   );
-  return open !== null;
 }
 
-/** The visit that an interruption or a check-out of the native core belongs to. */
+/** The worker had come by the kiosk, and the core noticed him later: what it recorded is a part of that visit. */
+export async function isPartOf(db: SqliteConnection, owner: Owner, visit: ActiveVisit, noticed: VisitRecord) {
+  return isNoticedDuring(visit, noticed) && !(await findCheckIn(db, owner, visit));
+}
+
+/**
+ * The visit that an interruption or a check-out of the native core belongs to. Null when that had begun at the kiosk, and
+ * has ended there as well.
+ */
 export async function findVisit(
   db: SqliteConnection,
   record: {
@@ -70,8 +81,9 @@ export async function findVisit(
     sent: object | null;
     ids: VisitIds;
   },
-): Promise<UnfinishedVisit> {
+): Promise<UnfinishedVisit | null> {
   const { identity, checkInTs, sent, ids } = record;
+  const noticed = { projectId: identity.projectId, checkInTs };
   const listNamed = ({ entryId, sessionId }: VisitIds) =>
     listVisits(db, identity, { ...(entryId && { entry_id: entryId }), ...(sessionId && { session_id: sessionId }) });
   let found = await listNamed(ids);
@@ -88,13 +100,19 @@ export async function findVisit(
   }
   // The core learns the ledger's ids only from the application. Without it, the visit is known by its beginning.
   if (found.length === 0 && !sent) found = await listVisits(db, identity, { check_in_ts: checkInTs });
+  if (found.length === 0 && !sent) {
+    const open = await findActiveVisit(db, identity);
+    if (open && (await isPartOf(db, identity, open, noticed))) found = await listNamed(open);
+  }
   demandOrDefer(found.length > 0, originId && !origin ? 'native_origin_operation_missing' : 'native_linkage_missing');
   demandOrIssue(found.length === 1, 'native_linkage_ambiguous');
 
-  const { checkInTs: storedCheckInTs, checkOutTs, operationalState, sessionStatus, ...visit } = found[0]!;
-  demandOrIssue(storedCheckInTs === checkInTs, 'native_linkage_conflict');
-  const isOpen = sessionStatus === 'active_local' || sessionStatus === 'interrupted_local';
-  demandOrIssue(checkOutTs === null && isOpen, 'native_visit_already_closed');
+  const { checkOutTs, operationalState, sessionStatus, ...visit } = found[0]!;
+  const isPart = visit.checkInTs !== checkInTs && (await isPartOf(db, identity, { ...noticed, ...visit }, noticed));
+  demandOrIssue(visit.checkInTs === checkInTs || isPart, 'native_linkage_conflict');
+  const isOpen = checkOutTs === null && (sessionStatus === 'active_local' || sessionStatus === 'interrupted_local');
+  if (isPart && !isOpen && !sent) return null;
+  demandOrIssue(isOpen, 'native_visit_already_closed');
   return { ...visit, isInterrupted: operationalState === 'interrupted' };
 }
 
@@ -125,15 +143,20 @@ async function listVisits(
  */
 export async function requireVisitGeneration(
   db: SqliteConnection,
-  { companyId, workerId, sessionGeneration }: NativeReceiptIdentity,
-  { entryId, sessionId, serverEntryId }: UnfinishedVisit,
+  identity: NativeReceiptIdentity,
+  visit: UnfinishedVisit,
 ): Promise<number | null> {
-  const checkIn = await db.first<{ generation: number | null }>(
+  const { sessionGeneration } = identity;
+  const checkIn = await findCheckIn(db, identity, visit);
+  const isKnown = checkIn ? checkIn.generation === sessionGeneration : visit.serverEntryId;
+  demandOrIssue(isKnown, 'native_original_generation_mismatch');
+  return checkIn && sessionGeneration;
+}
+
+function findCheckIn(db: SqliteConnection, { companyId, workerId }: Owner, { entryId, sessionId }: VisitIds) {
+  return db.first<{ generation: number | null }>(
     `SELECT session_generation AS generation FROM outbox_v2
       WHERE company_id = ? AND worker_id = ? AND entry_id = ? AND session_id = ? AND event_type = 'checkin_create'`,
     [companyId, workerId, entryId, sessionId],
   );
-  const isKnown = checkIn ? checkIn.generation === sessionGeneration : serverEntryId;
-  demandOrIssue(isKnown, 'native_original_generation_mismatch');
-  return checkIn && sessionGeneration;
 }

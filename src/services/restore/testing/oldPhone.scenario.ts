@@ -22,6 +22,8 @@ export interface OldVisit {
   endedByHandAfter?: number;
   /** The worker had come by the kiosk, an hour before the core noticed him. Without an end the core cuts the shift. */
   kioskEntryId?: string;
+  /** The office ended it after so many hours, which the ledger heard before the core's own departure. */
+  endedByOfficeAfter?: number;
   /**
    * What happens right after it; otherwise nothing does. "take" only brings the core's records into the ledger. "retire"
    * also sends them, and then the ledger drops all that was sent so far, as it does after a month.
@@ -70,12 +72,21 @@ async function endByHand(workerId: string, hoursLater: number): Promise<void> {
   await engine.updateLocalTimeEntry(visit!.entryId, visit!.checkInTs + Math.round(hoursLater * HOUR));
 }
 
+async function endAsTheOfficeDid(hours: number): Promise<void> {
+  await new OfflineSyncService().materializeAttendanceCoreOutboxToLocal();
+  const db = await offlineV2SqliteClient.getDb();
+  await db.exec(`
+    UPDATE time_entries_v2 SET check_out_ts = check_in_ts + ${hours * HOUR}, hours_worked = ${hours}, operational_state = 'closed'
+      WHERE check_out_ts IS NULL;
+    UPDATE sessions SET check_out_ts = check_in_ts + ${hours * HOUR}, status = 'closed_local' WHERE check_out_ts IS NULL`);
+}
+
 async function cutShift(): Promise<void> {
   for (const maxShiftDurationMs of [1, 16 * HOUR]) await attendanceCoreModule.configure({ maxShiftDurationMs }, []);
 }
 
 async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<void> {
-  const { hoursAgo, hours, endedByHandAfter, kioskEntryId: serverEntryId } = visit;
+  const { hoursAgo, hours, endedByHandAfter, kioskEntryId: serverEntryId, endedByOfficeAfter } = visit;
   const command = {
     workerId,
     companyId: COMPANY,
@@ -95,6 +106,7 @@ async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<voi
   if (endedByHandAfter !== undefined) {
     await endByHand(workerId, endedByHandAfter);
   }
+  if (endedByOfficeAfter !== undefined) await endAsTheOfficeDid(endedByOfficeAfter);
   if (hours === undefined && (serverEntryId || endedByHandAfter !== undefined)) await cutShift();
   if (hours !== undefined) {
     goBack(hoursAgo - hours);
