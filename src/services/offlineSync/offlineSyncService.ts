@@ -132,6 +132,7 @@ export class OfflineSyncService {
   sendLateAttendance: (() => void) | null = null;
   /** A check-out went that way: the next pass closes the GPS archive for it. */
   wasCheckoutLate = false;
+  hasLastPassSucceeded = true;
   autoSyncAdaptiveEnabled = false;
   autoSyncBaseIntervalMs = 0;
   lastAutoSyncRunAt = 0;

@@ -32,6 +32,8 @@ export interface OfflineSyncPartners {
   activityRecognitionCoreModule: NativeActivityQueues;
   calibrationDataService: CalibrationSampleSource;
   diagnosticsUploadService: DiagnosticsSource;
+  /** What keeps the signed-in worker's phone from doing its work; the office hears of it with the next evidence. */
+  diagnosticsIncidentEngine: { evaluateFreshRuntime(sessionId: string): Promise<unknown> };
 }
 
 export const {

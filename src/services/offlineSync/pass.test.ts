@@ -193,6 +193,18 @@ test.each([
   expect(kick).toHaveBeenCalledTimes(1);
 });
 
+test('what is wrong is looked for after a failed pass, and once more after the next that goes well', async () => {
+  const evaluateFreshRuntime = jest.fn(async () => undefined);
+  replaceOfflineSyncPartners({ diagnosticsIncidentEngine: { evaluateFreshRuntime } });
+  const looks: number[] = [];
+  for (const errors of [[], ['the server is ill'], ['the server is ill'], [], []]) {
+    Object.assign(engine, { pushChanges: step('legacy', { pushed: 0, errors }) });
+    await syncWithin(0);
+    looks.push(evaluateFreshRuntime.mock.calls.length);
+  }
+  expect(looks).toEqual([0, 1, 2, 3, 3]);
+});
+
 test('every tenth pass that ran through copies what is unsent, also when it failed', async () => {
   Object.assign(engine, { pushChanges: step('legacy', { pushed: 0, errors: ['refused'] }) });
   for (let pass = 1; pass < 10; pass += 1) await syncWithin(0);

@@ -44,7 +44,7 @@ export async function sync(engine: OfflineSyncService, options: SyncOptions = {}
   } catch (error) {
     await settleFailure(engine, result, error);
   } finally {
-    end(engine, pass);
+    end(engine, pass, result.success);
   }
   return result;
 }
@@ -177,9 +177,14 @@ async function settleFailure(engine: OfflineSyncService, result: SyncResult, err
   await housekeeping(engine.updatePendingCounts);
 }
 
-function end(engine: OfflineSyncService, pass: number): void {
+function end(engine: OfflineSyncService, pass: number, hasSucceeded: boolean): void {
   engine.releaseSyncLock(pass);
   engine.notifyListeners();
+  // Nothing else would notice a sync that has stalled, nor that it goes on again.
+  if (!(hasSucceeded && engine.hasLastPassSucceeded)) {
+    inBackground(() => findOfflineSyncPartner('diagnosticsIncidentEngine')?.evaluateFreshRuntime('sync_pass'));
+  }
+  engine.hasLastPassSucceeded = hasSucceeded;
   inBackground(() => findOfflineSyncPartner('attendanceRecoveryService')?.kick());
   inBackground(() => findOfflineSyncPartner('pontajModeService')?.retryIosTimeCalibrationAfterSync());
   inBackground(() => findOfflineSyncPartner('drainMobileAgentRelease1Media')?.());

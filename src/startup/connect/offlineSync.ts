@@ -4,6 +4,7 @@ import { calibrationDataService } from '@/services/activity/calibrationDataServi
 import { activityRecognitionCoreModule } from '@/services/activityRecognitionCore/module';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { diagnosticsIncidentEngine } from '@/services/diagnostics/incidents/engine';
 import { diagnosticsUploadService } from '@/services/diagnostics/upload/diagnosticsUploadService';
 import { drainMobileAgentRelease1Media } from '@/services/mobileAgent/bridge';
 import { registerOfflineSyncPartners } from '@/services/offlineSync/partners';
@@ -21,6 +22,7 @@ export function connectOfflineSync(): void {
     activityRecognitionCoreModule,
     attendanceRecoveryService,
     calibrationDataService,
+    diagnosticsIncidentEngine,
     diagnosticsUploadService,
     drainMobileAgentRelease1Media,
     localRecoveryBackupService,
