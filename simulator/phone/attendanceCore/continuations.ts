@@ -1,5 +1,6 @@
 import type {
   AttendanceContinuationRule,
+  AttendancePrivacyPolicy,
   DutyContinuationAck,
   DutyContinuationAnswer,
   DutyContinuationRequest,
@@ -36,12 +37,9 @@ export class Continuations {
     if (!session) return { ...state, eligible: false, reason: 'no_active_session' };
     if (now === null) return { ...state, eligible: false, reason: 'trusted_time_unavailable' };
 
-    const rules = (policyFor(this.sensing.question())?.continuationRules ?? []).filter(
-      (rule) => rule.projectId === session.projectId && now < rule.maxEndTsUtc,
-    );
-    const rule = rules.find(({ earliestConfirmationTsUtc }) => earliestConfirmationTsUtc <= now);
-    if (!rule) {
-      return { ...state, eligible: false, reason: rules.length > 0 ? 'too_early' : 'continuation_not_offered' };
+    const rule = ruleOfShift(policyFor(this.sensing.question()), session.projectId, now);
+    if (!rule || rule.earliestConfirmationTsUtc > now) {
+      return { ...state, eligible: false, reason: rule ? 'too_early' : 'continuation_not_offered' };
     }
     const offered = { ...state, rule, episodeId: this.episodeOf(session, rule) };
     const confirmation = this.sensing.confirmations
@@ -120,4 +118,13 @@ export class Continuations {
   private episodeOf(session: OpenSession, rule: AttendanceContinuationRule): string {
     return `${rule.dutyId}:${session.checkIn.at}`;
   }
+}
+
+/** Each shift of a day has its own: the one that counts is that of the shift which runs, or ran last. */
+function ruleOfShift(policy: AttendancePrivacyPolicy | null, projectId: string, now: number) {
+  const [shift] = (policy?.intervals ?? [])
+    .filter((one) => one.projectId === projectId && !one.continuationOperationId && one.startTsUtc <= now)
+    .sort((one, other) => other.endTsUtc - one.endTsUtc);
+  const rule = policy?.continuationRules?.find(({ baseIntervalId }) => baseIntervalId === shift?.id);
+  return rule && now < rule.maxEndTsUtc ? rule : null;
 }

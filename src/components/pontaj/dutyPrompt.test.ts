@@ -68,3 +68,29 @@ test('the worker may go on only under the very rule that the core offers, and no
   expect(shown({ ...offered, dutyStop: { ...stop, dutyId: 'of yesterday' } }).canContinue).toBe(true);
   expect(shown({ ...offered, active: false })).toMatchObject({ canContinue: false, rule: null, nearBoundary: true });
 });
+
+test('in the second shift of a day the rule of the first one is over', () => {
+  const shifts = [
+    { id: 'morning', from: END - 8 * HOUR, to: END - 4 * HOUR },
+    { id: 'afternoon', from: END - 3 * HOUR, to: END },
+  ];
+  const twice = {
+    ...policy,
+    ...publishedPolicy(shifts),
+    issuedAt: policy.issuedAt,
+    validUntil: policy.validUntil,
+  };
+  const intervals = twice.intervals
+    .filter((interval) => interval.projectId === projectId)
+    .map((interval, place) => ({ ...interval, dutyId: shifts[place]!.id }));
+  const continuationRules = intervals.map(({ id, dutyId, endTsUtc }) => ({
+    ...{ ...rule, ruleReceiptId: dutyId, dutyId, baseIntervalId: id, baseEndTsUtc: endTsUtc },
+    ...{ earliestConfirmationTsUtc: endTsUtc - HOUR / 2, maxEndTsUtc: endTsUtc + 4 * HOUR },
+  }));
+  const at = (now: number) => shown({ policy: { ...twice, intervals, continuationRules }, now });
+  expect(at(END - 2 * HOUR)).toMatchObject({ rule: null, text: 'Program publicat până la 16:00.' });
+  expect([at(END - 4 * HOUR), at(END - HOUR / 4)].map((prompt) => prompt.rule?.dutyId)).toEqual([
+    'morning',
+    'afternoon',
+  ]);
+});

@@ -1,5 +1,9 @@
 import type { DutyContinuationState } from '#platform/attendanceCore';
-import { isStoppedDuty, normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
+import {
+  findPublishedDuty,
+  isStoppedDuty,
+  normalizeAttendancePrivacyPolicy,
+} from '@/services/attendanceCore/privacyPolicy';
 import { formatWorkerTime } from '@/utils/workerDate';
 
 const NEAR_END_MS = 300_000;
@@ -22,14 +26,13 @@ export type AttendanceDutyPrompt = ReturnType<typeof deriveAttendanceDutyPrompt>
 /** Where the worker stands in the published hours, and whether he may go on past them. */
 export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dutyStop, native }: DutyFacts) {
   const published = normalizeAttendancePrivacyPolicy(policy);
-  const { intervals = [], continuationRules = [] } = published ?? {};
-  const interval = intervals.find(
-    (one) => one.startTsUtc <= now && now < one.endTsUtc && (!projectId || one.projectId === projectId),
-  );
-  const openRule = continuationRules.find(
-    (one) => one.projectId === projectId && one.earliestConfirmationTsUtc <= now && now < one.maxEndTsUtc,
-  );
-  const rule = (active && openRule) || null;
+  const { intervals = [] } = published ?? {};
+  const duty = published && findPublishedDuty(published, projectId, now);
+  const interval =
+    duty?.interval ??
+    intervals.find((one) => one.startTsUtc <= now && now < one.endTsUtc && (!projectId || one.projectId === projectId));
+  const openRule = duty?.rule && duty.rule.earliestConfirmationTsUtc <= now ? duty.rule : null;
+  const rule = active ? openRule : null;
   // The stop of an earlier duty stays on the phone, and says nothing of this one.
   const isStopped = published
     ? isStoppedDuty(dutyStop, published, (interval ?? openRule)?.dutyId)
@@ -49,7 +52,7 @@ export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dut
     stopped,
     canContinue: rule !== null && !stopped && isOfferedByCore,
     confirmed: Boolean(native.confirmation),
-    nearBoundary: openRule !== undefined || isNearOrPastEnd,
+    nearBoundary: openRule !== null || isNearOrPastEnd,
   };
 }
 

@@ -6,6 +6,7 @@ export type {
 } from '#platform/attendanceCore';
 export { retainAttendancePrivacyHistory, sameAttendancePrivacyGrant } from './history';
 export { isInstant, normalizeAttendancePrivacyDutyStop, normalizeAttendancePrivacyPolicy } from './normalize';
+export { findPublishedDuty } from './publishedDuty';
 export {
   type AttendancePrivacyEligibility,
   type AttendancePrivacyReason,

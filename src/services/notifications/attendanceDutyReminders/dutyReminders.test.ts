@@ -102,6 +102,28 @@ test.each([
   expect(tray().shown[0]!.content).toMatchObject({ title: 'Programul publicat se încheie' });
 });
 
+test.each([
+  ['with a break between them', '13:00', ['afternoon', '17:00']],
+  ['that overlap', '11:30', ['afternoon', '17:00']],
+])('of two shifts at one site %s, the end of the second is told', async (_, start, [shift, end]) => {
+  const at = (time: string) => romaniaWallTimeToInstant('2026-06-15', ...(time.split(':').map(Number) as [number]));
+  await open(at('08:30'), { from: at('08:00'), to: at('12:00') });
+  const privacyPolicy = mockModeService.getConfig().privacyPolicy!;
+  const hours = { morning: ['08:00', '12:00'], afternoon: [start, '17:00'] } as const;
+  const duties = Object.entries(hours).map(([id, [from, to]]) => ({
+    ...{ id, dutyId: id, projectId: 'bloc-a', source: 'published_schedule' as const },
+    ...{ startTsUtc: at(from), endTsUtc: at(to) },
+  }));
+  const continuationRules = duties.map(({ id, endTsUtc }) => ({
+    ...{ ruleReceiptId: id, ruleRevision: '1', dutyId: id, projectId: 'bloc-a', baseIntervalId: id },
+    ...{ baseEndTsUtc: endTsUtc, earliestConfirmationTsUtc: endTsUtc, maxEndTsUtc: endTsUtc + 240 * MINUTE },
+  }));
+  jest.setSystemTime(at('14:00'));
+  await mockModeService.setConfig({ privacyPolicy: { ...privacyPolicy, intervals: duties, continuationRules } });
+  await pass(5_000);
+  expect(planned()).toContainEqual([`attendance-duty:${shift}:cutoff`, at(end!)]);
+});
+
 const FROM = romaniaWallTimeToInstant('2026-06-15', 8);
 const TO = romaniaWallTimeToInstant('2026-06-15', 16);
 const RULE = { earliestConfirmationTsUtc: TO - 10 * MINUTE, maxEndTsUtc: TO + 120 * MINUTE };

@@ -12,7 +12,7 @@ import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
-import { DUTY_REMINDER_TYPE, findContinuationRule, findInterval, HOURS_WITHDRAWN, planDutyReminders } from './plan';
+import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, planDutyReminders } from './plan';
 
 /** The worker is at work, outside of all published hours. */
 const WITHOUT_HOURS = 'without_hours';
@@ -40,9 +40,9 @@ async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null
   if (isAccepted === null || !openSession || (!policy && runtimeConfigHydration !== 'resolved')) return null;
   if (!policy) return WITHOUT_HOURS;
   const duty = { policy, session: openSession, now: getAttendancePrivacyNow() };
-  const rule = findContinuationRule(duty);
+  const { interval, rule } = findDuty(duty);
   // The stop of an earlier duty stays on the phone.
-  if (isStoppedDuty(privacyDutyStop, worker, (findInterval(duty) ?? rule)?.dutyId)) return [];
+  if (isStoppedDuty(privacyDutyStop, worker, (interval ?? rule)?.dutyId)) return [];
   const plan = planDutyReminders(duty, rule && (await getAttendanceContinuationState()));
   return plan.length > 0 ? plan : WITHOUT_HOURS;
 }

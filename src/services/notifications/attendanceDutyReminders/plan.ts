@@ -1,11 +1,11 @@
 import type {
   AttendanceContinuationRule,
-  AttendancePrivacyInterval,
   AttendancePrivacyPolicy,
   DutyContinuationState,
   NativeActiveSession,
 } from '#platform/attendanceCore';
 import type { NotificationRequest } from '#platform/notifications';
+import { findPublishedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
 import { formatWorkerTime } from '@/utils/workerDate';
 
@@ -36,23 +36,14 @@ export interface Duty {
 
 const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
 
-/** The company's permission to go on at this project, once the interval that it prolongs has begun. */
-export function findContinuationRule(duty: Duty): AttendanceContinuationRule | null {
-  const { policy, now } = duty;
-  const hasBegun = (rule: AttendanceContinuationRule) =>
-    policy.intervals.some(
-      ({ id, dutyId, startTsUtc }) => id === rule.baseIntervalId && dutyId === rule.dutyId && startTsUtc <= now,
-    );
-  const rules = policy.continuationRules ?? [];
-  return rules.find((rule) => rule.projectId === projectOf(duty) && rule.maxEndTsUtc > now && hasBegun(rule)) ?? null;
-}
+/** The published hours at this project. */
+export const findDuty = (duty: Duty) => findPublishedDuty(duty.policy, projectOf(duty), duty.now);
 
-/** The published hours at this project that run now. */
-export function findInterval(duty: Duty): AttendancePrivacyInterval | null {
-  const { policy, now } = duty;
-  const isRunning = ({ projectId, continuationOperationId, startTsUtc, endTsUtc }: AttendancePrivacyInterval) =>
-    projectId === projectOf(duty) && !continuationOperationId && startTsUtc <= now && now < endTsUtc;
-  return policy.intervals.find(isRunning) ?? null;
+/** At the end of one shift the next may have begun already: then nobody has to go. */
+function findEndingDuty(duty: Duty): ReturnType<typeof findDuty> {
+  const found = findDuty(duty);
+  const next = found.interval && findEndingDuty({ ...duty, now: found.interval.endTsUtc });
+  return next?.interval ? next : found;
 }
 
 /** Whether the worker has said that he goes on, and the phone acts on it. */
@@ -84,8 +75,7 @@ export function planDutyReminders(duty: Duty, state: DutyContinuationState | nul
   const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
   if (!isOwn || !(now < policy.validUntil)) return [];
 
-  const rule = findContinuationRule(duty);
-  const interval = findInterval(duty);
+  const { interval, rule } = findEndingDuty(duty);
   const notice = (phase: Phase, at: number, title: string, body: string): PlannedNotice => ({
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
     at,
