@@ -461,6 +461,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await expect(location.current()).rejects.toThrow('Not authorized');
     phone.permissions.set('locationForeground', 'granted');
     phone.position.place(null);
+    await expect(location.current({ limitMs: 20 })).rejects.toThrow('GPS timeout');
     const found = location.current();
     phone.position.place(BUCHAREST);
     expect(await found).toMatchObject(BUCHAREST);

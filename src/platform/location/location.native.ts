@@ -1,5 +1,6 @@
 import * as Location from 'expo-location';
-import type { LocationAccuracy, LocationPort, Position } from './location.types';
+import { answeringLocation } from './answering';
+import type { LocationAccuracy, Position } from './location.types';
 
 export type * from './location.types';
 
@@ -23,7 +24,7 @@ const positionOf = ({ coords, timestamp, mocked }: Location.LocationObject): Pos
   mocked,
 });
 
-export const location: LocationPort = {
+export const location = answeringLocation({
   current: async ({ accuracy = 'balanced' } = {}) =>
     positionOf(await Location.getCurrentPositionAsync({ accuracy: accuracies[accuracy], ...WITHOUT_DIALOG })),
   async lastKnown() {
@@ -44,4 +45,4 @@ export const location: LocationPort = {
       },
       (found) => listener(positionOf(found)),
     ),
-};
+});

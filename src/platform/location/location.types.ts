@@ -13,7 +13,8 @@ export interface Position {
 export type LocationAccuracy = 'low' | 'balanced' | 'high';
 
 export interface LocationPort {
-  current(options?: { accuracy?: LocationAccuracy }): Promise<Position>;
+  /** Fails after ten seconds, or after as long as is asked for. */
+  current(options?: { accuracy?: LocationAccuracy; limitMs?: number }): Promise<Position>;
   lastKnown(): Promise<Position | null>;
   /** Which sources of a position are switched on. */
   providers(): Promise<{ gpsAvailable: boolean; networkAvailable: boolean }>;

@@ -1,6 +1,7 @@
 import { simulatedLocation } from '../simulated/location';
 import { phoneLink } from '../web/phoneLink';
+import { answeringLocation } from './answering';
 
 export type * from './location.types';
 
-export const location = simulatedLocation(phoneLink);
+export const location = answeringLocation(simulatedLocation(phoneLink));

@@ -9,12 +9,10 @@ import {
 } from '@/services/attendanceCore/sensingPrivacy';
 import { finiteOrNull, isRecord, type PlainRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { withTimeLimit } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
 import type { GeoPoint } from './types';
 
 const LAST_LOCATION_KEY = '@time_tracking_last_location';
-const FIX_LIMIT_MS = 10_000;
 const MAX_FALLBACK_AGE_MS = 300_000;
 
 /** What the position is for. A stored position counts only when it was taken for the same. */
@@ -55,7 +53,7 @@ export async function getCurrentLocation(
     if (!maySense(request)) return null;
     if (permission.status !== 'granted') return await getLocationFallback(service, request);
 
-    const fix = await withTimeLimit(locationPort.current({ accuracy: 'balanced' }), FIX_LIMIT_MS, 'GPS timeout');
+    const fix = await locationPort.current({ accuracy: 'balanced' });
     const { latitude, longitude } = fix;
     if (!maySense(request) || !isValidLocationCoordinate(latitude, longitude)) return null;
     const capturedAt = finiteOrNull(fix.timestamp) ?? phoneTime.now();

@@ -10,7 +10,7 @@ import { SIDECAR_STOP_LIMIT_MS } from '@/services/timeTracking/timeTrackingServi
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { errorText } from '@/utils/errorText';
 import { phoneTime } from '@/utils/time';
-import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
+import { answerWithin } from '@/utils/timeLimit';
 import { type Call, ignoringFailure } from './call';
 
 const FIX_LIMIT_MS = 5000;
@@ -30,7 +30,7 @@ export async function getCurrentLocationString(projectId: string): Promise<strin
   });
   try {
     if (isRevoked || !isStillAllowed()) return undefined;
-    const position = await withTimeLimit(location.current({ accuracy: 'balanced' }), FIX_LIMIT_MS, 'GPS timeout');
+    const position = await location.current({ accuracy: 'balanced', limitMs: FIX_LIMIT_MS });
     return isRevoked || !isStillAllowed() ? undefined : `${position.latitude},${position.longitude}`;
   } catch {
     return undefined;
