@@ -9,6 +9,7 @@ import { onBoard, signIn } from '@/services/attendanceCore/testing';
 import { listKioskBacklog } from '@/services/offlineSync/kioskCustody';
 import { createEngine, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { useAuthStore } from '@/store/authStore';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskService } from './kioskService';
 import { NFCService } from './nfcService';
@@ -65,6 +66,16 @@ test('a visit by card and PIN, over a restart, reaches the ledger as its workerâ
   expect(await engine.pushAttendanceCoreOutbox()).toMatchObject({ pushed: 2, errors: [] });
   expect(await visitsInLedger()).toMatchObject([{ workerId: 'dan', checkIn: came, checkOut: came + 7.5 * HOUR }]);
   expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'dan', count: 2 }]);
+});
+
+test('a kiosk whose clock is set in the meantime tells the hours that were worked', async () => {
+  const kiosk = await setUp();
+  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(8 * HOUR);
+  offset.mockReturnValue(-HOUR);
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 7 });
+  offset.mockRestore();
 });
 
 test('whoever shows himself again to be sure is asked whether he leaves, and stays present until he says so', async () => {

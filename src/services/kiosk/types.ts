@@ -28,6 +28,8 @@ export interface KioskSession {
   workerId: string;
   workerName: string;
   checkInTime: number;
+  /** How far the office's time was ahead of the kiosk's then; absent where nobody knew. */
+  clockOffsetMs?: number;
   localEntryId: string;
   projectId: string;
   projectName: string;

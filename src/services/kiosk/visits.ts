@@ -1,5 +1,6 @@
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
-import { phoneTime } from '@/utils/time';
+import { asClockStandsNow, phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { failure, KIOSK_ERRORS } from './errors';
 import { isVisitOver, queueKioskCheckIn, queueKioskCheckOut } from './handOff';
 import type { KioskStore } from './kioskStore';
@@ -23,6 +24,7 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
   const session: KioskSession = {
     ...visitor,
     checkInTime,
+    clockOffsetMs: serverTimeOffsetService.currentOffsetMs() ?? undefined,
     localEntryId: `kiosk_${visitor.workerId}_${checkInTime}`,
     projectId: config.projectId,
     projectName: config.projectName ?? '',
@@ -44,7 +46,7 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
 
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
   const now = phoneTime.now();
-  const hoursWorked = Math.max(0, (now - session.checkInTime) / HOUR_MS);
+  const hoursWorked = Math.max(0, (now - asClockStandsNow(session.checkInTime, session.clockOffsetMs)) / HOUR_MS);
   try {
     await queueKioskCheckOut(session, now);
   } catch (refusal) {

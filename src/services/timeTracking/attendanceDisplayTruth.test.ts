@@ -1,6 +1,7 @@
 import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
 import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import {
   type AttendanceDisplayInput,
   deriveAttendanceDisplayTruth,
@@ -211,6 +212,18 @@ test.each([
   const running = ledger({ activeEntry: openEntry({ checkInTs: after }) });
   const shown = truth({ now: after + 8 * HOUR, canonical: running });
   expect(shown).toMatchObject({ todayHours: 8, activeSession: { date: day } });
+});
+
+test('a clock that is set in mid-visit adds no hour to it, and takes none', () => {
+  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs');
+  const hours = (offsetThen: number | undefined, offsetNow: number | null) => {
+    offset.mockReturnValue(offsetNow);
+    return truth({ canonical: ledger({ activeEntry: openEntry({ clockOffsetMs: offsetThen }) }) }).todayHours;
+  };
+  expect([hours(0, -HOUR), hours(-HOUR, 0), hours(HOUR, HOUR + 5000)]).toEqual([1, 3, 2]);
+  // Nobody knows how far it was off.
+  expect([hours(undefined, HOUR), hours(HOUR, null)]).toEqual([2, 2]);
+  offset.mockRestore();
 });
 
 describe('a night shift counts for the day on which it began', () => {

@@ -10,7 +10,7 @@ import {
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
+import { asClockStandsNow, phoneTime } from '@/utils/time';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
 /** What the phone's own ledger says of the signed-in worker. */
@@ -45,6 +45,8 @@ export interface AttendanceDisplayTruth {
   source: 'local' | 'native' | 'server' | 'none';
   activeSession: ActiveSession | null;
   isCheckedIn: boolean;
+  /** When the running visit began, by the phone's clock as it stands now: for how long it has lasted. */
+  runningSince: number | null;
   /**
    * The day whose hours these are. A night shift counts for the day on which it began, here as in every list: it is
    * shown until another day has hours of its own, or a worker who has just left would read that he has not worked.
@@ -95,7 +97,10 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const day = readDay(visits, dayKey);
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? Math.max(day.closedHours, isToldByServer ? serverHours : 0) : 0;
-  const elapsedHours = Math.max(0, (now - (finiteOrNull(activeSession?.checkInTime) ?? now)) / HOUR_MS);
+  const checkInTime = finiteOrNull(activeSession?.checkInTime);
+  const offsetThenMs = local ? ledger.open?.clockOffsetMs : undefined;
+  const runningSince = checkInTime === null ? null : asClockStandsNow(checkInTime, offsetThenMs);
+  const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
   const arrivals = [...day.arrivals, ...(activeSession ? [activeSession.checkInTime] : [])];
   const isShownByCore = sessionsMatch(activeSession, native);
@@ -104,6 +109,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     source: (local && 'local') ?? (native && 'native') ?? (server ? 'server' : 'none'),
     activeSession,
     isCheckedIn: activeSession !== null || (isReady && ledger.isEmpty && server?.isCheckedIn === true),
+    runningSince,
     dayKey,
     todayHours: activeSession ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
     workedFrom: isReady ? earliestOf(arrivals) : null,

@@ -1,5 +1,5 @@
 import { type Clock, clock } from '#platform/clock';
-import { serverTimeOffsetService } from './serverTimeOffsetService';
+import { MIN_CORRECTION_MS, serverTimeOffsetService } from './serverTimeOffsetService';
 
 export type { TimerHandle } from '#platform/clock';
 export { isWaitOver, leftOfWait, leftUntil, startWait, type Wait } from './wait';
@@ -22,6 +22,16 @@ export const officeTime = {
   /** For a time that came from the office, or that was the office's when it was written down. */
   told: (moment: number) => moment as OfficeTime,
 };
+
+/**
+ * When that moment was by the phone's clock as it stands now: a worker who sets it right in mid-shift has worked no hour
+ * more. It takes how far the office's time was ahead of the phone's when the moment was stamped.
+ */
+export function asClockStandsNow(phoneMoment: number, offsetThenMs: number | undefined): number {
+  const offsetNowMs = serverTimeOffsetService.currentOffsetMs();
+  const wasSetByMs = offsetNowMs === null || offsetThenMs === undefined ? 0 : offsetThenMs - offsetNowMs;
+  return Math.abs(wasSetByMs) < MIN_CORRECTION_MS ? phoneMoment : phoneMoment + wasSetByMs;
+}
 
 /** The worker can set it wrong by years, at any moment. */
 export const phoneTime: Pick<Clock, 'monotonic'> & { now(): PhoneTime } = clock;

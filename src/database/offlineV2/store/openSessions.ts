@@ -22,6 +22,8 @@ export interface OpenCanonicalSession extends AttendanceRuntimeContext {
   operationalState: EntryOperationalState | null;
   localRevision: number;
   interruptionOperationId: string | null;
+  /** How far the office's time was ahead of the phone's when the worker came; absent where nobody knows. */
+  clockOffsetMs?: number;
 }
 
 export interface ResolvedAttendanceEntry extends OpenCanonicalSession {
@@ -193,6 +195,9 @@ export async function findEntryForAttendanceCommit(
   return (await resolveEntryLinkage(context, query)).entry;
 }
 
+const CLOCK_OFFSET = `(SELECT json_extract(own.payload_json, '$.device_clock_offset_ms') FROM outbox_v2 own
+  WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.operation_id = e.operation_id)`;
+
 function readEntries(database: SqliteConnection, condition: string, values: SqlValue[]): Promise<StoredRow[]> {
   return runQueuedRead(database, () =>
     database.all<StoredRow>(
@@ -200,7 +205,7 @@ function readEntries(database: SqliteConnection, condition: string, values: SqlV
         e.worker_id AS workerId, e.project_id AS projectId, e.project_name AS projectName,
         e.server_entry_id AS serverEntryId, e.check_in_ts AS checkInTs, e.check_out_ts AS checkOutTs,
         e.operational_state AS operationalState, e.local_revision AS localRevision,
-        e.interruption_operation_id AS interruptionOperationId,
+        e.interruption_operation_id AS interruptionOperationId, ${CLOCK_OFFSET} AS clockOffsetMs,
         s.runtime_candidate_key AS runtimeCandidateKey, s.runtime_site_name AS runtimeSiteName,
         s.candidate_id AS candidateId, s.candidate_role AS candidateRole,
         s.automation_lifecycle_kind AS automationLifecycleKind, s.boundary_phase AS boundaryPhase
@@ -216,6 +221,7 @@ function toSession(row: StoredRow): OpenCanonicalSession | null {
   const { entryId, sessionId, workerId, projectId, projectName } = row;
   const companyId = trimmedText(row.companyId);
   const checkInTs = toNumberOrNull(row.checkInTs);
+  const clockOffsetMs = toNumberOrNull(row.clockOffsetMs);
   if (
     typeof entryId !== 'string' ||
     typeof sessionId !== 'string' ||
@@ -241,6 +247,7 @@ function toSession(row: StoredRow): OpenCanonicalSession | null {
     operationalState: row.operationalState as EntryOperationalState | null,
     localRevision: row.localRevision as number,
     interruptionOperationId: row.interruptionOperationId as string | null,
+    ...(clockOffsetMs !== null && { clockOffsetMs }),
   };
 }
 

@@ -16,9 +16,9 @@ import { ModeChip } from './ModeChip';
 
 export function ShiftCard({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
-  const { session, isFocused, isMoving, isStopReady, isCheckingOut } = screen;
-  const seconds = useTicking(isFocused && session !== null, () =>
-    session ? secondsSince(session.checkInTime, phoneTime.now()) : 0,
+  const { session, runningSince, isFocused, isMoving, isStopReady, isCheckingOut } = screen;
+  const seconds = useTicking(isFocused && runningSince !== null, () =>
+    runningSince === null ? 0 : secondsSince(runningSince, phoneTime.now()),
   );
   const time = formatHoursMinutesSeconds(seconds / 3600);
   const site = session?.projectName || screen.availableProject?.name;

@@ -108,6 +108,7 @@ export function usePontajScreen() {
     history,
     projects,
     session: truth.activeSession,
+    runningSince: truth.runningSince,
     isRecovering,
     isMoving: isFocused && !reducedMotion,
     isFocused,

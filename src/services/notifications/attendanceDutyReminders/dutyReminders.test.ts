@@ -150,9 +150,15 @@ test('a worker who may go on is asked, and after saying so hears only of the las
   expect(planned()).toHaveLength(2);
 });
 
-test('a worker whose hours the office withdraws while he is at work is told to end his visit by hand, once', async () => {
+test.each([
+  ['whose hours the office withdraws', () => publish({ from: TO + 24 * 60 * MINUTE, to: TO + 32 * 60 * MINUTE })],
+  [
+    'whom the office makes one by hand, without published hours',
+    () => mockModeService.setConfig({ privacyPolicy: null, runtimeConfigHydration: 'resolved' } as object),
+  ],
+])('a worker %s while he is at work is told to end his visit by hand, once', async (_, change) => {
   await open(FROM + 60 * MINUTE, { from: FROM, to: TO });
-  await publish({ from: TO + 24 * 60 * MINUTE, to: TO + 32 * 60 * MINUTE });
+  await change();
   await pass(60 * MINUTE);
   expect(planned()).toEqual([]);
   expect(tray().shown.map(({ content }) => content.title)).toEqual(['Programul publicat s-a schimbat']);

@@ -54,6 +54,34 @@ test.each<[string, FaultRule[]]>([
   expect(pushed).toBe(6);
 });
 
+test('the departure of a worker whose visit the office has closed goes to review once, and is settled there', async () => {
+  await signIn(ION);
+  const { controls } = backend();
+  const checkIn = clock.now() - 8 * HOUR;
+  await recordVisit({ checkIn, checkOut: null });
+  await drainUntilQuiet();
+  const { _id: entryId } = controls.listEntries({ workerId: ION }).find((entry) => entry.checkIn === checkIn)!;
+  controls.correctEntry({ entryId, checkOut: clock.now() - HOUR });
+
+  const visit = (await offlineV2Store.getOpenEntryForWorker(COMPANY, ION))!;
+  const operationId = 'left-after-all';
+  const checkOutTs = clock.now();
+  const payload = { source: 'mobile', check_in: checkIn, check_out: checkOutTs };
+  await offlineV2Store.commitCheckOut({
+    ...visit,
+    ...{ operationId, idempotencyKey: operationId, checkOutTs, hoursWorked: 8, payload },
+  });
+  const reviewed = () => controls.listReviews().filter(({ workerId }) => workerId === ION);
+  for (let evening = 0; evening < 2; evening += 1) await drainUntilQuiet();
+  expect(reviewed()).toMatchObject([{ operation: { operationId } }]);
+  controls.resolveReview({ receiptId: reviewed()[0]!._id, decision: 'adopt_phone' });
+  await drainUntilQuiet();
+  expect(reviewed()).toEqual([]);
+  expect(controls.listEntries({ workerId: ION }).filter((entry) => entry.checkIn === checkIn)).toMatchObject([
+    { checkOut: checkOutTs, operationalState: 'closed' },
+  ]);
+});
+
 test('what is known of the sent rows is stored once a batch: the list is long, and storage slow', async () => {
   await signIn(ION);
   await recordDay(3);
