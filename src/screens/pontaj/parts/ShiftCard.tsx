@@ -7,7 +7,7 @@ import { FontScaleText } from '@/components/text';
 import { useTicking } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
-import { secondsSince } from '@/utils/elapsedTime';
+import { formatSeconds, secondsSince } from '@/utils/elapsedTime';
 import { formatHoursMinutesSeconds } from '@/utils/gamificationUtils';
 import { phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
@@ -39,7 +39,7 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
       </View>
       <View style={styles.clock}>
         <FontScaleText
-          accessibilityLabel={copy('Timp lucrat: {{time}}', { time: screen.tracking.elapsedTime })}
+          accessibilityLabel={copy('Timp lucrat: {{time}}', { time: formatSeconds(seconds) })}
           adjustsFontSizeToFit
           maxFontSizeMultiplier={1.2}
           numberOfLines={1}
