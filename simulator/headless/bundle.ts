@@ -21,6 +21,12 @@ const keepBackendFolders: Plugin = {
     })),
 };
 
+/** What hooks of screens import, for a process that draws none. */
+const WITHOUT_SCREEN = {
+  'expo-router': join(__dirname, 'withoutScreen/router'),
+  'react-native': join(__dirname, 'withoutScreen/reactNative.ts'),
+};
+
 const built = new Map<string, Promise<string>>();
 
 /** Makes one file of a program, so that a process starts it in a fraction of a second. Built once a process. */
@@ -38,6 +44,7 @@ async function bundle(id: string, source: string): Promise<string> {
     target: 'node20',
     format: 'cjs',
     external: UNBUNDLED,
+    alias: WITHOUT_SCREEN,
     plugins: [keepBackendFolders],
   });
   mkdirSync(BUNDLES, { recursive: true });

@@ -13,12 +13,14 @@ export function createTimers(clock: Clock, mayFire: () => boolean) {
   const start = (isRepeated: boolean, run: () => void, delayMs: number): number => {
     last += 1;
     const id = last;
+    const arm = () => running.set(id, clock.setTimeout(fire, isRepeated ? Math.max(1, delayMs) : delayMs));
     const fire = () => {
       if (!mayFire()) return void heldBack.set(id, fire);
-      if (!isRepeated) running.delete(id);
+      if (isRepeated) arm();
+      else running.delete(id);
       run();
     };
-    running.set(id, isRepeated ? clock.setInterval(fire, delayMs) : clock.setTimeout(fire, delayMs));
+    arm();
     return id;
   };
 

@@ -1,9 +1,5 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { holdChance, holdTime } from '@simulator/testing/heldTime';
+import { goOnLiving, type LivedSoFar } from '@simulator/testing/heldLife';
 import { endJavaScript } from '@simulator/testing/scenario';
-import { writeFileAtomically } from '@/platform/node/atomicWrite';
-import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { HandedIn } from './desk';
 import type { Site, Worker } from './story';
 import { tell } from './story';
@@ -16,10 +12,7 @@ export interface Visit {
   left: [from: number, until: number] | null;
 }
 
-/** How far the story has come, whatever the processes remember of it. */
-export interface Progress {
-  lives: number;
-  now: number;
+export interface Progress extends LivedSoFar {
   steps: number;
   /** When the present step began, in whichever process. */
   stepBegan: number;
@@ -46,16 +39,7 @@ const BEGINNING: Progress = {
 
 /** One process of the phone goes on where the one before it died. */
 export async function goOn(number: number, isToldAloud: boolean) {
-  if (!isToldAloud) for (const way of ['error', 'warn', 'info', 'log'] as const) console[way] = () => undefined;
-  const path = join(phoneFolder(), 'progress.json');
-  const progress: Progress = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : BEGINNING;
-  progress.lives += 1;
-  // A process takes its time to start.
-  const time = holdTime(progress.lives > 1 ? progress.now + 1000 : progress.now);
-  holdChance(number * 1000 + progress.lives);
-  const keep = () => writeFileAtomically(path, JSON.stringify({ ...progress, now: time.now() }));
-  keep();
-
+  const { progress, time, keep } = goOnLiving(BEGINNING, number, isToldAloud);
   const story = tell(number);
   const { steps } = story;
   const finishStep = () => {

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDice } from '@simulator/testing/dice';
+import { numbersToPlay, playNumbered } from '@simulator/testing/numbered';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { findDifferences } from '@/services/offlineSync/disorder/differences';
@@ -11,13 +12,18 @@ import { hasCore, tell } from '@/services/offlineSync/disorder/story';
  *
  *     RESTORES=1-500 npx jest --selectProjects disorder src/services/restore
  */
-const [FIRST, LAST = FIRST] = (process.env.RESTORES ?? '1-20').split('-').map(Number) as [number, number?];
+const numbers = numbersToPlay('RESTORES', '1-20');
 const AT_ONCE = 4;
-const LIMIT_MS = 120_000 + (LAST - FIRST) * 15_000;
+const LIMIT_MS = 120_000 + numbers.length * 15_000;
 
 const phones = phoneProcesses<typeof import('./phones.scenario')>(require.resolve('./phones.scenario'));
 
-async function play(number: number): Promise<string[]> {
+async function play(number: number): Promise<object | null> {
+  const differences = hasCore(tell(number).phone) ? await findAllDifferences(number) : [];
+  return differences.length > 0 ? { replayWith: `RESTORES=${number}`, differences } : null;
+}
+
+async function findAllDifferences(number: number): Promise<string[]> {
   const { steps } = tell(number);
   const [oldPhone, newPhone] = [newTemporaryPhoneFolder(), newTemporaryPhoneFolder()];
   try {
@@ -37,18 +43,7 @@ async function play(number: number): Promise<string[]> {
 test(
   'wherever a phone is lost, its copy becomes the ledger of the next one, and the office has every hour once',
   async () => {
-    const failures: object[] = [];
-    let next = FIRST;
-    const playOneAfterTheOther = async () => {
-      while (next <= LAST) {
-        const number = next;
-        next += 1;
-        const differences = hasCore(tell(number).phone) ? await play(number) : [];
-        if (differences.length > 0) failures.push({ replayWith: `RESTORES=${number}`, differences });
-      }
-    };
-    await Promise.all(Array.from({ length: AT_ONCE }, playOneAfterTheOther));
-    expect(failures).toEqual([]);
+    expect(await playNumbered(numbers, play, AT_ONCE)).toEqual([]);
   },
   LIMIT_MS,
 );

@@ -1,0 +1,2 @@
+/** Nobody follows where it leads. */
+export const router = { push() {}, replace() {}, back() {}, navigate() {} };

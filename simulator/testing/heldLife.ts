@@ -1,0 +1,28 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeFileAtomically } from '@/platform/node/atomicWrite';
+import { phoneFolder } from '@/platform/node/phoneFolder';
+import { holdChance, holdTime } from './heldTime';
+
+/** How far it has come, whatever the processes remember of it. */
+export interface LivedSoFar {
+  lives: number;
+  now: number;
+}
+
+/**
+ * One process of a phone goes on where the one before it died, on held time and chance. To be called before anything of
+ * the application is loaded.
+ */
+export function goOnLiving<Progress extends LivedSoFar>(beginning: Progress, seed: number, isToldAloud: boolean) {
+  if (!isToldAloud) for (const way of ['error', 'warn', 'info', 'log'] as const) console[way] = () => undefined;
+  const path = join(phoneFolder(), 'progress.json');
+  const progress: Progress = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : beginning;
+  progress.lives += 1;
+  // A process takes its time to start.
+  const time = holdTime(progress.lives > 1 ? progress.now + 1000 : progress.now);
+  holdChance(seed * 1000 + progress.lives);
+  const keep = () => writeFileAtomically(path, JSON.stringify({ ...progress, now: time.now() }));
+  keep();
+  return { progress, time, keep };
+}

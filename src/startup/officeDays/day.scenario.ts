@@ -1,0 +1,34 @@
+import { goOnLiving } from '@simulator/testing/heldLife';
+import { tell } from './day';
+import { DAY_BEGAN } from './truth';
+import type { Progress } from './workday';
+
+// As it is installed: it draws in half the time.
+process.env.NODE_ENV = 'production';
+
+const BEGINNING: Progress = {
+  lives: 0,
+  now: DAY_BEGAN + 6 * 3_600_000,
+  happened: 0,
+  truth: { stays: [], orders: [] },
+  differences: [],
+};
+
+/** Lives through the whole day, and answers what does not agree. */
+export async function live(number: number, isToldAloud: boolean) {
+  const { progress, time, keep } = goOnLiving(BEGINNING, number, isToldAloud);
+  const day = tell(number);
+  const { startWorkday } = await import('./workday');
+  const workday = await startWorkday(day, time, progress);
+  while (progress.happened < day.happenings.length) {
+    const happening = day.happenings[progress.happened]!;
+    await workday.waitUntil(happening.at);
+    console.log(`\n${happening.at} ${JSON.stringify(happening)}`);
+    if (happening.do !== 'endApplication') await workday.take(happening);
+    progress.happened += 1;
+    keep();
+    if (happening.do === 'endApplication') process.kill(process.pid, 'SIGKILL');
+  }
+  await workday.end();
+  return progress.differences;
+}

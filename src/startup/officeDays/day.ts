@@ -1,0 +1,95 @@
+import type { EntryVerdict } from '@simulator/backend/controls/payroll';
+import type { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
+import { createDice } from '@simulator/testing/dice';
+
+/** Who records a worker's attendance: the phone's core, the core by his published hours, or he himself. */
+const KINDS = ['automatic', 'scheduled', 'byHand'] as const;
+export type Kind = (typeof KINDS)[number];
+export type Site = keyof typeof DEMONSTRATION.sites;
+
+/** Whose day it is, and the hours that the office has published for him. */
+export const WORKERS = {
+  automatic: { name: 'ion', site: 'aviatiei', from: 8 * 60, until: 17 * 60 },
+  scheduled: { name: 'andrei', site: 'titan', from: 7 * 60, until: 15 * 60 + 30 },
+  byHand: { name: 'mihai', site: 'aviatiei', from: 7 * 60, until: 16 * 60 },
+} as const satisfies Record<
+  Kind,
+  { name: keyof typeof DEMONSTRATION.workers; site: Site; from: number; until: number }
+>;
+
+type WorkersAct = { do: 'come'; to: Site } | { do: 'go' } | { do: 'look' };
+
+/** Android may end the application while it is in the background, or the worker does. */
+type PhonesAct = { do: 'loseSignal' } | { do: 'findSignal' } | { do: 'endApplication' };
+
+/** All that the office can do from its panel. What needs a visit takes the worker's latest. */
+export type OfficesAct =
+  | { do: 'bookArrival'; minutesAgo: number }
+  | { do: 'bookVisit'; minutesAgo: number; minutes: number }
+  | { do: 'correctArrival' | 'correctDeparture'; byMinutes: number }
+  | { do: 'endVisit' }
+  | { do: 'withdrawVisit' }
+  | { do: 'moveToOtherSite' }
+  | { do: 'judge'; verdict: EntryVerdict }
+  | { do: 'deductBreak'; minutes: number }
+  | { do: 'withdrawHours' }
+  | { do: 'makeManual' };
+
+export type Happening = { at: string } & (WorkersAct | PhonesAct | OfficesAct);
+
+/** One day of one worker. What is left open in the evening, the office decides in the one way or the other. */
+export interface Day {
+  kind: Kind;
+  happenings: Happening[];
+  decision: 'adopt_phone' | 'keep_official';
+}
+
+const LUNCH = 12 * 60;
+const EVENING = 20 * 60;
+
+const clockTime = (minute: number) =>
+  [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':');
+
+/** The same number always tells the same day. */
+export function tell(number: number): Day {
+  const { below, oneIn, anyOf } = createDice(number);
+  const kind = KINDS[number % KINDS.length]!;
+  const { site, from, until } = WORKERS[kind];
+  const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
+  const happenings: Happening[] = [];
+  const note = (minute: number, act: WorkersAct | PhonesAct | OfficesAct) =>
+    happenings.push({ at: clockTime(minute), ...act });
+
+  note(between(from - 5, from + 20), { do: 'come', to: site });
+  if (oneIn(3)) {
+    note(between(LUNCH - 15, LUNCH), { do: 'go' });
+    note(between(LUNCH + 35, LUNCH + 60), { do: 'come', to: site });
+  }
+  note(between(until - 30, until + 15), { do: 'go' });
+
+  for (let looks = 1 + below(3); looks > 0; looks -= 1) note(between(from, EVENING), { do: 'look' });
+  for (let ends = below(3); ends > 0; ends -= 1) note(between(from, EVENING), { do: 'endApplication' });
+  if (oneIn(2)) {
+    const lost = between(from - 30, until);
+    note(lost, { do: 'loseSignal' });
+    note(lost + 20 + below(300), { do: 'findSignal' });
+  }
+
+  const officeActs: (() => OfficesAct)[] = [
+    () => ({ do: 'bookArrival', minutesAgo: below(90) }),
+    () => ({ do: 'bookVisit', minutesAgo: 120 + below(240), minutes: 60 + below(240) }),
+    () => ({ do: 'correctArrival', byMinutes: anyOf([-30, -15, 15, 30]) }),
+    () => ({ do: 'correctDeparture', byMinutes: anyOf([-60, -30, 30]) }),
+    () => ({ do: 'endVisit' }),
+    () => ({ do: 'withdrawVisit' }),
+    () => ({ do: 'moveToOtherSite' }),
+    () => ({ do: 'judge', verdict: anyOf(['approved', 'rejected', 'blocked_review', 'locked_paid'] as const) }),
+    () => ({ do: 'deductBreak', minutes: 30 }),
+    () => ({ do: 'withdrawHours' }),
+    () => ({ do: 'makeManual' }),
+  ];
+  for (let acts = 1 + below(2); acts > 0; acts -= 1) note(between(from, EVENING), anyOf(officeActs)());
+
+  happenings.sort((one, other) => one.at.localeCompare(other.at));
+  return { kind, happenings, decision: anyOf(['adopt_phone', 'keep_official']) };
+}

@@ -1,0 +1,41 @@
+import { formatWorkerTime } from '@/utils/workerDate';
+import type { Office } from './office';
+import type { Says } from './says';
+import { isAtWork, shouldCount, type Truth } from './truth';
+
+type Stretch = { from: number; until: number };
+
+const worded = (what: string, stretches: Stretch[]) =>
+  stretches.map(({ from, until }) => `${what} ${formatWorkerTime(from)}–${formatWorkerTime(until)}`);
+
+/** What the office has against what it should have, minute by minute. */
+export function findDifferences(truth: Truth, office: Office, when: string): string[] {
+  const awaited = office.stretchesInReview();
+  const isAwaited = (moment: number) => awaited.some(({ from, until }) => moment >= from && moment < until);
+  const count = (moment: number) => office.counting(moment).length;
+  return [
+    ...worded(
+      'lost',
+      office.stretches((moment) => shouldCount(truth, moment) === true && count(moment) === 0 && !isAwaited(moment)),
+    ),
+    ...worded(
+      'invented',
+      office.stretches((moment) => shouldCount(truth, moment) === false && count(moment) > 0),
+    ),
+    ...worded(
+      'counted twice',
+      office.stretches((moment) => count(moment) > 1),
+    ),
+  ].map((difference) => `${when}: ${difference}`);
+}
+
+/** What the screens say against what is so, and against one another. */
+export function findWrongWords(truth: Truth, says: Says, now: number): string[] {
+  const isThere = isAtWork(truth, now);
+  const answers = Object.values(says.isAtWork);
+  const wrong: string[] = [];
+  if (new Set(answers).size > 1) wrong.push(`the screens contradict each other: ${JSON.stringify(says.isAtWork)}`);
+  if (isThere === false && answers.includes(true))
+    wrong.push(`told to be at work when he is not: ${JSON.stringify(says.isAtWork)}`);
+  return wrong;
+}

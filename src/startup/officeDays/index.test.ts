@@ -1,0 +1,37 @@
+import { rmSync } from 'node:fs';
+import { numbersToPlay, playNumbered } from '@simulator/testing/numbered';
+import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { tell } from './day';
+
+/**
+ * Whole days of a worker, of his phone and of an office that does what it can do from its panel. Each number is a day of
+ * its own, and always the same one:
+ *
+ *     OFFICE_DAYS=1-300 npx jest --selectProjects disorder src/startup     # more of them
+ *     OFFICE_DAYS=17 npx jest --selectProjects disorder src/startup        # one, told aloud
+ */
+const numbers = numbersToPlay('OFFICE_DAYS', '1-6,8,10-18,20,23-29');
+const LIMIT_MS = 120_000 + numbers.length * 30_000;
+
+const scenario = phoneProcesses<typeof import('./day.scenario')>(require.resolve('./day.scenario'));
+
+async function play(number: number): Promise<object | null> {
+  const folder = newTemporaryPhoneFolder();
+  try {
+    const differences = await scenario.live(folder, 'live', number, numbers.length === 1);
+    return differences.length > 0 ? { replayWith: `OFFICE_DAYS=${number}`, differences, ...tell(number) } : null;
+  } catch (error) {
+    return { replayWith: `OFFICE_DAYS=${number}`, error: String(error), ...tell(number) };
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+test(
+  'whatever the office does meanwhile, a worker has each of his hours once, and his phone tells him no other',
+  async () => {
+    expect(await playNumbered(numbers, play)).toEqual([]);
+  },
+  LIMIT_MS,
+);

@@ -1,0 +1,169 @@
+import type { Backend } from '@simulator/backend';
+import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
+import { formatWorkerTime } from '@/utils/workerDate';
+import { type Day, type OfficesAct, WORKERS } from './day';
+import { MINUTE, stretchesWhere, type Truth } from './truth';
+
+const DAY_MS = 86_400_000;
+
+type Entry = ReturnType<Backend['controls']['listEntries']>[number];
+
+/** The office of one worker's day: it acts on what it has, and its word is noted as part of the truth. */
+export class Office {
+  private readonly workerId: string;
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly kind: Day['kind'],
+    private readonly truth: Truth,
+    private readonly dayBegan: number,
+    private readonly now: () => number,
+  ) {
+    this.workerId = DEMONSTRATION.workers[WORKERS[kind].name];
+  }
+
+  /** Today's, the latest first. */
+  entries(): Entry[] {
+    const all = this.backend.controls.listEntries({ workerId: this.workerId });
+    return all.filter(({ checkIn, withdrawn }) => checkIn >= this.dayBegan && !withdrawn);
+  }
+
+  /** Those of which this minute is part. */
+  counting(moment: number): Entry[] {
+    return this.entries().filter(
+      ({ checkIn, checkOut, operationalState, payrollStatus }) =>
+        payrollStatus !== 'shadowed_by_canonical' &&
+        operationalState !== 'interrupted' &&
+        moment >= checkIn &&
+        moment < (checkOut ?? this.now()),
+    );
+  }
+
+  /** Answers false when there is nothing that it could be done to. */
+  act(act: OfficesAct): boolean {
+    const at = this.now();
+    const [before, openBefore] = [this.countedStretches(), this.openEntry()];
+    const isDone = this.change(act);
+    const [after, openAfter] = [this.countedStretches(), this.openEntry()];
+    const isIn = (stretches: typeof before, moment: number) =>
+      stretches.some(({ from, until }) => moment >= from && moment < until);
+    for (const counts of [true, false]) {
+      const [these, others] = counts ? [after, before] : [before, after];
+      const changed = this.stretches((moment) => isIn(these, moment) && !isIn(others, moment));
+      this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts, at })));
+    }
+    if (openAfter && openAfter._id !== openBefore?._id) {
+      const until = this.dayBegan + 2 * DAY_MS;
+      this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at });
+    }
+    return isDone;
+  }
+
+  /** What it has of the day, for a developer. */
+  told(): string {
+    const entries = this.backend.controls.listEntries({ workerId: this.workerId });
+    return [
+      ...entries.map(({ checkIn, checkOut, operationalState, source, withdrawn }) =>
+        [formatWorkerTime(checkIn), checkOut && formatWorkerTime(checkOut), operationalState, source, withdrawn].join(
+          ' ',
+        ),
+      ),
+      ...this.reviews().map(({ operation, errorCode }) => `in review: ${operation.eventType}, ${errorCode}`),
+    ].join('\n');
+  }
+
+  reviews() {
+    return this.backend.controls.listReviews().filter(({ workerId }) => workerId === this.workerId);
+  }
+
+  /** Visits of which something waits for a decision, as far as the phone has told of them. */
+  stretchesInReview(): { from: number; until: number }[] {
+    const waiting = new Set(this.reviews().map(({ operation }) => operation.mobileSessionId));
+    const told = this.backend
+      .change((db) => db.all('attendanceReceipts', ({ workerId }) => workerId === this.workerId))
+      .map(({ operation }) => operation);
+    return [...waiting].map((visit) => {
+      const times = told
+        .filter(({ mobileSessionId }) => mobileSessionId === visit)
+        .flatMap(({ payload }) => [payload.check_in, payload.check_out, payload.interruptedAt])
+        .filter((time) => typeof time === 'number');
+      return { from: Math.min(...times), until: Math.max(...times) };
+    });
+  }
+
+  stretches(isTrue: (moment: number) => boolean) {
+    return stretchesWhere(this.dayBegan, this.now(), isTrue);
+  }
+
+  private openEntry(): Entry | undefined {
+    return this.entries().find(({ operationalState }) => operationalState === 'active');
+  }
+
+  private countedStretches() {
+    return this.stretches((moment) => this.counting(moment).length > 0);
+  }
+
+  private change(act: OfficesAct): boolean {
+    const { controls } = this.backend;
+    const { workerId } = this;
+    const { site } = WORKERS[this.kind];
+    const { sites } = DEMONSTRATION;
+    const now = this.now();
+    const [latest] = this.entries();
+    const isOpen = latest?.operationalState === 'active';
+    const entryId = latest?._id ?? '';
+    switch (act.do) {
+      case 'bookArrival':
+        if (isOpen) return false;
+        controls.openEntry({ workerId, projectId: sites[site], checkIn: now - act.minutesAgo * MINUTE });
+        return true;
+      case 'bookVisit': {
+        if (isOpen) return false;
+        const checkIn = now - act.minutesAgo * MINUTE;
+        const checkOut = Math.min(now, checkIn + act.minutes * MINUTE);
+        const booked = controls.openEntry({ workerId, projectId: sites[site], checkIn });
+        controls.correctEntry({ entryId: booked._id, checkOut });
+        return true;
+      }
+      case 'correctArrival':
+        if (!latest) return false;
+        controls.correctEntry({ entryId, checkIn: latest.checkIn + act.byMinutes * MINUTE });
+        return true;
+      case 'correctDeparture':
+        if (!latest?.checkOut) return false;
+        controls.correctEntry({ entryId, checkOut: latest.checkOut + act.byMinutes * MINUTE });
+        return true;
+      case 'endVisit':
+        if (!isOpen) return false;
+        controls.correctEntry({ entryId, checkOut: now });
+        return true;
+      case 'withdrawVisit':
+        if (!latest) return false;
+        controls.withdrawEntry({ entryId });
+        return true;
+      case 'moveToOtherSite': {
+        if (!isOpen) return false;
+        controls.correctEntry({ entryId, checkOut: now });
+        const projectId = latest.projectId === sites.aviatiei ? sites.titan : sites.aviatiei;
+        controls.openEntry({ workerId, projectId });
+        return true;
+      }
+      case 'judge':
+        if (!latest?.checkOut) return false;
+        controls.judgeEntry({ entryId, verdict: act.verdict });
+        return true;
+      case 'deductBreak':
+        if (!latest?.checkOut) return false;
+        controls.deductBreak({ entryId, minutes: act.minutes });
+        return true;
+      case 'withdrawHours':
+        for (const { _id, weekdays } of controls.listShifts({ workerId })) {
+          if (weekdays.length > 0) controls.withdrawShift({ shiftId: _id });
+        }
+        return true;
+      case 'makeManual':
+        controls.setAttendanceRules({ workerId, attendanceMode: 'manual' });
+        return true;
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { describeRecentEntry } from '@/services/hours/entryWording';
+import type { Shown } from './screens';
+
+/** What the worker reads at one moment. */
+export interface Says {
+  /** Whether he is at work, by each screen and by the visit that the application holds. */
+  isAtWork: Record<'home' | 'attendance' | 'hours' | 'calendar' | 'visit', boolean>;
+  /** Today's minutes. */
+  today: Record<'home' | 'week' | 'hours' | 'calendar', number | null>;
+  reviews: number;
+}
+
+const minutesIn = (hours: number | null | undefined) => (typeof hours === 'number' ? Math.round(hours * 60) : null);
+
+/** "4h 2m", "35 min", "—" */
+function minutesOf(text: string): number | null {
+  const [, hours, minutes] = /^(?:(\d+)h)?\s*(?:(\d+) ?m)?/.exec(text)!;
+  return hours || minutes ? Number(hours ?? 0) * 60 + Number(minutes ?? 0) : null;
+}
+
+export function whatScreensSay(
+  { home, attendance, hours, calendar, review }: Shown,
+  dayKey: string,
+  hasVisit: boolean,
+): Says {
+  const entries = hours.rows.flatMap(({ dateKey, entry }) => (entry && dateKey === dayKey ? [entry] : []));
+  const day = calendar.calendar.days.find((one) => one.dayKey === dayKey)!;
+  const isOpen = (entry: object) => describeRecentEntry(entry).isOpen;
+  const counted = entries.filter(({ hoursExcludedFromTotals, isRefused }) => !hoursExcludedFromTotals && !isRefused);
+  return {
+    isAtWork: {
+      home: home.hero.isCheckedIn,
+      attendance: attendance.isCheckedIn,
+      hours: entries.some(isOpen),
+      // What waits for a decision marks the day before all else; its sheet lists the visit.
+      calendar: day.state === 'open' || day.localEntries.some(isOpen),
+      visit: hasVisit,
+    },
+    today: {
+      home: minutesOf(home.hero.value),
+      week: minutesIn(home.weekStats.days.find(({ dateKey }) => dateKey === dayKey)?.hours),
+      hours: minutesIn(counted.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0)),
+      calendar: minutesIn(day.serverHours),
+    },
+    reviews: review.items.length,
+  };
+}

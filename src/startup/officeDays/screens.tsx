@@ -1,0 +1,62 @@
+import { useEffect } from 'react';
+import { create } from 'react-test-renderer';
+import { type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
+import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useAttendanceReview } from '@/screens/attendanceReview/useAttendanceReview';
+import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
+import { useHome } from '@/screens/home/useHome';
+import { useHoursHistory } from '@/screens/hours/useHoursHistory';
+import { usePontajScreen } from '@/screens/pontaj/state/usePontajScreen';
+import { DeferredWorkerStartupServices } from '@/screens/tabs/DeferredWorkerStartupServices';
+
+/** What the screens say of the worker's attendance, each by its own hook. */
+export interface Shown {
+  home: ReturnType<typeof useHome>;
+  attendance: ReturnType<typeof usePontajScreen>;
+  hours: ReturnType<typeof useHoursHistory>;
+  calendar: ReturnType<typeof useCalendarMonth>;
+  review: ReturnType<typeof useAttendanceReview>;
+}
+
+const shown = {} as Shown;
+
+function useShown<Name extends keyof Shown>(name: Name, view: Shown[Name]): null {
+  useEffect(() => {
+    shown[name] = view;
+  });
+  return null;
+}
+
+const Home = () => useShown('home', useHome());
+const Attendance = () => useShown('attendance', usePontajScreen());
+const Hours = () => useShown('hours', useHoursHistory());
+const Review = () => useShown('review', useAttendanceReview());
+
+type Month = { monthKey: string };
+
+const CalendarMonth = ({ monthKey, feed }: Month & { feed: WorkerCalendarFeed }) =>
+  useShown('calendar', useCalendarMonth(monthKey, feed));
+
+function Calendar({ monthKey }: Month) {
+  const { sessionToken } = useSessionOwner();
+  return (
+    <WorkerCalendarServer sessionToken={sessionToken} monthKey={monthKey}>
+      {(feed) => <CalendarMonth monthKey={monthKey} feed={feed} />}
+    </WorkerCalendarServer>
+  );
+}
+
+/** Opens them all at once, and draws nothing. What it answers stays up to date. */
+export function openScreens(monthKey: string): Readonly<Shown> {
+  create(
+    <>
+      <DeferredWorkerStartupServices />
+      <Home />
+      <Attendance />
+      <Hours />
+      <Calendar monthKey={monthKey} />
+      <Review />
+    </>,
+  );
+  return shown;
+}

@@ -1,0 +1,88 @@
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import type { Site } from './day';
+
+export const DAY_KEY = '2026-06-16';
+export const DAY_BEGAN = romaniaWallTimeToInstant(DAY_KEY, 0);
+export const MINUTE = 60_000;
+
+/** A worker's time on a site; each end lies between two moments. */
+export interface Stay {
+  site: Site;
+  came: [from: number, until: number];
+  left: [from: number, until: number] | null;
+}
+
+/** The office's own word on a stretch of time. The later one counts. */
+export interface Order {
+  from: number;
+  until: number;
+  /**
+   * "untilHeLeaves" is an arrival. By a review either the phone's word counts, whatever was ordered before, or what the
+   * office has booked.
+   */
+  counts: boolean | 'untilHeLeaves' | 'asWorked' | 'asBooked';
+  /** When the office said it. */
+  at: number;
+}
+
+/** What really happened, kept apart from all that is tested. */
+export interface Truth {
+  stays: Stay[];
+  orders: Order[];
+}
+
+/** The core looks once a minute, and is sure after a few looks. */
+const EDGE_MS = 6 * MINUTE;
+
+const isWithin = (moment: number, { from, until }: { from: number; until: number }) => moment >= from && moment < until;
+
+/** Null where the phone may see it either way. */
+function wasAtWork({ stays }: Truth, moment: number): boolean | null {
+  const near = stays.find(
+    ({ came, left }) => moment >= came[0] - EDGE_MS && moment < (left?.[1] ?? Number.POSITIVE_INFINITY) + EDGE_MS,
+  );
+  if (!near) return false;
+  const isInside = moment >= near.came[1] + EDGE_MS && moment < (near.left?.[0] ?? Number.POSITIVE_INFINITY) - EDGE_MS;
+  return isInside || null;
+}
+
+const lastOrder = ({ orders }: Truth, moment: number) => orders.findLast((order) => isWithin(moment, order));
+
+function departureAfter({ stays }: Truth, moment: number): [from: number, until: number] | null {
+  return stays.find(({ left }) => left && left[1] > moment)?.left ?? null;
+}
+
+/** Whether this minute has to stand in the worker's hours; null where either will do. */
+export function shouldCount(truth: Truth, moment: number): boolean | null {
+  const order = lastOrder(truth, moment);
+  if (!order || order.counts === 'asWorked') return wasAtWork(truth, moment);
+  if (order.counts === 'asBooked') return null;
+  if (order.counts !== 'untilHeLeaves') return order.counts;
+  const left = departureAfter(truth, order.from);
+  if (left && moment < left[0] - EDGE_MS) return true;
+  // Only the office ends what it has booked for somebody who had left by then.
+  return left && left[0] > order.at ? wasAtWork(truth, moment) : null;
+}
+
+/** Whether the worker may be told that he is at work. */
+export function isAtWork(truth: Truth, moment: number): boolean | null {
+  const order = lastOrder(truth, moment);
+  const isBookedWithoutEnd = order?.counts === 'untilHeLeaves' && !departureAfter(truth, order.from);
+  return isBookedWithoutEnd ? null : wasAtWork(truth, moment);
+}
+
+/** Joins the minutes of which it is true. */
+export function stretchesWhere(
+  from: number,
+  until: number,
+  isTrue: (moment: number) => boolean,
+): { from: number; until: number }[] {
+  const stretches: { from: number; until: number }[] = [];
+  for (let moment = from; moment < until; moment += MINUTE) {
+    if (!isTrue(moment)) continue;
+    const last = stretches.at(-1);
+    if (last?.until === moment) last.until += MINUTE;
+    else stretches.push({ from: moment, until: moment + MINUTE });
+  }
+  return stretches;
+}
