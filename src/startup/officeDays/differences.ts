@@ -13,6 +13,8 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
   const awaited = office.stretchesInReview();
   const isAwaited = (moment: number) => awaited.some(({ from, until }) => moment >= from && moment < until);
   const count = (moment: number) => office.counting(moment).length;
+  const ownArrival = office.ownArrivalInReview();
+  const countsWithout = (moment: number) => office.counting(moment).some(({ _id }) => _id !== ownArrival?._id);
   return [
     ...worded(
       'lost',
@@ -20,7 +22,7 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
     ),
     ...worded(
       'invented',
-      office.stretches((moment) => shouldCount(truth, moment) === false && count(moment) > 0),
+      office.stretches((moment) => shouldCount(truth, moment) === false && countsWithout(moment)),
     ),
     ...worded(
       'counted twice',

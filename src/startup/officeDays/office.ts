@@ -59,6 +59,27 @@ export class Office {
     return isDone;
   }
 
+  /** Something that it has booked without an end, while a review tells it of the departure. */
+  ownArrivalInReview(): Entry | null {
+    const open = this.openEntry();
+    return open?.source === 'manual' && this.reviews().length > 0 ? open : null;
+  }
+
+  /** From now on the one side's word counts wherever something was in review. */
+  decide(decision: Day['decision']): void {
+    const { controls } = this.backend;
+    const at = this.now();
+    const ownArrival = this.ownArrivalInReview();
+    const stretches = this.stretchesInReview();
+    for (const { _id: receiptId } of this.reviews()) controls.resolveReview({ receiptId, decision });
+    if (ownArrival && this.openEntry()?._id === ownArrival._id) {
+      controls.correctEntry({ entryId: ownArrival._id, checkOut: at });
+      stretches.push({ from: ownArrival.checkIn, until: at });
+    }
+    const counts = decision === 'adopt_phone' ? 'asWorked' : 'asBooked';
+    this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at }) as const));
+  }
+
   /** What it has of the day, for a developer. */
   told(): string {
     const entries = this.backend.controls.listEntries({ workerId: this.workerId });

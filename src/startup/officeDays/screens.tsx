@@ -7,6 +7,7 @@ import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
 import { useHome } from '@/screens/home/useHome';
 import { useHoursHistory } from '@/screens/hours/useHoursHistory';
 import { usePontajScreen } from '@/screens/pontaj/state/usePontajScreen';
+import { NotificationEngineHost } from '@/screens/root/NotificationEngineHost';
 import { DeferredWorkerStartupServices } from '@/screens/tabs/DeferredWorkerStartupServices';
 
 /** What the screens say of the worker's attendance, each by its own hook. */
@@ -50,6 +51,7 @@ function Calendar({ monthKey }: Month) {
 export function openScreens(monthKey: string): Readonly<Shown> {
   create(
     <>
+      <NotificationEngineHost />
       <DeferredWorkerStartupServices />
       <Home />
       <Attendance />

@@ -6,6 +6,7 @@ import type { HeldTime } from '@simulator/testing/heldTime';
 import { phone } from '@simulator/testing/phone';
 import { allowEverything, standOn } from '@simulator/testing/workersPhone';
 import { phoneFolder } from '@/platform/node/phoneFolder';
+import { DUTY_REMINDER_TYPE } from '@/services/notifications/attendanceDutyReminders/plan';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import type { Application } from './application';
 import type { Day, Happening, Site } from './day';
@@ -103,18 +104,14 @@ class Workday {
 
   /** In the evening, back in the net, everything has to be told and settled. */
   async end(): Promise<void> {
-    const { day, office, progress, backend, time } = this;
+    const { day, office, progress } = this;
     phone.network.connect();
     await this.settle();
     console.log(office.told());
     progress.differences.push(...findDifferences(progress.truth, office, 'before the office decides'));
     await this.look('in the evening');
-    const reviews = office.reviews();
-    if (reviews.length === 0) return;
-    const awaited = office.stretchesInReview();
-    for (const { _id: receiptId } of reviews) backend.controls.resolveReview({ receiptId, decision: day.decision });
-    const counts = day.decision === 'adopt_phone' ? 'asWorked' : 'asBooked';
-    progress.truth.orders.push(...awaited.map((stretch) => ({ ...stretch, counts, at: time.now() }) as const));
+    if (office.reviews().length === 0) return;
+    office.decide(day.decision);
     await this.settle();
     progress.differences.push(...findDifferences(progress.truth, office, 'after the office has decided'));
     await this.look('at night');
@@ -143,6 +140,13 @@ class Workday {
     const says = application.says();
     console.log(JSON.stringify(says));
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
+    const last = progress.truth.stays.at(-1);
+    if (says.isAtWork.attendance && last?.left && this.isToldToEndIt()) {
+      // He had not seen it when he left, and ends his visit late.
+      await this.tap(false);
+      last.left[1] = time.now();
+      return;
+    }
     progress.differences.push(...findWrongWords(progress.truth, says, time.now()).map((one) => `${at}: ${one}`));
     application.leave();
   }
@@ -158,9 +162,13 @@ class Workday {
   private async go(): Promise<void> {
     const { day, progress, time } = this;
     const began = time.now();
-    if (day.kind === 'byHand') await this.tap(false);
+    if (day.kind === 'byHand' || this.isToldToEndIt()) await this.tap(false);
     phone.position.place(FAR_AWAY);
     progress.truth.stays.at(-1)!.left = [began, time.now()];
+  }
+
+  private isToldToEndIt(): boolean {
+    return phone.notifications.state().shown.some(({ content }) => content.data?.type === DUTY_REMINDER_TYPE);
   }
 
   /** He taps as long as the phone does not show what he did. */

@@ -1,2 +1,4 @@
 /** Nobody follows where it leads. */
-export const router = { push() {}, replace() {}, back() {}, navigate() {} };
+export const router = { push() {}, replace() {}, back() {}, dismissTo() {} };
+
+export const useSegments = () => [];
