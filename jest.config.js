@@ -43,7 +43,7 @@ module.exports = {
       displayName: 'services',
       preset: 'jest-expo/node',
       testMatch: ['<rootDir>/src/**/*.test.ts', '<rootDir>/simulator/!(kit)/**/*.test.ts'],
-      testPathIgnorePatterns: ['/node_modules/', '/disorder/', '/officeDays/', '/phoneBundle/', '\\.native\\.test\\.ts$'],
+      testPathIgnorePatterns: ['/node_modules/', '/(disorder|officeDays|phoneBundle)/', '\\.native\\.test\\.ts$'],
     },
     {
       ...shared,
