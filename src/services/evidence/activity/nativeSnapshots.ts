@@ -81,19 +81,30 @@ export const materializeNativeActivitySnapshots = evidencePass(
       assertEvidenceOwner(engine, auth);
       return native.ackActivitySync({ outboxId, ...outcome });
     };
+    assertEvidenceOwner(engine, auth);
+    const companyProblemOf = (row: NativeActivityPendingRow) =>
+      resolveNativeActivityCompanyScope(row, row.payload).errorCode;
+    const kept = rows.filter((row) => !companyProblemOf(row) && isOwnedBy(row, auth) && mayBeKept(row));
+    // All at once, so that they are written at once.
+    const { insertLocationSampleDurably } = offlineSyncPartner('offlineDb');
+    const written = await Promise.allSettled(
+      kept.map((row) => insertLocationSampleDurably(toSnapshotSample(row, auth))),
+    );
+
     const errors: string[] = [];
     let synced = 0;
     for (const row of rows) {
       assertEvidenceOwner(engine, auth);
       if (!canReadRawEvidence(row)) continue;
-      const { errorCode } = resolveNativeActivityCompanyScope(row, row.payload);
+      const errorCode = companyProblemOf(row);
+      const outcome = written[kept.indexOf(row)];
       if (errorCode) {
         const errorMessage = 'Native activity snapshot has no trustworthy company scope';
         await tell(row, { status: 'failed', errorCode, errorMessage });
         errors.push(errorCode);
-      } else if (isOwnedBy(row, auth) && mayBeKept(row)) {
+      } else if (outcome) {
         try {
-          await offlineSyncPartner('offlineDb').insertLocationSampleDurably(toSnapshotSample(row, auth));
+          if (outcome.status === 'rejected') throw outcome.reason;
           await tell(row, { status: 'done' });
           synced += 1;
         } catch (error) {

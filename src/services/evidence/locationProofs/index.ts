@@ -10,6 +10,7 @@ import { getAppBuildInfo } from '@/services/foundation/buildInfo';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from '@/services/offlineSync/partners';
 import type { SidecarResult } from '@/services/offlineSync/sidecars';
+import { createChain } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import { isRecord } from '@/utils/plainData';
 import { copyRawRetention } from '@/utils/rawRetention';
@@ -80,19 +81,21 @@ export async function materializeIosNativeLocationProofSamples(engine: OfflineSy
   } catch (error) {
     return passResult(0, errorText(error));
   }
+  const oneAfterTheOther = createChain();
   return materializeProofs(engine, {
     needsOwner: true,
     assertUsable,
-    async keep(proof, _companyId, assertCurrent) {
-      const record = buildNativeLocationProofRecord(proof);
-      const fingerprint = await nativeLocationProofCaptureFingerprint(record);
-      assertCurrent();
-      const receipt = await store!.persistNativeLocationProofSample(proof, { assertCurrent });
-      assertCurrent();
-      if (!isNativeLocationProofPersistenceReceipt(receipt, record, fingerprint)) {
-        throw new Error('native_location_proof_persistence_receipt_mismatch');
-      }
-    },
+    keep: (proof, _companyId, assertCurrent) =>
+      oneAfterTheOther(async () => {
+        const record = buildNativeLocationProofRecord(proof);
+        const fingerprint = await nativeLocationProofCaptureFingerprint(record);
+        assertCurrent();
+        const receipt = await store!.persistNativeLocationProofSample(proof, { assertCurrent });
+        assertCurrent();
+        if (!isNativeLocationProofPersistenceReceipt(receipt, record, fingerprint)) {
+          throw new Error('native_location_proof_persistence_receipt_mismatch');
+        }
+      }),
   });
 }
 

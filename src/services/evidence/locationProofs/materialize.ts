@@ -23,7 +23,7 @@ export interface ProofKeeper {
   needsOwner: boolean;
   /** Throws when the store is no longer the one to write to. */
   assertUsable?(): void;
-  /** Resolves only when the proof would survive a kill. */
+  /** Resolves only when the proof would survive a kill. Called for a whole page at once. */
   keep(proof: Proof, companyId: string, assertCurrent: () => void): Promise<void>;
 }
 
@@ -87,8 +87,7 @@ export async function materializeProofs(engine: OfflineSyncService, keeper: Proo
 /** A row that is unsound will never be stored: it is reported and passed over, or it would hold the queue for good. */
 async function keepPage({ keeper, auth, signedInCompanyId, check, errors }: Run, { rows }: ProofPage) {
   await ensureAttendanceCaptureHistory(rows.map((proof) => captureOf(proof)));
-  const storedIds: string[] = [];
-  let isComplete = true;
+  const sound: [proof: Proof, companyId: string][] = [];
   for (const proof of rows) {
     check();
     if (auth && (companyOf(proof) !== auth.companyId || cleanText(proof.workerId) !== auth.workerId)) {
@@ -100,17 +99,19 @@ async function keepPage({ keeper, auth, signedInCompanyId, check, errors }: Run,
       errors.push('Native GPS proof row failed local validation');
       continue;
     }
-    if (!getAttendanceCaptureEligibility(captureOf(proof, companyId)).allowed) continue;
-    try {
-      await keeper.keep(proof, companyId, check);
-      check();
-      storedIds.push(cleanText(proof.sampleId)!);
-    } catch (error) {
-      errors.push(failureText(error, 'Native GPS proof materialization failed'));
-      if (errorText(error) !== 'native_location_proof_identity_invalid') isComplete = false;
-    }
+    if (getAttendanceCaptureEligibility(captureOf(proof, companyId)).allowed) sound.push([proof, companyId]);
   }
-  return { storedIds, isComplete };
+
+  const kept = await Promise.allSettled(sound.map(([proof, companyId]) => keeper.keep(proof, companyId, check)));
+  check();
+  const failures = kept.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []));
+  errors.push(...failures.map((error) => failureText(error, 'Native GPS proof materialization failed')));
+  return {
+    storedIds: sound.flatMap(([{ sampleId }], index) =>
+      kept[index]!.status === 'fulfilled' ? [cleanText(sampleId)!] : [],
+    ),
+    isComplete: failures.every((error) => errorText(error) === 'native_location_proof_identity_invalid'),
+  };
 }
 
 function isSound(proof: Proof): boolean {

@@ -45,6 +45,27 @@ test('a sample that says nothing is stored with what can be known', async () => 
   );
 });
 
+test('samples that come together are committed together, and one that is refused keeps none of the others out', async () => {
+  const { store, database } = await openTestStore();
+  await store.insertOrMergeLocationActivitySample(SAMPLE);
+  const exec = jest.spyOn(database, 'exec');
+  const write = (changes: Partial<LocationActivitySampleInput>[]) =>
+    Promise.allSettled(
+      changes.map((change) => store.insertOrMergeLocationActivitySample({ ...SAMPLE, ...change })),
+    ).then((all) => all.map(({ status }) => status));
+  const page = (name: string) => Array.from({ length: 60 }, (_, at) => ({ sampleKey: `${name}${at}` }));
+
+  expect(new Set(await write(page('sound')))).toEqual(new Set(['fulfilled']));
+  // Two, and one of the retention that writes start.
+  expect(exec.mock.calls.filter(([sql]) => sql === 'COMMIT')).toHaveLength(3);
+  expect(await write([{ sampleKey: 'before' }, { companyId: 'other' }, { sampleKey: 'after' }])).toEqual([
+    'fulfilled',
+    'rejected',
+    'fulfilled',
+  ]);
+  expect(await database.all('SELECT 1 FROM location_activity_samples_v2')).toHaveLength(63);
+});
+
 describe('a second copy of a sample', () => {
   const elsewhere = { latitude: 45, longitude: 27 };
   const merges: [string, Partial<LocationActivitySampleInput>, Partial<LocationActivitySampleInput>, object][] = [

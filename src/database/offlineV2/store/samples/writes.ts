@@ -1,6 +1,6 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { type RawRetentionEnvelope, retireRawEnvelope } from '@/utils/rawRetention';
-import { runQueuedWrite } from '../../../atomicTransaction';
+import { runAtomicTransaction, runQueuedWrite } from '../../../atomicTransaction';
 import { fieldOf } from '../../columns';
 import {
   getRawRetentionClock,
@@ -65,19 +65,72 @@ const INSERT_OR_MERGE = `INSERT INTO ${SAMPLES_TABLE} (${WRITTEN_SAMPLE_COLUMNS.
 
 const WITHOUT_RAW_FIELDS = Object.fromEntries(SAMPLE_RAW_NULLS.map((column) => [fieldOf(column), null]));
 
+interface WrittenSample {
+  sampleId: string;
+  isWritten: boolean;
+}
+
 interface StoredIdentity extends Partial<RawRetentionEnvelope> {
   companyId: string;
   sampleId: string;
 }
 
+/** Attendance waits for no more of them than these. */
+const MOST_IN_ONE_COMMIT = 50;
+
+interface WaitingSample {
+  record: LocationActivitySampleInput;
+  settle(written: Promise<WrittenSample>): void;
+}
+
+const waitingSamples = new WeakMap<StoreContext, WaitingSample[]>();
+
+/** Samples that are handed over in one moment are committed together: each commit writes the pages of every index. */
 export async function insertOrMergeLocationActivitySample(
   context: StoreContext,
   record: LocationActivitySampleInput,
 ): Promise<string> {
-  const database = await context.getDb();
-  const { sampleId, isWritten } = await runQueuedWrite(database, () => writeSample(context, database, record));
-  if (isWritten) context.maybeRunRetention(database);
-  return sampleId;
+  const waiting = waitingSamples.get(context) ?? [];
+  const written = new Promise<WrittenSample>((settle) => waiting.push({ record, settle }));
+  if (waiting.length === 1) {
+    waitingSamples.set(context, waiting);
+    void writeWaiting(context, waiting);
+  }
+  return (await written).sampleId;
+}
+
+async function writeWaiting(context: StoreContext, waiting: WaitingSample[]): Promise<void> {
+  const opening = context.getDb();
+  const database = await opening.catch(() => null);
+  waitingSamples.delete(context);
+  if (!database) {
+    for (const { settle } of waiting) settle(opening as Promise<never>);
+    return;
+  }
+  for (let first = 0; first < waiting.length; first += MOST_IN_ONE_COMMIT) {
+    const samples = waiting.slice(first, first + MOST_IN_ONE_COMMIT);
+    const together = samples.length > 1 ? await writeTogether(context, database, samples).catch(() => null) : null;
+    for (const [index, { record, settle }] of samples.entries()) {
+      // One that cannot be written keeps none of the others from it.
+      const written = together
+        ? Promise.resolve(together[index]!)
+        : runQueuedWrite(database, () => writeSample(context, database, record));
+      settle(written);
+      const isWritten = await written.then(
+        (one) => one.isWritten,
+        () => false,
+      );
+      if (isWritten) context.maybeRunRetention(database);
+    }
+  }
+}
+
+function writeTogether(context: StoreContext, database: SqliteConnection, samples: readonly WaitingSample[]) {
+  return runAtomicTransaction(database, 'offline_v2_write_samples', async () => {
+    const written: WrittenSample[] = [];
+    for (const { record } of samples) written.push(await writeSample(context, database, record));
+    return written;
+  });
 }
 
 /** Runs inside the caller's transaction, and so starts no retention. */
@@ -93,7 +146,7 @@ async function writeSample(
   context: StoreContext,
   database: SqliteConnection,
   record: LocationActivitySampleInput,
-): Promise<{ sampleId: string; isWritten: boolean }> {
+): Promise<WrittenSample> {
   const given = sanitizeSampleRecord(context, record);
   const stored = await database.first<StoredIdentity>(
     `SELECT ${RAW_SELECT}, company_id AS companyId, sample_id AS sampleId FROM ${SAMPLES_TABLE} WHERE sample_key = ?`,
