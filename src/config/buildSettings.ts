@@ -27,6 +27,8 @@ export function resolvePublicEnvValue(name: string): string | undefined {
   return String(extra).trim() || undefined;
 }
 
+export const isReleaseBuild = () => device.environmentName() === 'production';
+
 /** An extra by its own key, from the first form of the configuration that carries it. */
 export function findConfiguredExtra(key: string): unknown {
   const forms = attempt(() => device.configurationExtras()) ?? [];

@@ -1,4 +1,4 @@
-import { readEnvironmentSetting, resolvePublicEnvValue } from './buildSettings';
+import { isReleaseBuild, readEnvironmentSetting, resolvePublicEnvValue } from './buildSettings';
 
 export { resolvePublicEnvValue };
 
@@ -90,8 +90,9 @@ export function getAttendanceEvidenceUploadMode(): AttendanceEvidenceUploadMode 
   );
 }
 
+/** Workers' phones tell of their health when it has changed, and not with every pass. */
 export function isAttendanceHealthExtEnabled(): boolean {
-  return resolveBooleanEnvFlag('ATTENDANCE_HEALTH_EXT', false);
+  return resolveBooleanEnvFlag('ATTENDANCE_HEALTH_EXT', isReleaseBuild());
 }
 
 export function isAttendanceDiagnosticsSyncEnabled(): boolean {

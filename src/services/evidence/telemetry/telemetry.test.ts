@@ -81,7 +81,9 @@ describe('runtime health', () => {
   const failed = (failedItems: number) => ({ sync: { failedItems } });
   const aged = (lastLocationAgeMs: number) => ({ providerRuntime: { lastLocationAgeMs } });
 
-  test('goes on every pass of an ordinary build, with the state of the outbox', async () => {
+  test('goes once while nothing changes, and on every pass only of a build that asks for it, with the state of the outbox', async () => {
+    expect([await send(), await send()]).toEqual([{ synced: 1 }, { synced: 0 }]);
+    world.buildWith({ ATTENDANCE_HEALTH_EXT: 'false' });
     expect([await send(), await send()]).toEqual([{ synced: 1 }, { synced: 1 }]);
     expect(world.received('runtimeHealth')).toMatchObject([{ queueDepth: 0, failedItems: 0 }]);
   });

@@ -1,5 +1,5 @@
 import { device } from '#platform/device';
-import { findConfiguredExtra } from '@/config/buildSettings';
+import { findConfiguredExtra, isReleaseBuild } from '@/config/buildSettings';
 import { copy } from '@/i18n';
 import { alertService } from '@/services/feedback/alertService';
 import { isAutomationHarnessEnabled } from '@/services/qa/automation/harness';
@@ -8,8 +8,6 @@ import { attempt } from '@/utils/attempt';
 import { isInternalRole } from '@/utils/internalRoles';
 import { trimmedOrNull } from '@/utils/plainData';
 import { parseAttendanceScenario, readReleaseFlag, type ScenarioId } from './request';
-
-const isReleaseBuild = () => device.environmentName() === 'production';
 
 function isInternalSession(): boolean {
   const { isAuthenticated, user } = useAuthStore.getState();
