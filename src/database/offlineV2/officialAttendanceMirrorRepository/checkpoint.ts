@@ -94,11 +94,13 @@ export async function bindOfficialAttendanceAuthority(
     const references = JSON.stringify(page.referenceEntryIds ?? []);
     let bound: OfficialAttendanceCheckpoint;
     if (stored?.referencesJson === references) {
-      await db.run('UPDATE official_attendance_progress SET session_hash = ?, updated_at = ? WHERE scope_key = ?', [
-        scope.sessionHash,
-        now,
-        key,
-      ]);
+      if (ofSession?.key !== key) {
+        await db.run('UPDATE official_attendance_progress SET session_hash = ?, updated_at = ? WHERE scope_key = ?', [
+          scope.sessionHash,
+          now,
+          key,
+        ]);
+      }
       bound = toCheckpoint(stored);
     } else {
       await begin(db, scope, page, references, now);
