@@ -3,7 +3,7 @@ import { clock } from '#platform/clock';
 import { http } from '#platform/http';
 import { secureStore } from '#platform/secureStore';
 import { createAuthStore } from './auth/createAuthStore';
-import { readStoredWorkerSessionSnapshot } from './auth/credentials';
+import { readStoredCredentials, readStoredWorkerSessionSnapshot, wipeCredentials } from './auth/credentials';
 import {
   ANDREI,
   type Application,
@@ -91,6 +91,21 @@ test('a session outlives the process, online and offline, and ends with the sign
   phone.network.connect();
   expect((await withSessionOf(ANDREI)).session().sessionGeneration).toBe(2);
   expect(openTexts()).not.toContain(sessionToken);
+});
+
+test('what is stored with a token is read once, but a token that changed behind this start’s back counts at once', async () => {
+  await withSessionOf(ION);
+  await readStoredCredentials();
+  const read = jest.spyOn(secureStore, 'getItem');
+  expect((await readStoredCredentials()).worker_id).toBe(ION);
+  expect(read.mock.calls.map(([key]) => key).sort()).toEqual(['session_change', 'session_token']);
+  read.mockRestore();
+
+  await secureStore.setItem('worker_id', ANDREI);
+  await secureStore.setItem('session_token', 'of another start');
+  expect(await readStoredCredentials()).toMatchObject({ session_token: 'of another start', worker_id: ANDREI });
+  await wipeCredentials();
+  expect(await readStoredCredentials()).toMatchObject({ session_token: null, worker_id: null });
 });
 
 test('an answer that breaks off in its body is a failure of the network, and ends no session', async () => {

@@ -31,9 +31,28 @@ const NOTHING_STORED: StoredCredentials = {
 };
 const KEYS = Object.keys(NOTHING_STORED) as (keyof StoredCredentials)[];
 
+/** What goes with a token, as it was last read. */
+let known: StoredCredentials | null = null;
+/** Moves on with every change, which voids what was read meanwhile. */
+let changes = 0;
+
+function forget(): void {
+  known = null;
+  changes += 1;
+}
+
+/**
+ * Each entry takes the phone's keystore some time. The token is asked for again all the same: another start of the
+ * JavaScript may have changed it, or a write that outlived one.
+ */
 async function readSingleCredentials(): Promise<StoredCredentials> {
+  const token = await secureStore.getItem('session_token');
+  if (known && token !== null && known.session_token === token) return known;
+  const changesBefore = changes;
   const texts = await Promise.all(KEYS.map(async (key) => [key, await secureStore.getItem(key)]));
-  return Object.fromEntries(texts);
+  const read: StoredCredentials = Object.fromEntries(texts);
+  if (changes === changesBefore) known = read;
+  return read;
 }
 
 async function readDecidedChange(): Promise<StoredCredentials | null> {
@@ -50,8 +69,9 @@ export async function readStoredCredentials(): Promise<StoredCredentials> {
   return isWipeUnfinished ? NOTHING_STORED : (decided ?? single);
 }
 
-function write(key: string, value: string | null): Promise<void> {
-  return value === null ? secureStore.deleteItem(key) : secureStore.setItem(key, value);
+async function write(key: string, value: string | null): Promise<void> {
+  forget();
+  await (value === null ? secureStore.deleteItem(key) : secureStore.setItem(key, value)).finally(forget);
 }
 
 /**
@@ -60,6 +80,7 @@ function write(key: string, value: string | null): Promise<void> {
  */
 export async function storeCredentials(changes: Partial<StoredCredentials>): Promise<void> {
   await finishCredentialWipe();
+  forget();
   const [single, decided] = await Promise.all([readSingleCredentials(), readDecidedChange()]);
   const wanted = { ...(decided ?? single), ...changes };
   const changed = KEYS.filter((key) => wanted[key] !== single[key]);
@@ -76,7 +97,7 @@ async function carryOut(wanted: StoredCredentials, single: StoredCredentials): P
   const changed = KEYS.filter((key) => wanted[key] !== single[key]);
   const isOtherSession = changed.includes('session_token') || changed.includes('worker_id');
   // Whoever reads a single credential meanwhile finds no session rather than one worker's token beside another's name.
-  if (isOtherSession) await secureStore.deleteItem('session_token');
+  if (isOtherSession) await write('session_token', null);
   for (const key of changed) if (key !== 'session_token') await write(key, wanted[key]);
   if (isOtherSession) await write('session_token', wanted.session_token);
   await secureStore.deleteItem(DECIDED_CHANGE);
@@ -93,7 +114,7 @@ async function deleteCredentials(): Promise<void> {
   const failures: unknown[] = [];
   // Without the token the rest is no session, should the process die in between.
   for (const key of ['session_token', DECIDED_CHANGE, ...KEYS]) {
-    await secureStore.deleteItem(key).catch((error) => failures.push(error));
+    await write(key, null).catch((error) => failures.push(error));
   }
   if (failures.length > 0) throw failures[0];
 }
