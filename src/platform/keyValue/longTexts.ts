@@ -106,8 +106,10 @@ export function withLongTexts(store: KeyValueStore): KeyValueStore {
       return text;
     },
     async setItem(key, text) {
-      if (text.length > LONGEST_ENTRY || IN_PARTS.test(text)) await update(key, () => text);
-      else await tidied([key], store.setItem(key, text));
+      // Without a look at the old text, which may be as long.
+      const isLong = text.length > LONGEST_ENTRY || IN_PARTS.test(text);
+      const write = isLong ? store.update(key, (entry) => split(key, text, entry)) : store.setItem(key, text);
+      await tidied<unknown>([key], write);
     },
     removeItem: (key) => tidied([key], store.removeItem(key)),
     multiRemove: (keys) => tidied(keys, store.multiRemove(keys)),
