@@ -13,6 +13,8 @@ export type Lane =
 export interface LaneScan {
   auth: OwnerScope;
   after: PageKey | null;
+  /** Nothing stands before or behind the page that was read last. */
+  isWhole?: boolean;
   /** The backend held back some row of a batch: rows go one by one until the scan starts again. */
   isolateServerHold?: boolean;
 }
@@ -63,6 +65,8 @@ export async function readOwnedEvidencePage<Raw, Row = Raw>(
 ): Promise<Row[]> {
   const scan = findLaneScan(engine, lane, auth) ?? { auth, after: null };
   engine.evidencePageScans.set(lane, scan);
+  // Rows may be stored later than others of a later time: a short queue costs nothing to be read from its start.
+  if (scan.isWhole && !scan.isolateServerHold) scan.after = null;
   const check = () => {
     assertEvidenceOwner(engine, auth);
     assertCurrent?.();
@@ -71,6 +75,7 @@ export async function readOwnedEvidencePage<Raw, Row = Raw>(
   for (let skipped = 0; skipped < MOST_SKIPPED_PAGES; skipped += 1) {
     check();
     const page = await read(scan.after);
+    scan.isWhole = scan.after === null && page.length < limit;
     check();
     const rows = project ? page.map(project).filter((row) => row !== null) : (page as unknown as Row[]);
     if (rows.length > 0) {

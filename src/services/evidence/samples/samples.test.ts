@@ -121,6 +121,14 @@ test('a held sample is passed over; the others go singly, sixteen requests a pas
   expect([await send(), sizes]).toEqual([{ synced: 1, error: 'sensor_privacy_hold' }, [2, 1, 1]]);
 });
 
+test('a sample that is stored behind later ones that have gone does not wait for a quiet pass', async () => {
+  for (const minutes of [10, 5, 20]) {
+    await world.addSample(world.shiftStart + minutes * 60_000);
+    await world.addSample(world.shiftStart + HOUR + minutes * 60_000);
+    expect(await send()).toEqual({ synced: 2 });
+  }
+});
+
 test.each([
   ['evidence_budget_deferred', () => void Object.assign(world, { monotonic: world.monotonic + 8000 })],
   ['evidence_owner_changed', () => world.signIn(ANDREI)],
