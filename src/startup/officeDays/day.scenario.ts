@@ -11,6 +11,7 @@ const BEGINNING: Progress = {
   now: DAY_BEGAN + 6 * 3_600_000,
   happened: 0,
   truth: { stays: [], orders: [] },
+  isLeftToHimself: false,
   differences: [],
 };
 

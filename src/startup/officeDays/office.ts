@@ -104,11 +104,13 @@ export class Office {
       .change((db) => db.all('attendanceReceipts', ({ workerId }) => workerId === this.workerId))
       .map(({ operation }) => operation);
     return [...waiting].map((visit) => {
-      const times = told
-        .filter(({ mobileSessionId }) => mobileSessionId === visit)
+      const ofVisit = told.filter(({ mobileSessionId }) => mobileSessionId === visit);
+      const times = ofVisit
         .flatMap(({ payload }) => [payload.check_in, payload.check_out, payload.interruptedAt])
         .filter((time) => typeof time === 'number');
-      return { from: Math.min(...times), until: Math.max(...times) };
+      // The arrival may stand already, as the office has corrected it.
+      const booked = this.entries().find(({ mobileSessionId }) => mobileSessionId === visit);
+      return { from: booked?.checkIn ?? Math.min(...times), until: Math.max(...times) };
     });
   }
 
@@ -118,6 +120,11 @@ export class Office {
 
   private openEntry(): Entry | undefined {
     return this.entries().find(({ operationalState }) => operationalState === 'active');
+  }
+
+  /** It sees what it has, and books nothing twice. */
+  private hasHoursWithin(from: number, until: number): boolean {
+    return this.countedStretches().some((stretch) => stretch.from < until && from < stretch.until);
   }
 
   private countedStretches() {
@@ -134,14 +141,16 @@ export class Office {
     const isOpen = latest?.operationalState === 'active';
     const entryId = latest?._id ?? '';
     switch (act.do) {
-      case 'bookArrival':
-        if (isOpen) return false;
-        controls.openEntry({ workerId, projectId: sites[site], checkIn: now - act.minutesAgo * MINUTE });
-        return true;
-      case 'bookVisit': {
-        if (isOpen) return false;
+      case 'bookArrival': {
         const checkIn = now - act.minutesAgo * MINUTE;
-        const checkOut = Math.min(now, checkIn + act.minutes * MINUTE);
+        if (isOpen || this.hasHoursWithin(checkIn, now)) return false;
+        controls.openEntry({ workerId, projectId: sites[site], checkIn });
+        return true;
+      }
+      case 'bookVisit': {
+        const checkIn = now - act.minutesAgo * MINUTE;
+        const checkOut = checkIn + act.minutes * MINUTE;
+        if (isOpen || checkOut > now || this.hasHoursWithin(checkIn, checkOut)) return false;
         const booked = controls.openEntry({ workerId, projectId: sites[site], checkIn });
         controls.correctEntry({ entryId: booked._id, checkOut });
         return true;

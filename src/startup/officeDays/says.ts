@@ -25,15 +25,18 @@ export function whatScreensSay(
 ): Says {
   const entries = hours.rows.flatMap(({ dateKey, entry }) => (entry && dateKey === dayKey ? [entry] : []));
   const day = calendar.calendar.days.find((one) => one.dayKey === dayKey)!;
-  const isOpen = (entry: object) => describeRecentEntry(entry).isOpen;
+  const isRunning = (entry: object) => {
+    const { isOpen, isStaleOpen } = describeRecentEntry(entry);
+    return isOpen && !isStaleOpen;
+  };
   const counted = entries.filter(({ hoursExcludedFromTotals, isRefused }) => !hoursExcludedFromTotals && !isRefused);
   return {
     isAtWork: {
       home: home.hero.isCheckedIn,
       attendance: attendance.isCheckedIn,
-      hours: entries.some(isOpen),
+      hours: entries.some(isRunning),
       // What waits for a decision marks the day before all else; its sheet lists the visit.
-      calendar: day.state === 'open' || day.localEntries.some(isOpen),
+      calendar: day.state === 'open' || [...day.localEntries, ...day.serverEntries].some(isRunning),
       visit: hasVisit,
     },
     today: {

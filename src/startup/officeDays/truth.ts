@@ -10,6 +10,7 @@ export interface Stay {
   site: Site;
   came: [from: number, until: number];
   left: [from: number, until: number] | null;
+  isByHand: boolean;
 }
 
 /** The office's own word on a stretch of time. The later one counts. */

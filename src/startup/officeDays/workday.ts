@@ -24,6 +24,8 @@ export interface Progress extends LivedSoFar {
   /** So many happenings of the day. */
   happened: number;
   truth: Truth;
+  /** The phone no longer records him by itself: the office has changed his hours, or how he is recorded. */
+  isLeftToHimself: boolean;
   differences: string[];
 }
 
@@ -99,6 +101,7 @@ class Workday {
         return phone.network.connect();
       default:
         if (!this.office.act(happening)) console.log('There is nothing to do it to');
+        if (happening.do === 'withdrawHours' || happening.do === 'makeManual') this.progress.isLeftToHimself = true;
     }
   }
 
@@ -155,16 +158,18 @@ class Workday {
     const { day, progress, time } = this;
     const began = time.now();
     standOn(phone, this.backend, DEMONSTRATION.sites[site]);
-    if (day.kind === 'byHand') await this.tap(true);
-    progress.truth.stays.push({ site, came: [began, time.now()], left: null });
+    const isByHand = day.kind === 'byHand' || progress.isLeftToHimself;
+    if (isByHand) await this.tap(true);
+    progress.truth.stays.push({ site, came: [began, time.now()], left: null, isByHand });
   }
 
   private async go(): Promise<void> {
-    const { day, progress, time } = this;
+    const { progress, time } = this;
     const began = time.now();
-    if (day.kind === 'byHand' || this.isToldToEndIt()) await this.tap(false);
+    const stay = progress.truth.stays.at(-1)!;
+    if (stay.isByHand || this.isToldToEndIt()) await this.tap(false);
     phone.position.place(FAR_AWAY);
-    progress.truth.stays.at(-1)!.left = [began, time.now()];
+    stay.left = [began, time.now()];
   }
 
   private isToldToEndIt(): boolean {
