@@ -69,6 +69,19 @@ export function isMostlyWithin(
   return sharedMs > (checkOutTs - checkInTs) / 2;
 }
 
+/**
+ * Whether a visit of the phone has ended since an arrival that the office has booked, or moved, without knowing that. An
+ * end that is still to come was recorded before the clock was set back: it tells nothing of the order.
+ */
+export function hasEndedSince(
+  visit: { checkInTs: number; checkOutTs: number | null },
+  arrivedAt: number,
+  now: number,
+): boolean {
+  const { checkInTs, checkOutTs } = visit;
+  return !!checkOutTs && checkOutTs <= now && isMostlyWithin({ checkInTs, checkOutTs }, { checkInTs: arrivedAt });
+}
+
 /** The longest of a night's work, by the clock on the wall. */
 const NIGHT_SHIFT_MS = 8 * 3_600_000;
 

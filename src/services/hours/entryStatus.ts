@@ -64,11 +64,13 @@ export interface VisitTimes {
   checkIn?: number | null;
   checkOut?: number | null;
   operationalState?: string | null;
+  /** The office's entry is open, and the phone has seen the worker leave since. */
+  hasLeft?: boolean;
 }
 
 /** Open, and no longer than a shift can last: a night's goes on past midnight, and a forgotten one does not run. */
-export function isRunningShift({ checkIn, checkOut, operationalState }: VisitTimes, now: number): boolean {
-  if (!checkIn || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
+export function isRunningShift({ checkIn, checkOut, operationalState, hasLeft }: VisitTimes, now: number): boolean {
+  if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
   return toRomaniaDateKey(checkIn) === toRomaniaDateKey(now) || now - checkIn <= longestKnownShiftMs();
 }
 

@@ -12,6 +12,7 @@ export interface WordedEntry {
   checkOut?: number | null;
   hoursWorked?: number | null;
   operationalState?: string | null;
+  hasLeft?: boolean;
   hasConflict?: unknown;
   _isLocal?: unknown;
   __local?: unknown;

@@ -1,4 +1,5 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { isRunningShift } from './entryStatus';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from './timeEntryDisplay';
 
 const NINE = Date.parse('2026-06-15T06:00:00Z');
@@ -161,6 +162,18 @@ test.each<[string, Partial<AttendanceHistoryRow>, number | null]>([
 ])('%s stays in the list, with the hours that count', (_name, onPhone, hoursWorked) => {
   const [row] = mergeLocalEntries([], [phone(onPhone)]);
   expect([row!.hoursWorked, row!.isRefused ?? false]).toEqual([hoursWorked, hoursWorked === null]);
+});
+
+test.each<[string, number, object, boolean]>([
+  ['at the site to which it has moved him meanwhile', 3, { projectId: 'other' }, false],
+  ['after he had gone home', 9, {}, true],
+  ['while he is there', 3, { checkOut: null, operationalState: 'active' }, true],
+])('an arrival that the office books %s', (_name, after, onPhone, isRunning) => {
+  const HOUR = 3_600_000;
+  const booked = server({ _id: 'booked', checkIn: NINE + after * HOUR, checkOut: null, operationalState: 'active' });
+  const visit = phone({ checkOut: NINE + 8 * HOUR, ...onPhone });
+  const found = mergeLocalEntries([booked], [visit]).find(({ _id }) => _id === 'booked')!;
+  expect(isRunningShift(found, NINE + 9 * HOUR)).toBe(isRunning);
 });
 
 test('lists that are none, and rows that are none, are empty', () => {

@@ -1,10 +1,17 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
-import { isMostlyWithin, isProvenOther, isProvenSame, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import {
+  hasEndedSince,
+  isMostlyWithin,
+  isProvenOther,
+  isProvenSame,
+  type VisitRecord,
+} from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
-import { isRefusedByOffice } from './entryStatus';
+import { phoneTime } from '@/utils/time';
+import { isRefusedByOffice, type VisitTimes } from './entryStatus';
 
 /** One visit as lists show it, in the server's field names. */
 export interface DisplayTimeEntry {
@@ -50,9 +57,9 @@ export interface DisplayTimeEntry {
  * the company has settled it, else as the phone has it while the server does not know all of it.
  */
 export function mergeLocalEntries(serverRows: unknown, localRows: unknown): DisplayTimeEntry[] {
-  const server = recordsOf(serverRows) as DisplayTimeEntry[];
   const local = recordsOf(localRows) as DisplayTimeEntry[];
   const canonical = local.filter((row) => row._isCanonicalLocal === true) as unknown as AttendanceHistoryRow[];
+  const server = markWhereLeft(recordsOf(serverRows) as DisplayTimeEntry[], canonical, phoneTime.now());
 
   const pairs = pairVisits(server, canonical);
   const shown = server.map((row) => {
@@ -80,6 +87,20 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
     ...others.map((row) => ({ ...row, __local: true })),
     ...shown.map(mark),
   ]);
+}
+
+/** An arrival that the office has booked does not run for a worker whom the phone has seen leave since. */
+export function markWhereLeft<Row extends VisitTimes>(
+  server: Row[],
+  canonical: readonly AttendanceHistoryRow[],
+  now: number,
+): Row[] {
+  const [latest] = newestFirst([...canonical]);
+  if (!latest) return server;
+  const visit = { checkInTs: latest.checkIn, checkOutTs: latest.checkOut ?? latest.interruptedAt };
+  const hasLeft = ({ checkIn, checkOut, operationalState }: Row) =>
+    !!checkIn && isAttendanceOperationallyActive(checkOut, operationalState) && hasEndedSince(visit, checkIn, now);
+  return server.map((row) => (hasLeft(row) ? { ...row, hasLeft: true } : row));
 }
 
 /** By the check-in, else the date; rows of the same time keep their order. */

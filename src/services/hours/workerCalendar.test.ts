@@ -98,6 +98,13 @@ test('today runs on the phone, unless the visit was interrupted', () => {
   expect(today({ localEntries: [interrupted] })).toMatchObject({ state: 'worked_unverified', localHours: null });
 });
 
+test('an arrival that the office has booked does not run once the phone has seen him leave', () => {
+  const booked = serverEntry(TODAY, 8, null);
+  const dayWith = (left: number | null) =>
+    build({ serverEntries: [booked], localEntries: [phoneRow(TODAY, 7, left)] }).days.at(14);
+  expect([dayWith(3)?.state, dayWith(1)?.state]).toEqual(['worked_unverified', 'open']);
+});
+
 test('a night that goes on past midnight runs on the day on which it began, and a forgotten visit does not', () => {
   const after = (hours: number) => {
     const { days } = build({

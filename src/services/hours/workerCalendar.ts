@@ -11,6 +11,7 @@ import {
   minutesAsHours,
   sumOf,
 } from './monthLedger';
+import { markWhereLeft } from './timeEntryDisplay';
 
 export interface ServerMonthEntry extends ServerTimeEntry {
   dayKey: string;
@@ -78,7 +79,11 @@ function findUnmatched(local: AttendanceHistoryRow[], server: ServerMonthEntry[]
 export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar {
   const { monthKey, now, payrollDays, localComplete, serverComplete } = input;
   const local = distinct(input.localEntries, ({ localEntryId }) => localEntryId);
-  const server = distinct(input.serverEntries, ({ _id }) => _id);
+  const server = markWhereLeft(
+    distinct(input.serverEntries, ({ _id }) => _id),
+    local,
+    now,
+  );
   const unmatched = findUnmatched(local, server);
 
   // A visit that the office has settled without taking it over will never be approved: it must not hold its day back.

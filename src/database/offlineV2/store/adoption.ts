@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
-import { CHECKIN_TOLERANCE_MS, isMostlyWithin } from '../sameVisit';
+import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
@@ -364,9 +364,7 @@ async function hasLeftSince(
       worker,
     ),
   );
-  // An end that is still to come was recorded before the clock was set back: it tells nothing of the order.
-  if (!latest?.checkOutTs || latest.checkOutTs > worker[2]) return false;
-  return isMostlyWithin({ ...latest, checkOutTs: latest.checkOutTs }, { checkInTs: arrivedAt });
+  return latest !== null && hasEndedSince(latest, arrivedAt, worker[2]);
 }
 
 async function findByServerId(
