@@ -37,6 +37,11 @@ const worker1 = {
 test.each<[string, Record<string, string | null>, string | null]>([
   ['a worker of the old time', worker1, '{"version":1,"workerId":"worker_1","companyId":"company_1"}'],
   ['a counted sign-in', { ...worker1, session_generation: '1' }, null],
+  [
+    'one whose count the phone has forgotten',
+    { ...worker1, auth_user: '{"companyId":"company_1","workerId":"worker_1","sessionGeneration":7}' },
+    null,
+  ],
   ['a demonstration', { ...worker1, session_token: 'demo-1' }, null],
   ['a user record of somebody else', { ...worker1, auth_user: '{"companyId":"c","workerId":"worker_2"}' }, null],
   ['an owner known already', { ...worker1, [OWNER_KEY]: 'kept' }, 'kept'],

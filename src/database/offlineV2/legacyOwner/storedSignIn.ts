@@ -20,12 +20,16 @@ export async function readStoredSignIn(): Promise<StoredCurrentSignIn | null> {
     secureStore.getItem('session_generation'),
   ]);
   const sessionToken = trimmedOrNull(token);
-  const user = attempt(() => JSON.parse(userText ?? 'null')) as { companyId?: unknown; workerId?: unknown } | null;
+  const user = attempt(() => JSON.parse(userText ?? 'null')) as Partial<
+    Record<'companyId' | 'workerId' | 'sessionGeneration', unknown>
+  > | null;
   if (!sessionToken || sessionToken.startsWith('demo-')) return null;
   if (!isIdentity(workerId) || workerId.startsWith('demo-')) return null;
   if (typeof user !== 'object' || !isIdentity(user?.companyId)) return null;
   if (!isAbsent(user.workerId) && user.workerId !== workerId) return null;
-  return { workerId, companyId: user.companyId, sessionToken, sessionGeneration };
+  // The phone may have forgotten the count, which the user's record repeats.
+  const counted = sessionGeneration ?? (isAbsent(user.sessionGeneration) ? null : String(user.sessionGeneration));
+  return { workerId, companyId: user.companyId, sessionToken, sessionGeneration: counted };
 }
 
 function isAbsent(value: unknown): boolean {
