@@ -1,13 +1,47 @@
+import { timeOf } from '@simulator/panel/page/format';
 import { BROKEN, EMPTY_ROUTE, ROUTES, whereItLeads } from '@simulator/testing/routes';
-import { DEMONSTRATION, phoneInBrowser } from './phone';
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile, elena } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
+
+const SMALLEST = { width: 360, height: 640 };
 
 beforeAll(async () => {
   phone.allowEverything();
-  await phone.page.setViewportSize({ width: 360, height: 640 });
+  await phone.page.setViewportSize(SMALLEST);
 });
+
+/** Runs in the browser: the controls that say nothing to a screen reader, and those that no finger can come to. */
+function findLostControls(): string[] {
+  const isSeen = (control: Element) => control.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+  const nameOf = (control: HTMLElement) => {
+    const labels = (control.getAttribute('aria-labelledby') ?? '').split(' ').map((id) => document.getElementById(id));
+    // biome-ignore lint/performance/useDomNodeTextContent: what is hidden says nothing
+    const written = [control, ...labels].map((element) => element?.innerText ?? '').join(' ');
+    const given = ['aria-label', 'placeholder', 'alt', 'title'].map((name) => control.getAttribute(name) ?? '');
+    // Icons are letters of a font of their own.
+    return [...given, written.replace(/\p{Co}/gu, '')].join(' ').trim();
+  };
+  const isInReach = (control: HTMLElement) => {
+    control.scrollIntoView({ block: 'center', behavior: 'instant' });
+    const { left, top, width, height } = control.getBoundingClientRect();
+    const hit = document.elementFromPoint(left + width / 2, top + height / 2);
+    return hit !== null && (control.contains(hit) || hit.contains(control));
+  };
+  const roles = ['button', 'link', 'checkbox', 'radio', 'switch', 'tab'].map((role) => `[role=${role}]`);
+  // What lies behind an open sheet or an earlier screen is nobody's control now.
+  const controls = [...document.querySelectorAll<HTMLElement>([...roles, 'a', 'input', 'textarea'].join())].filter(
+    (control) => isSeen(control) && !control.closest('[aria-hidden=true], [inert]'),
+  );
+  return controls.flatMap((control) => {
+    const name = nameOf(control);
+    if (!name) return [`a control without a name: ${control.outerHTML.slice(0, 200)}`];
+    return isInReach(control) ? [] : [`"${name}" is out of reach`];
+  });
+}
 
 test.each([
   ['a worker', ion],
@@ -34,7 +68,62 @@ test.each([
     if (route !== EMPTY_ROUTE) await page.waitForFunction(() => document.body.innerText.trim() !== '');
     const broken = page.getByText(BROKEN).filter({ visible: true });
     if ((await broken.count()) > 0) note(await broken.first().innerText());
+    for (const lost of await page.evaluate(findLostControls)) note(lost);
   }
   page.removeAllListeners('console');
   expect(faults).toEqual([]);
+});
+
+/** What the four screens say of today's hours, the seconds and the wording left out. */
+async function readTodaysHours() {
+  const { page, part } = phone;
+  const spoken = async (label: RegExp) => {
+    const found = page.getByLabel(label).filter({ visible: true }).first();
+    return label.exec((await found.getAttribute('aria-label')) ?? '')?.[1];
+  };
+  await phone.openLink('kestrane://');
+  const home = { hours: await spoken(/Ore azi: (.*)$/), words: await part('home-hero').innerText() };
+  await part('tab-pontaj').click();
+  const attendance = await part('pontaj-screen').innerText();
+  await phone.openLink('kestrane://ore');
+  await part('hours-row').first().waitFor();
+  const rows = (await part('hours-row').allInnerTexts()).filter((row) => row.startsWith('AZI'));
+  await phone.openLink('kestrane://calendar');
+  const calendar = await spoken(/^Azi · (?:telefon|în tură): (.*)$/);
+  return { home, attendance, rows, calendar };
+}
+
+test('home, attendance, "Ore" and the calendar tell the same of the same hours, and the shift can be ended at once', async () => {
+  const { page, part } = phone;
+  await phone.handTo(ion);
+  await part('home-ready-anchor').waitFor();
+  await phone.passUntilShift(ion);
+  const visit = async (isIt: (entry: { checkOut?: number }) => boolean) => phone.entry(ion, isIt);
+  phone.standOn(aviatiei);
+  await phone.pass(10 * MINUTE);
+  const { checkIn } = await visit(({ checkOut }) => !checkOut);
+  await phone.pass(HOUR);
+  phone.leave();
+  await phone.passUntil(() => expect(phone.office.listEntries({ workerId: ion })[0]?.checkOut).toBeTruthy());
+  await until(async () => {
+    const { home, rows, calendar } = await readTodaysHours();
+    expect([calendar, ...rows]).toEqual([home.hours, expect.stringContaining(home.hours!)]);
+  }, 2 * MINUTE);
+
+  await phone.pass(30 * MINUTE);
+  phone.standOn(aviatiei);
+  await phone.pass(20 * MINUTE);
+  const again = await visit(({ checkOut }) => !checkOut);
+  await until(async () => {
+    const now = await readTodaysHours();
+    expect(now.calendar).toBe(now.home.hours);
+    expect(now.home.words).toContain(`din ${timeOf(checkIn)}`);
+    expect(now.attendance).toContain(`din ${timeOf(again.checkIn)}`);
+    expect(now.rows[0]).toContain(timeOf(again.checkIn));
+  }, 2 * MINUTE);
+
+  await phone.openLink('kestrane://pontaj');
+  const [stop, tabs] = [part('check-out-hold-btn'), page.getByRole('tablist').filter({ visible: true })];
+  const [button, bar] = [(await stop.boundingBox())!, (await tabs.boundingBox())!];
+  expect(button.y + button.height).toBeLessThanOrEqual(bar.y);
 });

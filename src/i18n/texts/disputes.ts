@@ -4,6 +4,8 @@ export const disputeTexts = {
   'Raportează o problemă': 'Report a problem',
   'Alege ziua și spune-ne ce trebuie verificat.': 'Choose the day and tell us what needs checking.',
   'Pentru ce zi?': 'For which day?',
+  'Renunță la contestația pentru {{day}}': 'Give up the dispute about {{day}}',
+  'Contestația nu a fost ștearsă. Încearcă din nou.': 'The dispute was not deleted. Try again.',
   Azi: 'Today',
   'Altă zi (AAAA-LL-ZZ)': 'Another day (YYYY-MM-DD)',
   'Altă zi de contestat': 'Another day to dispute',

@@ -6,11 +6,13 @@ import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
+import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
+import { formatWorkerDate } from '@/utils/workerDate';
 import { DisputeCard } from './DisputeCard';
 import { type DisputeRow, isBeingHandled } from './disputeRows';
 import { useDisputes } from './useDisputes';
@@ -27,7 +29,7 @@ export function ContestatiiScreen() {
 function ContestatiiScreenContent() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const { isSignedIn, list, waitingCount, refusedCount, ownerlessCount, isQueueUnreadable } = useDisputes();
+  const { isSignedIn, list, waitingCount, refused, giveUp, ownerlessCount, isQueueUnreadable } = useDisputes();
   return (
     <View style={[layout.page, { paddingTop: top }]}>
       <WorkerListHeader
@@ -41,12 +43,22 @@ function ContestatiiScreenContent() {
             {copy('{{count}} contestații salvate pe telefon așteaptă trimiterea.', { count: waitingCount })}
           </FontScaleText>
         )}
-        {refusedCount > 0 && (
-          <FontScaleText style={type.warning}>
-            {copy('Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.', {
-              count: refusedCount,
-            })}
-          </FontScaleText>
+        {refused.length > 0 && (
+          <View>
+            <FontScaleText style={type.warning}>
+              {copy('Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.', {
+                count: refused.length,
+              })}
+            </FontScaleText>
+            {refused.map((item) => (
+              <TextLink
+                key={item.id}
+                tone="amber"
+                label={copy('Renunță la contestația pentru {{day}}', { day: formatWorkerDate(item.payload.date) })}
+                onPress={() => void giveUp(item)}
+              />
+            ))}
+          </View>
         )}
         {ownerlessCount > 0 && (
           <FontScaleText style={type.muted}>

@@ -1,13 +1,15 @@
 import { useEffect, useState } from 'react';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { alertService } from '@/services/feedback/alertService';
 import { type PendingSubmission, pendingSubmissionsService } from '@/services/submissions';
 import { isSameOwner } from '@/store/authStore';
 import type { DisputeRow } from './disputeRows';
 
 const PAGE_SIZE = 20;
+const NOT_GIVEN_UP = { title: 'A apărut o eroare', message: 'Contestația nu a fost ștearsă. Încearcă din nou.' };
 
-/** The office's disputes, followed; and those that waited on the phone when the screen was opened. */
+/** The office's disputes, and those that wait on the phone. */
 export function useDisputes() {
   const { companyId, workerId, sessionToken } = useSessionOwner();
   const list = useLivePages<DisputeRow>(
@@ -15,20 +17,24 @@ export function useDisputes() {
     sessionToken ? { sessionToken } : null,
     PAGE_SIZE,
   );
-  const [queued, setQueued] = useState<PendingSubmission[] | 'unreadable'>([]);
+  const [queued, setQueued] = useState<PendingSubmission<'dispute'>[] | 'unreadable'>([]);
   useEffect(() => {
-    pendingSubmissionsService.list('dispute').then(setQueued, () => setQueued('unreadable'));
+    const read = () => void pendingSubmissionsService.list('dispute').then(setQueued, () => setQueued('unreadable'));
+    read();
+    return pendingSubmissionsService.subscribe(read);
   }, []);
 
   const items = queued === 'unreadable' ? [] : queued;
   const own = items.filter(({ owner }) => isSameOwner(owner, { companyId, workerId }));
-  const refusedCount = own.filter(pendingSubmissionsService.wasRefused).length;
+  const refused = own.filter(pendingSubmissionsService.wasRefused);
   return {
     isSignedIn: Boolean(sessionToken),
     list,
     isQueueUnreadable: queued === 'unreadable',
-    waitingCount: own.length - refusedCount,
-    refusedCount,
+    waitingCount: own.length - refused.length,
+    refused,
+    giveUp: (item: PendingSubmission) =>
+      pendingSubmissionsService.giveUp(item).catch(() => void alertService.show(NOT_GIVEN_UP)),
     ownerlessCount: items.filter(({ owner }) => !owner).length,
   };
 }

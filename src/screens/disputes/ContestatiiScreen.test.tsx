@@ -1,0 +1,19 @@
+import { screen, waitFor } from '@testing-library/react-native';
+import { press, showSignedIn } from '@/components/testing';
+import { BOGDAN } from '@/services/notifications/testing';
+import { pendingSubmissionsService as queue } from '@/services/submissions';
+import { officeTime } from '@/utils/time';
+import { ContestatiiScreen } from './ContestatiiScreen';
+
+jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
+
+test('a dispute that the server refuses can be given up, and only that one', async () => {
+  const dispute = (message: string) =>
+    queue.enqueue('dispute', { type: 'missing_hours', date: officeTime.now(), message }, BOGDAN);
+  const [refused, waiting] = [await dispute('Lipsesc ore'), await dispute('Alt șantier')];
+  queue.noteRefused(refused);
+  await showSignedIn(<ContestatiiScreen />);
+  await press(/^Renunță la contestația pentru/);
+  await waitFor(() => expect(screen.queryByText(/^Serverul a refuzat/)).toBeNull());
+  expect(await queue.list('dispute')).toEqual([waiting]);
+});
