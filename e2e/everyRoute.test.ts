@@ -77,19 +77,20 @@ test.each([
 /** What the four screens say of today's hours, the seconds and the wording left out. */
 async function readTodaysHours() {
   const { page, part } = phone;
+  /** A dash is what a screen says while it still reads. */
   const spoken = async (label: RegExp) => {
     const found = page.getByLabel(label).filter({ visible: true }).first();
-    return label.exec((await found.getAttribute('aria-label')) ?? '')?.[1];
+    return label.exec((await found.getAttribute('aria-label'))!)![1];
   };
   await phone.openLink('kestrane://');
-  const home = { hours: await spoken(/Ore azi: (.*)$/), words: await part('home-hero').innerText() };
+  const home = { hours: await spoken(/Ore azi: (\d.*)$/), words: await part('home-hero').innerText() };
   await part('tab-pontaj').click();
   const attendance = await part('pontaj-screen').innerText();
   await phone.openLink('kestrane://ore');
   await part('hours-row').first().waitFor();
   const rows = (await part('hours-row').allInnerTexts()).filter((row) => row.startsWith('AZI'));
   await phone.openLink('kestrane://calendar');
-  const calendar = await spoken(/^Azi · (?:telefon|în tură): (.*)$/);
+  const calendar = await spoken(/^Azi · (?:telefon|în tură): (\d.*)$/);
   return { home, attendance, rows, calendar };
 }
 
