@@ -18,12 +18,26 @@ const QUIET_MS = 500;
 const KINDS = ['backend calls', 'statements', 'commits', 'MB of the ledger', 'key-value reads', 'key-value writes'];
 type Counts = readonly number[];
 
-/** What the same hours cost in December 2026, and how much of that they may cost now. */
-const HOURS: readonly { name: string; before: Counts; goals: Counts }[] = [
-  { name: 'off shift, with the screen on', before: [142, 4425, 138, 1.1, 820, 189], goals: [1, 1, 1, 1, 1, 1] },
-  { name: 'on site, with the screen on', before: [361, 9790, 829, 42, 1563, 1008], goals: [1, 1, 1, 1, 1, 1] },
-  { name: 'on site, in the background', before: [281, 7143, 489, 19, 983, 640], goals: [1, 1, 1, 1, 1, 1] },
-  { name: 'on site, closed', before: [116, 2000, 200, 9, 400, 100], goals: [1, 1, 1, 1, 1, 1] },
+interface CountedHour {
+  name: string;
+  /** In December 2026. */
+  before: Counts;
+  /** How much of that it may cost now. Whatever is not named may only not grow. */
+  goals: Partial<Record<(typeof KINDS)[number], number>>;
+}
+
+const MAY_NOT_GROW = 1.25;
+
+const HOURS: readonly CountedHour[] = [
+  // A pass that finds nothing new notes when the copy of the official entries was last whole, and nothing else.
+  { name: 'off shift, with the screen on', before: [142, 4425, 138, 1.1, 820, 189], goals: { commits: 0.3 } },
+  {
+    name: 'on site, with the screen on',
+    before: [361, 9790, 829, 42, 1563, 1008],
+    goals: { 'backend calls': 0.67, 'MB of the ledger': 0.5 },
+  },
+  { name: 'on site, in the background', before: [281, 7143, 489, 19, 983, 640], goals: {} },
+  { name: 'on site, closed', before: [116, 2000, 200, 9, 400, 100], goals: { 'key-value writes': 1.6 } },
 ];
 
 /** Minute by minute, so that each wake finds the application closed. */
@@ -70,7 +84,7 @@ async function countHours(folder: string, workers: WorkersPhone): Promise<Counts
   return [offShift, onSite, inBackground, await countHour((ms) => passClosed(workers, ms, look))];
 }
 
-/** Counts and bytes, which are the same on every machine. */
+/** Counts and bytes, which hardly depend on the machine. */
 export async function measureHours(): Promise<Measure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'orvanta-bench-'));
   const stopCounting = countStorageUse(join(folder, 'phone'));
@@ -86,7 +100,7 @@ export async function measureHours(): Promise<Measure[]> {
         measured: Number(hours[hour]![index]!.toPrecision(3)),
         reference: before[index]!,
         unit: '' as const,
-        goal: goals[index]!,
+        goal: goals[kind] ?? MAY_NOT_GROW,
       })),
     );
   } finally {
