@@ -18,6 +18,8 @@ export class StoredRecords<T extends object> {
   records: T[] = [];
 
   private isLoaded = false;
+  /** Something was to be written and is not yet. */
+  private isOwed = false;
   private waitingWrite: Promise<void> | null = null;
   private readonly inTurn = createChain();
   private readonly key: string;
@@ -44,13 +46,24 @@ export class StoredRecords<T extends object> {
   });
 
   async save(): Promise<void> {
+    this.isOwed = true;
     if (!this.isLoaded) return;
     // A write that has not begun yet takes this change along.
-    this.waitingWrite ??= this.inTurn(() => {
+    this.waitingWrite ??= this.inTurn(async () => {
       this.waitingWrite = null;
-      return keyValue.setItem(this.key, JSON.stringify(this.records));
-    }).catch(() => undefined);
+      this.isOwed = false;
+      try {
+        await keyValue.setItem(this.key, JSON.stringify(this.records));
+      } catch {
+        this.isOwed = true;
+      }
+    });
     await this.waitingWrite;
+  }
+
+  /** Tries once more to write what an earlier save could not. */
+  async saveOwed(): Promise<void> {
+    if (this.isOwed) await this.save();
   }
 
   /** Forgets everything; the one operation that reports a storage fault. */

@@ -112,6 +112,10 @@ test('uploaded events are marked, and only a change is written', async () => {
   await service.markSynced([first.id, 'unknown']);
   await service.markSynced(undefined);
   expect(write).not.toHaveBeenCalled();
+
+  await service.captureEvent({ outcome: 'info' });
+  await service.captureTransitionEvidence({ operationId: 'arrival' } as never);
+  expect(write.mock.calls.map(([key]) => key)).toEqual([EVENTS_KEY, EVIDENCE_KEY]);
 });
 
 test('a timeline keeps the newest events of an operation, oldest first', async () => {

@@ -68,7 +68,7 @@ export class CriticalOperationTelemetryService {
     this.events.records.push(event);
     await this.initialize();
     this.events.records = keepWithinLimit(this.events.records);
-    await this.persist();
+    await this.saveEvents();
     return event;
   }
 
@@ -96,7 +96,7 @@ export class CriticalOperationTelemetryService {
       context: readContext(),
     });
     this.evidence.records = records;
-    await this.persist();
+    await Promise.all([this.evidence.save(), this.events.saveOwed()]);
     return copyOf(record);
   }
 
@@ -115,7 +115,7 @@ export class CriticalOperationTelemetryService {
     const changed = this.events.records.filter((event) => event.synced === 0 && uploaded.has(event.id));
     if (changed.length === 0) return;
     for (const event of changed) event.synced = 1;
-    await this.persist();
+    await this.saveEvents();
   }
 
   getStats(): { total: number; unsynced: number } {
@@ -155,8 +155,8 @@ export class CriticalOperationTelemetryService {
       .map(copyOf);
   }
 
-  private async persist(): Promise<void> {
-    await Promise.all([this.events.save(), this.evidence.save()]);
+  private async saveEvents(): Promise<void> {
+    await Promise.all([this.events.save(), this.evidence.saveOwed()]);
   }
 }
 
