@@ -239,7 +239,8 @@ function prepared(
         await fileSystem.move(toFileUri(paths.backupPath), toFileUri(paths.supersededPath)).catch(() => undefined);
       }
       const undeletable: string[] = [];
-      for (const path of leftovers) await deleteFileSet(fileSystem, path).catch(() => undeletable.push(path));
+      // There are none but after a migration, and every start waits for the answer.
+      await Promise.all(leftovers.map((path) => deleteFileSet(fileSystem, path).catch(() => undeletable.push(path))));
       return undeletable;
     },
   };
