@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { countDatabaseWrites } from '../atomicTransaction';
 import { commitAttendanceReviewRecoveryPage, readAttendanceReviewRecoveryPage } from './attendanceReviewRecovery';
 import type { ReviewResolutionInput } from './store/reviewSettlement';
 import { checkIn, checkOut, OWNER, openTestStore } from './store/testing';
@@ -37,6 +38,16 @@ test('each pass asks about the next operations, and after the last it begins aga
   expect(seen).toEqual(all);
   expect((await outboxIds(db)).ids).toEqual(all);
   expect((await readAttendanceReviewRecoveryPage(db, { ...scope, workerId: 'another' })).rows).toEqual([]);
+});
+
+test('once everything is decided, a pass writes nothing more', async () => {
+  const db = await openLedgerWithReviews(2);
+  const pass = async () => commitAttendanceReviewRecoveryPage(db, scope, (await outboxIds(db)).page, [], always, 5);
+  await pass();
+  await db.run("UPDATE outbox_v2 SET state = 'resolved_by_review'");
+  await pass();
+  const writes = countDatabaseWrites();
+  expect([await pass(), countDatabaseWrites()]).toEqual([0, writes]);
 });
 
 test.each<[string, (row: Record<string, unknown>) => object[], () => boolean]>([

@@ -104,6 +104,9 @@ export async function commitAttendanceReviewRecoveryPage(
     if (!isOwn || isRepeated || !isListed) throw new Error('attendance_review_recovery_result_identity');
   };
 
+  const wasAtStart = parseCheckpoint(checkpoint).cursor === null;
+  if (rows.length === 0 && next === null && wasAtStart) return 0;
+
   return runAtomicTransaction(db, 'attendance_review_recovery_page', async () => {
     requireCurrent();
     if ((await readSchemaMeta(db, key)) !== checkpoint) return 0;

@@ -39,18 +39,23 @@ const inTurn = createChain();
 
 const recordOr = <T extends object>(value: unknown, otherwise: T): T => (isRecord(value) ? (value as T) : otherwise);
 
+/** As it was last read or written. Nobody else writes it. */
+let held: NotificationFeedState | null = null;
+
 /** Rejects when the phone cannot be read: a feed that is only out of reach must not be replaced by an empty one. */
 async function readState(ownerKey: string): Promise<NotificationFeedState> {
+  if (held?.ownerKey === ownerKey) return held;
   const text = await mmkvStorage.getItem(STATE_KEY);
   const stored: unknown = attempt(() => JSON.parse(text ?? 'null'));
   const own = isRecord(stored) && stored.ownerKey === ownerKey ? stored : {};
-  return {
+  held = {
     ownerKey,
     items: Array.isArray(own.items) ? own.items.slice(0, MAX_NOTIFICATIONS) : [],
     signatures: recordOr(own.signatures, {}),
     seededSources: recordOr(own.seededSources, {}),
     unposted: Array.isArray(own.unposted) ? own.unposted : [],
   };
+  return held;
 }
 
 /** Runs for the scope's owner alone, and answers `otherwise` as soon as that worker has left. */
@@ -64,7 +69,10 @@ function access<Answer>(scope: Scope, otherwise: Answer, operate: Operation<Answ
       if (changed) {
         for (const key of LEGACY_KEYS) await mmkvStorage.removeItem(key);
         if (!isNotificationScopeCurrent(scope)) return otherwise;
+        // A write that fails may have been made all the same.
+        held = null;
         await mmkvStorage.setItem(STATE_KEY, JSON.stringify(changed));
+        held = changed;
       }
       return isNotificationScopeCurrent(scope) ? answer : otherwise;
     } catch {
@@ -149,6 +157,7 @@ export const notificationFeed = {
   clearAll(): Promise<void> {
     revokeNotificationScope();
     return inTurn(async () => {
+      held = null;
       for (const key of [STATE_KEY, ...LEGACY_KEYS]) await mmkvStorage.removeItem(key);
     });
   },

@@ -4,11 +4,10 @@ import { useNotificationStore } from '@/store/notificationStore';
 import { getNotifications } from '@/utils/notifications';
 import { tellNews } from './engine';
 import { notificationFeed } from './feed';
-import { BOGDAN, clearTray, idsInTray, QUIET_DAY, signInAs } from './testing';
+import { BOGDAN, clearTray, idsInTray, QUIET_DAY, readStoredFeed, signInAs, startWithFeed } from './testing';
 
 type Answers = typeof QUIET_DAY;
 
-const FEED = '@notif_state_v2';
 const TOKEN = 'token-of-bogdan';
 const feed = () => notificationFeed.listNotifications();
 const tell = (answers: Answers) => tellNews(answers, TOKEN);
@@ -26,9 +25,8 @@ function changed(source: string, rows: unknown): Answers {
 beforeEach(async () => {
   phone.permissions.set('notifications', 'granted');
   phone.application.setState('background');
-  await mmkvStorage.removeItem(FEED);
   await clearTray();
-  signInAs(BOGDAN);
+  await startWithFeed(BOGDAN, null);
 });
 
 test('who signs in for the first time is told nothing of what was there before', async () => {
@@ -173,7 +171,7 @@ test('a process that dies while it tells news leaves them to the next one, which
   const tray = () => phone.notifications.state().shown;
   const deaths: { stored: string | null; shown: ReturnType<typeof tray> }[] = [];
   // What a process that dies leaves is what was there before its next change.
-  const remember = async () => void deaths.push({ stored: await mmkvStorage.getItem(FEED), shown: tray() });
+  const remember = async () => void deaths.push({ stored: await readStoredFeed(), shown: tray() });
   const { setItem } = mmkvStorage;
   const { post } = service;
   jest.spyOn(mmkvStorage, 'setItem').mockImplementation((...args) => remember().then(() => setItem(...args)));
@@ -187,7 +185,7 @@ test('a process that dies while it tells news leaves them to the next one, which
   for (const { stored, shown } of deaths) {
     await clearTray();
     for (const { identifier, content } of shown) await post({ identifier, content, trigger: { type: 'now' } });
-    await mmkvStorage.setItem(FEED, stored!);
+    await startWithFeed(BOGDAN, stored);
     await tell(news);
     expect((await feed()).map(({ id }) => id)).toEqual(['dispute:d1#approved']);
     expect(idsInTray()).toEqual(['dispute:d1#approved']);

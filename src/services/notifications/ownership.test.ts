@@ -11,7 +11,7 @@ import { notifyNew } from './poster';
 import { captureNotificationScope } from './scope';
 import { followNotificationTaps } from './tapListener';
 import { forgetHandledTaps, type RouteParams } from './tapRouter';
-import { BOGDAN, CARMEN, clearTray, idsInTray, signInAs } from './testing';
+import { BOGDAN, CARMEN, clearTray, idsInTray, readStoredFeed, signInAs, startWithFeed } from './testing';
 import type { NewNotification } from './types';
 
 const item = (id: string, more: Partial<NewNotification> = {}): NewNotification => ({
@@ -65,7 +65,7 @@ beforeEach(async () => {
     tellTap = listener;
     return () => undefined;
   });
-  await mmkvStorage.removeItem('@notif_state_v2');
+  await startWithFeed(BOGDAN, null);
   await clearTray();
   forgetHandledTaps();
   opened.length = 0;
@@ -94,7 +94,18 @@ test('the feed keeps the newest fifty, each once, and what was read', async () =
 
 test('a feed that cannot be read for a moment is not replaced by an empty one', async () => {
   await notificationFeed.appendNotifications([item('a')]);
+  await startWithFeed(BOGDAN, await readStoredFeed());
   phone.storage.setFaults([{ store: 'keyValue', operation: 'read', effect: 'fail', matching: 'notif_state' }]);
+  expect(await notificationFeed.appendNotifications([item('b')])).toEqual([]);
+  phone.storage.setFaults([]);
+  expect(await feedIds()).toEqual(['a']);
+});
+
+test('the feed is read once, and what could not be stored is not in it', async () => {
+  await notificationFeed.appendNotifications([item('a')]);
+  const read = jest.spyOn(mmkvStorage, 'getItem');
+  expect([await feedIds(), await notificationFeed.unreadCount(), read.mock.calls]).toEqual([['a'], 1, []]);
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full', matching: 'notif_state' }]);
   expect(await notificationFeed.appendNotifications([item('b')])).toEqual([]);
   phone.storage.setFaults([]);
   expect(await feedIds()).toEqual(['a']);

@@ -1,5 +1,7 @@
 import { phone } from '@simulator/testing/phone';
+import { mmkvStorage } from '@/database/mmkvStorage';
 import { type AuthState, useAuthStore } from '@/store/authStore';
+import { notificationFeed } from './feed';
 import type { SourceAnswers } from './sourceRows';
 
 export const BOGDAN = { companyId: 'firma-1', workerId: 'bogdan' };
@@ -16,6 +18,19 @@ export function signInAs({ companyId, workerId }: typeof BOGDAN, sessionToken = 
     workerId,
     user: { id: workerId, workerId, companyId } as AuthState['user'],
   });
+}
+
+const FEED = '@notif_state_v2';
+
+export const readStoredFeed = () => mmkvStorage.getItem(FEED);
+
+/** The worker's next process, which finds this feed on the phone, or none. */
+export async function startWithFeed(worker: typeof BOGDAN, stored: string | null): Promise<void> {
+  // A session that has been cleared shows nothing more.
+  signInAs(worker, 'of the process before');
+  await notificationFeed.clearAll();
+  if (stored !== null) await mmkvStorage.setItem(FEED, stored);
+  signInAs(worker);
 }
 
 /** Of each source one row that the worker knows from the start, in a state that is no news. */

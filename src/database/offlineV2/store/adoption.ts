@@ -249,6 +249,13 @@ async function endAsOfficial(
   values: (number | null)[],
 ): Promise<number> {
   const database = await context.getDb();
+  const open = await runQueuedRead(database, () =>
+    database.first(`SELECT 1 FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY}`, [
+      companyId,
+      workerId,
+    ]),
+  );
+  if (!open) return 0;
   await prepareOfficialAttendanceTables(database);
   return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
     const ended = await database.all<{

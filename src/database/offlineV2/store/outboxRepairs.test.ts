@@ -1,3 +1,4 @@
+import { countDatabaseWrites } from '../../atomicTransaction';
 import { patchWorksiteRuntimeProjectPayload } from './payloads';
 import { checkIn, NINE, openTestStore } from './testing';
 
@@ -103,4 +104,12 @@ test('a worker’s ready rows are those whose time has come, in the order they h
   expect(original).toMatchObject({ outboxId: first.outboxId, sessionGeneration: 4 });
   await database.run(`UPDATE outbox_v2 SET event_type = 'checkout_update'`);
   expect(await store.getCheckInOutboxForEntry('company', 'worker', first.entryId, first.sessionId)).toBeNull();
+});
+
+test('a ledger without such a key is only read', async () => {
+  const { store } = await openTestStore({ retention: undefined });
+  await store.commitCheckIn(checkIn('in'));
+  const writes = countDatabaseWrites();
+  expect(await store.repairWorksiteRuntimeProjectIdentity()).toMatchObject({ timeEntryRowsUpdated: 0 });
+  expect(countDatabaseWrites()).toBe(writes);
 });

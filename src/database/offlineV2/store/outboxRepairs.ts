@@ -142,6 +142,9 @@ export async function repairWorksiteRuntimeProjectIdentity(
   );
   const planned = rows.map(planRepair).filter((repair) => repair !== null);
   const now = context.now();
+  if (planned.length === 0 && !(await database.first(ANY_WITH_SUFFIX))) {
+    return { ...NOTHING_REPAIRED, scannedOutboxRows: rows.length };
+  }
 
   return runAtomicTransaction(database, 'offline_v2_repair_worksite_runtime_project_identity', async () => {
     const sessions = await database.run(
@@ -154,10 +157,8 @@ export async function repairWorksiteRuntimeProjectIdentity(
       (await database.run(`UPDATE ${table} SET ${WITHOUT_SUFFIX}, updated_at = ? WHERE ${HAS_WORKSITE_SUFFIX}`, [now]))
         .changes;
     const result: WorksiteProjectIdentityRepairResult = {
+      ...NOTHING_REPAIRED,
       scannedOutboxRows: rows.length,
-      outboxRowsUpdated: 0,
-      outboxRowsRequeued: 0,
-      deadLetterRowsUpdated: 0,
       sessionRowsUpdated: sessions.changes,
       timeEntryRowsUpdated: await cutSuffix('time_entries_v2'),
       sampleRowsUpdated: await cutSuffix('location_activity_samples_v2'),
@@ -167,6 +168,22 @@ export async function repairWorksiteRuntimeProjectIdentity(
     return result;
   });
 }
+
+const ANY_WITH_SUFFIX = ['sessions', 'time_entries_v2', 'location_activity_samples_v2', 'native_checkout_claims_v2']
+  .map((table) => `SELECT 1 FROM ${table} WHERE ${HAS_WORKSITE_SUFFIX}`)
+  .join(' UNION ALL ')
+  .concat(' LIMIT 1');
+
+const NOTHING_REPAIRED: WorksiteProjectIdentityRepairResult = {
+  scannedOutboxRows: 0,
+  outboxRowsUpdated: 0,
+  outboxRowsRequeued: 0,
+  deadLetterRowsUpdated: 0,
+  sessionRowsUpdated: 0,
+  timeEntryRowsUpdated: 0,
+  sampleRowsUpdated: 0,
+  nativeClaimRowsUpdated: 0,
+};
 
 const WITHOUT_SUFFIX = `project_id = substr(project_id, 1, length(project_id) - ${WORKSITE_SUFFIX.length})`;
 

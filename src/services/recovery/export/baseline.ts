@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { runAtomicTransaction } from '@/database/atomicTransaction';
+import { runAtomicTransaction, runQueuedRead } from '@/database/atomicTransaction';
 import {
   RECOVERY_EXPORT_SOURCES,
   type RecoveryExportSource,
@@ -22,6 +22,7 @@ export async function captureRecoveryBaselinePage(
   limit?: number,
 ): Promise<{ captured: number; complete: boolean }> {
   assertRecoveryOwner(owner);
+  if (await runQueuedRead(db, () => isComplete(db, owner))) return { captured: 0, complete: true };
   return runAtomicTransaction(db, 'recovery_baseline_page', async () => {
     await db.run(
       'INSERT OR IGNORE INTO recovery_export_baselines_v1 (company_id, worker_id) VALUES (?, ?)',
@@ -34,6 +35,16 @@ export async function captureRecoveryBaselinePage(
       ? { captured: await copyPage(db, owner, source, cursor, pageLimit(limit)), complete: false }
       : { captured: 0, complete: await finalizePage(db, owner, cursor) };
   });
+}
+
+async function isComplete(db: SqliteConnection, owner: WorkerScope): Promise<boolean> {
+  const cursor = await readBaselineCursor(db, owner);
+  if (cursor?.complete !== 1 || cursor.source_index < RECOVERY_EXPORT_SOURCES.length) return false;
+  const open = await db.first(
+    `SELECT 1 FROM recovery_export_streams_v1 WHERE ${OF_WORKER} AND baseline_complete_sequence IS NULL`,
+    workerKey(owner),
+  );
+  return open === null;
 }
 
 async function copyPage(

@@ -1,5 +1,6 @@
 import { clock } from '#platform/clock';
 import type { SqliteConnection } from '#platform/sqlite';
+import { countDatabaseWrites } from '@/database/atomicTransaction';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { COMPANY, ION, SITE } from '@/services/offlineSync/testing/visits';
 import { MAX_PACK_BYTES, utf8Bytes } from '../formats';
@@ -39,6 +40,9 @@ test('rows that are older than the feed are copied once each, in pages within th
   for (let call = 0; call < 10; call += 1) captured.push(await captureRecoveryBaselinePage(db, owner, 3));
   expect(captured.map((page) => page.captured)).toEqual([3, 0, 3, 0, 2, 2, 2, 0, 0, 0]);
   expect(captured.findIndex((page) => page.complete)).toBe(8);
+  const writes = countDatabaseWrites();
+  expect(await captureRecoveryBaselinePage(db, owner)).toEqual({ captured: 0, complete: true });
+  expect(countDatabaseWrites()).toBe(writes);
 
   const pages = [];
   for (let page = await readRecoveryExportPackPage(db, scope, 0); page; ) {

@@ -1,4 +1,5 @@
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
+import { countDatabaseWrites } from '../../../atomicTransaction';
 import { retireRawEvidenceBatch } from '../../rawEvidenceRetention';
 import { capturedAt, setRetentionClock } from '../../testing/retentionClock';
 import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from '../testing';
@@ -217,6 +218,21 @@ test('points that wait on a superseded stream move on to the new one', async () 
     { archiveOrdinal: 2 },
   ]);
   await expect(store.upsertGpsArchiveStream({ ...STREAM, workerId: 'other' })).rejects.toThrow('_scope_conflict');
+});
+
+test('opening the stream that the phone has writes nothing, unless a backup brought back another', async () => {
+  const { store, database } = await openTestStore();
+  const opened = await store.upsertGpsArchiveStream({ ...STREAM, nextOrdinal: 3, localSessionId: 'session' });
+  const writes = countDatabaseWrites();
+  const known = { ...STREAM, nextOrdinal: 2, nextSequence: 0, localSessionId: 'session' };
+  expect([await store.upsertGpsArchiveStream(known), countDatabaseWrites()]).toEqual([opened, writes]);
+
+  await database.run(`INSERT INTO gps_archive_streams_v1 (stream_id, company_id, worker_id, status, next_sequence,
+    next_ordinal, protocol_version, created_at, updated_at) VALUES ('old', 'company', 'worker', 'current', 0, 0, 1, 1, 1)`);
+  await store.upsertGpsArchiveStream(known);
+  expect(await database.all("SELECT stream_id FROM gps_archive_streams_v1 WHERE status = 'current'")).toEqual([
+    { stream_id: 's1' },
+  ]);
 });
 
 test('samples are reserved together or not at all', async () => {

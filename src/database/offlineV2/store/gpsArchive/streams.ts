@@ -1,5 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { runAtomicTransaction } from '../../../atomicTransaction';
+import { runAtomicTransaction, runQueuedRead } from '../../../atomicTransaction';
 import type { StoreContext } from '../context';
 import { trimmedText, wholeWithin } from '../values';
 import {
@@ -74,6 +74,9 @@ export async function upsertGpsArchiveStream(
   const workerId = trimmedText(input.workerId);
   if (!streamId || !workerId) throw new Error('gps_archive_stream_scope_required');
   const database = await context.getDb();
+  const owned = { ...input, streamId, companyId, workerId };
+  const unchanged = await runQueuedRead(database, () => findUnchanged(database, owned));
+  if (unchanged) return unchanged;
   return runAtomicTransaction(database, 'gps_archive_stream_upsert', async () => {
     const existing = await database.first<{ companyId: string; workerId: string }>(
       'SELECT company_id AS companyId, worker_id AS workerId FROM gps_archive_streams_v1 WHERE stream_id = ?',
@@ -110,6 +113,26 @@ export async function upsertGpsArchiveStream(
     if (!stream) throw new Error('gps_archive_stream_persist_failed');
     return stream;
   });
+}
+
+/** Each drain opens the stream, and mostly it is the one that the phone has. */
+async function findUnchanged(
+  database: SqliteConnection,
+  input: GpsArchiveStreamInput,
+): Promise<GpsArchiveStreamRow | null> {
+  const { streamId, companyId, workerId, localSessionId, nextSequence, nextOrdinal, previousChunkHash } = input;
+  const current = await database.all<SelectedRow>(
+    `SELECT ${STREAM_SELECT} FROM gps_archive_streams_v1 WHERE company_id = ? AND worker_id = ? AND status = 'current'`,
+    [companyId, workerId],
+  );
+  const known = current.length === 1 ? toGpsArchiveStreamRow(current[0]!) : null;
+  const isUnchanged =
+    known?.streamId === streamId &&
+    (localSessionId ?? known.localSessionId) === known.localSessionId &&
+    (previousChunkHash ?? known.previousChunkHash) === known.previousChunkHash &&
+    (nextSequence ?? 0) <= known.nextSequence &&
+    (nextOrdinal ?? 0) <= known.nextOrdinal;
+  return isUnchanged ? known : null;
 }
 
 /**
