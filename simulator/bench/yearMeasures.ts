@@ -95,7 +95,8 @@ export async function measureYear(): Promise<Measure[]> {
     const [yearLedger, monthLedger] = [await ofYear.getDb(), await ofMonth.getDb()];
     const passes = await compare({ run: () => tidy(yearLedger) }, { run: () => tidy(monthLedger) }, 100);
     const [yearBackup, monthBackup] = [backupOf(ofYear, yearLedger), backupOf(ofMonth, monthLedger)];
-    const times = await compare(yearBackup, monthBackup, 6);
+    const { measured, reference } = await compare(yearBackup, monthBackup, 6);
+    const seconds = { measured: measured / 1000, reference: reference / 1000 };
     const memory = { measured: await memoryOf(yearBackup), reference: await memoryOf(monthBackup) };
     await Promise.all([ofYear.destroy(), ofMonth.destroy()]);
     rmSync(folder, { recursive: true });
@@ -104,7 +105,7 @@ export async function measureYear(): Promise<Measure[]> {
     return [
       { name: "Opening the ledger with a year's data", ...against, ...openings, unit: 'ms' },
       { name: "A retention pass with a year's data", ...against, ...passes, unit: 'ms' },
-      { name: "An automatic backup with a year's data", ...against, ...times, unit: 'ms' },
+      { name: "An automatic backup with a year's data", ...against, ...seconds, unit: 's' },
       { name: "Memory in use for a backup with a year's data", ...against, ...memory, unit: 'MB' },
     ];
   });
