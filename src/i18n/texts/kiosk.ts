@@ -27,6 +27,11 @@ export const kioskTexts = {
   Prezent: 'Present',
   '← Înapoi la lista de muncitori': '← Back to the worker list',
   'PIN pentru: {{name}}': 'PIN for: {{name}}',
+  '← Înapoi la chioșc': '← Back to the kiosk',
+  'Tastează PIN-ul ca să închizi chioșcul.': 'Enter your PIN to close the kiosk.',
+  'Închizi chioșcul?': 'Close the kiosk?',
+  'Nu ai un PIN la acest chioșc. Ca să ieși, te deconectezi, apoi intri din nou cu linkul tău. Până atunci nimeni nu se poate ponta aici.':
+    'You have no PIN at this kiosk. To leave it, you sign out and then sign in again with your link. Until then nobody can check in here.',
 
   'Check-out reușit!': 'Check-out successful!',
   'Ai lucrat {{hours}}': 'You worked {{hours}}',

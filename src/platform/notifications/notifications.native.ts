@@ -80,8 +80,12 @@ function createService(library: Library): NotificationService {
     shown: async () => (await library.getPresentedNotificationsAsync()).map(shownOf),
     cancel: (identifier) => library.cancelScheduledNotificationAsync(identifier),
     dismiss: (identifier) => library.dismissNotificationAsync(identifier),
-    async setChannel(id, channel) {
-      await library.setNotificationChannelAsync(id, { ...channel, importance: library.AndroidImportance.HIGH });
+    async setChannel(id, { isPrivate, ...channel }) {
+      await library.setNotificationChannelAsync(id, {
+        ...channel,
+        importance: library.AndroidImportance.HIGH,
+        ...(isPrivate && { lockscreenVisibility: library.AndroidNotificationVisibility.PRIVATE }),
+      });
     },
     async setCategory(id, buttons) {
       await library.setNotificationCategoryAsync(

@@ -54,8 +54,14 @@ export interface NotificationService {
   shown(): Promise<ShownNotification[]>;
   cancel(identifier: string): Promise<void>;
   dismiss(identifier: string): Promise<void>;
-  /** Always the phone's HIGH importance; a channel's importance cannot be raised later. */
-  setChannel(id: string, channel: { name: string; vibrationPattern?: number[]; lightColor?: string }): Promise<void>;
+  /**
+   * Always the phone's HIGH importance. A private channel's notices hide their text on a locked screen. Android changes
+   * neither of the two later.
+   */
+  setChannel(
+    id: string,
+    channel: { name: string; vibrationPattern?: number[]; lightColor?: string; isPrivate?: boolean },
+  ): Promise<void>;
   setCategory(
     id: string,
     buttons: {

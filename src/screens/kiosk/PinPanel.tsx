@@ -46,16 +46,23 @@ export function WorkerChoice({
 
 interface PinPadProps {
   name: string;
+  isLeavingKiosk?: boolean;
   digits: number;
   onKey: (key: PinKey) => void;
   onBack: () => void;
 }
 
-export function PinPad({ name, digits, onKey, onBack }: PinPadProps) {
+export function PinPad({ name, isLeavingKiosk = false, digits, onKey, onBack }: PinPadProps) {
   const { copy } = useMobileCopy();
   return (
     <View>
-      <TextLink label={copy('← Înapoi la lista de muncitori')} onPress={onBack} />
+      <TextLink
+        label={copy(isLeavingKiosk ? '← Înapoi la chioșc' : '← Înapoi la lista de muncitori')}
+        onPress={onBack}
+      />
+      {isLeavingKiosk && (
+        <CopyText style={[type.muted, type.centred]}>Tastează PIN-ul ca să închizi chioșcul.</CopyText>
+      )}
       <FontScaleText style={[type.heading, type.centred, kioskStyles.large]}>
         {copy('PIN pentru: {{name}}', { name })}
       </FontScaleText>

@@ -1,4 +1,5 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -24,7 +25,8 @@ const MODES = [
 
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
-  const { choose, pressKey, readCard, leave, stay, switchMode } = actions;
+  const { choose, pressKey, readCard, leave, stay, switchMode, isAskedToSignOut, closeQuestion, signOut } = actions;
+  const { copy } = useMobileCopy();
   return (
     <>
       {/* A worker far down a long list finds the keypad without scrolling back. */}
@@ -35,9 +37,17 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
         <View style={styles.panels}>
           <View style={[layout.card, kioskStyles.stack, styles.authentication]}>
             <ModeTabs current={mode} onChoose={switchMode} />
-            {mode === 'nfc' && <CardPanel isReading={isProcessing} onPress={readCard} />}
+            {mode === 'nfc' && !worker && <CardPanel isReading={isProcessing} onPress={readCard} />}
             {mode === 'pin' && !worker && <WorkerChoice workers={view.workers} onChoose={choose} />}
-            {worker && <PinPad name={worker.name} digits={entry.length} onKey={pressKey} onBack={() => choose(null)} />}
+            {worker && (
+              <PinPad
+                name={worker.name}
+                isLeavingKiosk={worker.isLeavingKiosk}
+                digits={entry.length}
+                onKey={pressKey}
+                onBack={() => choose(null)}
+              />
+            )}
           </View>
           <View style={[kioskStyles.stack, styles.information]}>
             {worker && <SyncBanners />}
@@ -45,6 +55,17 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
           </View>
         </View>
       </ScrollView>
+      <ConfirmDialog
+        visible={isAskedToSignOut}
+        destructive
+        title={copy('Închizi chioșcul?')}
+        message={copy(
+          'Nu ai un PIN la acest chioșc. Ca să ieși, te deconectezi, apoi intri din nou cu linkul tău. Până atunci nimeni nu se poate ponta aici.',
+        )}
+        confirmLabel={copy('Ies din cont')}
+        onClose={closeQuestion}
+        onConfirm={signOut}
+      />
       {result && <ResultOverlay result={result} onLeave={leave} onStay={stay} />}
     </>
   );

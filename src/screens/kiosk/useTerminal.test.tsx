@@ -1,7 +1,12 @@
+import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
+import { router } from 'expo-router';
 import { kioskService } from '@/services/kiosk/kioskService';
+import { type AuthUser, useAuthStore } from '@/store/authStore';
 import type { KioskView } from './useKiosk';
 import { useTerminal } from './useTerminal';
+
+jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: jest.fn() } }));
 
 const ION = { id: 'ion', name: 'Ion' };
 const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
@@ -51,4 +56,36 @@ test('a worker who is asked whether he leaves already stays at work unless he sa
   await pass(0);
   expect(leave).toHaveBeenCalledWith('ion', 'Ion', 'nfc');
   expect(result.current.result).toBe(departure);
+});
+
+test('Back leads nobody from the kiosk into the manager’s account but the manager', async () => {
+  const back = jest.mocked(router.back);
+  useAuthStore.setState({ user: { id: 'ana', workerId: 'ana', name: 'Ana', companyId: 'firma' } as AuthUser });
+  const confirm = jest.spyOn(kioskService, 'confirmPin').mockResolvedValue({ success: false, error: 'PIN invalid' });
+  const status = kioskService.getStatus();
+  const withPin = { id: 'ana', name: 'Ana', hasPin: true, pinLength: 4 };
+  const pressBack = () => act(async () => void (await phone.application.pressBack()));
+  const { result, rerender } = renderHook(
+    ({ workers }: { workers: object[] }) => useTerminal({ status, workers } as KioskView, jest.fn()),
+    { initialProps: { workers: [withPin] } },
+  );
+  const type = async () => {
+    for (const digit of '1234') act(() => result.current.pressKey(digit as '1'));
+    await pass(1000);
+  };
+  await pressBack();
+  expect(result.current.worker).toMatchObject({ id: 'ana', isLeavingKiosk: true });
+  await type();
+  expect([result.current.result?.error, back.mock.calls]).toEqual(['PIN invalid', []]);
+  await pass(3000);
+
+  confirm.mockResolvedValue({ success: true, worker: { id: 'ana', name: 'Ana' } });
+  act(() => result.current.pressKey('C'));
+  await type();
+  expect(back).toHaveBeenCalledTimes(1);
+
+  act(() => result.current.choose(null));
+  rerender({ workers: [] });
+  await pressBack();
+  expect(result.current).toMatchObject({ worker: null, isAskedToSignOut: true });
 });

@@ -1,9 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { haptics } from '#platform/haptics';
+import { goBack } from '@/components/goBack';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
+import { useAuthStore } from '@/store/authStore';
+import { readSignedInWorker } from '@/store/signedIn';
 import { timers } from '@/utils/time';
 import { entryAfter, isErasing, isSubmittable, type PinKey } from './rules';
 import { type KioskView, useKioskRoster } from './useKiosk';
@@ -17,6 +21,8 @@ const VIBRATIONS = { success: [0, 100], failure: [0, 100, 100, 100] };
 export interface ChosenWorker {
   id: string;
   name: string;
+  /** Not to be checked in or out: it is the manager, who goes back to his own account. */
+  isLeavingKiosk?: true;
 }
 
 /** What happens between a worker's stepping up to the kiosk and its answer. */
@@ -78,6 +84,17 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     return () => timers.clearTimeout(timer);
   }, [worker, entry, isProcessing, choose]);
 
+  const [isAskedToSignOut, setAskedToSignOut] = useState(false);
+  // Below the kiosk lies the account of the manager who opened it.
+  useBackKeyWhile(true, () => {
+    const own = readSignedInWorker();
+    const manager = workers.find(({ id, hasPin }) => hasPin && id === own?.workerId);
+    if (live.isProcessing) return;
+    if (worker) choose(null);
+    else if (manager) choose({ id: manager.id, name: manager.name, isLeavingKiosk: true });
+    else setAskedToSignOut(true);
+  });
+
   const isFocused = useIsScreenFocused();
   useEffect(() => {
     if (!isFocused) return;
@@ -92,7 +109,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     setProcessing(true);
     setResult(null);
     const answer: KioskAuthResult = await run().catch(() => failure(errorOfThrow));
-    if (!answer.cancelled) setResult(answer);
+    const isOver = answer.success && worker?.isLeavingKiosk;
+    if (!answer.cancelled && !isOver) setResult(answer);
     live.isProcessing = false;
     setProcessing(false);
     refresh();
@@ -101,10 +119,12 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
 
   async function submit(workerId: string, pin: string) {
     if (live.isProcessing || pin === live.lastSubmitted) return;
-    const { error } = await authenticate(
-      () => kioskService.authenticateWithPin(workerId, pin),
+    const isLeaving = worker?.isLeavingKiosk;
+    const { success, error } = await authenticate(
+      () => (isLeaving ? kioskService.confirmPin(workerId, pin) : kioskService.authenticateWithPin(workerId, pin)),
       KIOSK_ERRORS.authentication,
     );
+    if (isLeaving && success) goBack();
     // The same wrong digits are not counted twice. After any other failure they are what the worker is asked to try again.
     live.lastSubmitted = error === KIOSK_ERRORS.wrongPin ? pin : null;
     enter('');
@@ -141,5 +161,20 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     setMode(next);
   }
 
-  return { mode, worker, entry, isProcessing, result, choose, pressKey, readCard, leave, stay, switchMode };
+  return {
+    mode,
+    worker,
+    entry,
+    isProcessing,
+    result,
+    isAskedToSignOut,
+    choose,
+    pressKey,
+    readCard,
+    leave,
+    stay,
+    switchMode,
+    closeQuestion: () => setAskedToSignOut(false),
+    signOut: () => void useAuthStore.getState().logout({ keepLocalData: true }),
+  };
 }

@@ -1,10 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
-import { backKey } from '#platform/backKey';
+import { useRef, useState } from 'react';
 import { goBack } from '@/components/goBack';
 import { useLeaveDraft } from '@/hooks/leave/useLeaveDraft';
 import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmissions';
-import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
-import { useLatest } from '@/hooks/useLatest';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
@@ -147,16 +145,4 @@ export function useLeaveScreen(showNotices: () => void) {
     leave,
     discard: () => whileBusy(() => draft.editor.discard(), 'Formularul nu a fost șters. Încearcă din nou.'),
   };
-}
-
-function useBackKeyWhile(isWanted: boolean, onBack: () => void): void {
-  const isTaken = useIsScreenFocused() && isWanted;
-  const latest = useLatest(onBack);
-  useEffect(() => {
-    if (!isTaken) return;
-    return backKey.subscribe(() => {
-      latest.current();
-      return true;
-    });
-  }, [isTaken, latest]);
 }

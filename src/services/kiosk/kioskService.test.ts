@@ -3,6 +3,7 @@ import { pbkdf2Sync } from 'node:crypto';
 import { HOUR, MINUTE, SITE_A, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
+import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
 import { onBoard, signIn } from '@/services/attendanceCore/testing';
@@ -129,10 +130,23 @@ test('five wrong PINs lock, over a restart, and the next five for twice as long'
   expect(await keyValue.getItem('@kiosk_pin_lockouts')).toBe('[]');
 });
 
-test('no PIN stays locked until a time that only a wrong clock knew', async () => {
-  const kiosk = await setUp();
+test('a lock lasts as long as it lasts, however somebody sets the clock; a phone that is off only holds it up', async () => {
+  const { phone: clocks } = current;
+  let kiosk = await setUp();
+  const lockedFor = async () => (await kiosk.authenticateWithPin('dan', DAN.pin)).error;
   for (let tries = 0; tries < 5; tries += 1) await kiosk.authenticateWithPin('dan', '9999');
-  pass(-24 * 60 * MINUTE);
+  for (const error of [48 * HOUR, -48 * HOUR]) {
+    jest.spyOn(clock, 'now').mockImplementation(() => clocks.now + error);
+    expect(await lockedFor()).toBe(lockedOutError(300));
+    kiosk = await start();
+    expect(await lockedFor()).toBe(lockedOutError(300));
+  }
+  pass(4 * MINUTE);
+  kiosk = await start();
+  clocks.switchOffAndOn(HOUR);
+  kiosk = await start();
+  expect(await lockedFor()).toBe(lockedOutError(60));
+  pass(MINUTE);
   expect((await kiosk.authenticateWithPin('dan', DAN.pin)).success).toBe(true);
 });
 

@@ -82,11 +82,17 @@ export class KioskService {
   }
 
   async authenticateWithPin(workerId: string, pin: string): Promise<KioskAuthResult> {
+    const checked = await this.confirmPin(workerId, pin);
+    return checked.success ? this.recognised(workerId, checked.worker!.name, 'pin') : checked;
+  }
+
+  /** Says whose PIN it is, and records no attendance. */
+  async confirmPin(workerId: string, pin: string): Promise<KioskAuthResult> {
     const obstacle = await this.findObstacle();
     if (obstacle) return failure(obstacle);
     const { attempts, pins } = this.store;
     const key = attemptKeyOf(workerId);
-    const lockedMs = lockLeftMs(attempts.value.get(key), phoneTime.now());
+    const lockedMs = lockLeftMs(attempts.value.get(key));
     if (lockedMs > 0) return failure(lockedOutError(Math.ceil(lockedMs / 1000)));
     const record = pins.value.get(workerId);
     if (!record) return failure(KIOSK_ERRORS.noPin);
@@ -95,9 +101,9 @@ export class KioskService {
     if (await matchesPin(record, pin)) {
       attempts.value.delete(key);
       await attempts.save();
-      return this.recognised(workerId, workerName, 'pin');
+      return { success: true, worker: { id: workerId, name: workerName } };
     }
-    attempts.value.set(key, afterWrongPin(attempts.value.get(key), phoneTime.now()));
+    attempts.value.set(key, afterWrongPin(attempts.value.get(key)));
     await attempts.save();
     const details = KIOSK_ERRORS.wrongPin;
     await this.store.logActivity({ workerId, workerName, action: 'failed_auth', authMethod: 'pin', details });

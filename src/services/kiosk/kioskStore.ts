@@ -1,6 +1,6 @@
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { isForgiven } from './pins';
+import { isForgiven, resumed } from './pins';
 import { StoredValue, storedTable } from './storedValue';
 import type { KioskActivityEntry, KioskConfig, KioskPinAttempts, KioskSession, KioskWorkerPin } from './types';
 
@@ -25,9 +25,12 @@ export class KioskStore {
   /** Rejects when a key cannot be read; the next call reads what is still missing. */
   async load(): Promise<void> {
     await Promise.all([this.config, ...this.tables].map((stored) => stored.load()));
-    for (const [key, attempts] of this.attempts.value) {
-      if (isForgiven(attempts, phoneTime.now())) this.attempts.value.delete(key);
+    for (const [key, stored] of this.attempts.value) {
+      const attempts = resumed(stored);
+      if (isForgiven(attempts)) this.attempts.value.delete(key);
+      else this.attempts.value.set(key, attempts);
     }
+    if (this.attempts.value.size > 0) await this.attempts.save();
   }
 
   async emptyTables(): Promise<void> {

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { crypto } from '#platform/crypto';
 import { resolvePublicEnvValue } from '@/config/buildSettings';
-import { leftUntil, phoneTime } from '@/utils/time';
+import { leftUntil, lockNow, phoneTime, startLock } from '@/utils/time';
 import type { KioskPinAttempts, KioskWorkerPin } from './types';
 
 export const SHORTEST_PIN = 4;
@@ -43,19 +43,30 @@ export async function matchesPin(record: KioskWorkerPin, pin: string): Promise<b
 export const attemptKeyOf = (workerId: string) => `worker_pin_attempts_${workerId}`;
 
 /** Each lock lasts twice as long as the one before it. */
-export function afterWrongPin(before: KioskPinAttempts | undefined, now: number): KioskPinAttempts {
-  const { count, lockedUntil, lockoutCount } = before ?? { count: 0, lockedUntil: 0, lockoutCount: 0 };
-  if (count + 1 < TRIES) return { count: count + 1, lockedUntil, lockoutCount };
+export function afterWrongPin(before: KioskPinAttempts | undefined): KioskPinAttempts {
+  const { count, lockoutCount, ...earlier } = before ?? { count: 0, lockedUntil: 0, lockoutCount: 0 };
+  if (count + 1 < TRIES) return { ...earlier, count: count + 1, lockoutCount };
   const lockMs = FIRST_LOCK_MS * Math.min(2 ** lockoutCount, LONGEST_LOCK_FACTOR);
-  return { count: 0, lockedUntil: now + lockMs, lockoutCount: lockoutCount + 1 };
+  const lockedUntil = phoneTime.now() + lockMs;
+  return { count: 0, lockedUntil, lockoutCount: lockoutCount + 1, lock: startLock(lockMs) };
 }
+
+/** As they stand after a start. */
+export function resumed(attempts: KioskPinAttempts): KioskPinAttempts {
+  const { lock, lockedUntil } = attempts;
+  if (lock) return { ...attempts, lock: lockNow(lock) };
+  if (lockedUntil === 0) return attempts;
+  const leftMs = leftUntil(lockedUntil, FIRST_LOCK_MS * LONGEST_LOCK_FACTOR);
+  return { ...attempts, lock: startLock(leftMs || Math.min(0, lockedUntil - phoneTime.now())) };
+}
+
+const leftOf = ({ lock }: KioskPinAttempts) => (lock ? lockNow(lock).leftMs : 0);
 
 /** How long the PIN stays locked. */
-export function lockLeftMs(attempts: KioskPinAttempts | undefined, now: number): number {
-  return leftUntil(attempts?.lockedUntil ?? 0, FIRST_LOCK_MS * LONGEST_LOCK_FACTOR, now);
-}
+export const lockLeftMs = (attempts: KioskPinAttempts | undefined) => Math.max(0, attempts ? leftOf(attempts) : 0);
 
-export function isForgiven({ count, lockedUntil, lockoutCount }: KioskPinAttempts, now: number): boolean {
-  const hasEnded = lockedUntil > 0 && lockedUntil < now;
-  return hasEnded && count === 0 && (lockoutCount === 0 || now - lockedUntil > LOCK_REMEMBERED_MS);
+export function isForgiven(attempts: KioskPinAttempts): boolean {
+  const { count, lockedUntil, lockoutCount } = attempts;
+  const hasEnded = lockedUntil > 0 && leftOf(attempts) < 0;
+  return hasEnded && count === 0 && (lockoutCount === 0 || leftOf(attempts) < -LOCK_REMEMBERED_MS);
 }

@@ -1,3 +1,5 @@
+import type { Lock } from '@/utils/time';
+
 export type KioskAuthMethod = 'nfc' | 'pin';
 
 export interface KioskConfig {
@@ -50,8 +52,10 @@ export interface KioskActivityEntry {
 export interface KioskPinAttempts {
   /** Wrong PINs since the last lock or success. */
   count: number;
-  /** 0 when never locked. */
+  /** As the phone's clock had it, which anybody can set; 0 when never locked. What counts is `lock`. */
   lockedUntil: number;
+  /** Missing on those of earlier versions. */
+  lock?: Lock;
   lockoutCount: number;
 }
 

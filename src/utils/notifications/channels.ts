@@ -13,8 +13,14 @@ export const NOTIFICATION_CHANNELS = {
 export type NotificationChannelId = (typeof NOTIFICATION_CHANNELS)[keyof typeof NOTIFICATION_CHANNELS];
 
 /** The patterns wait and shake in turn. */
-const CHANNELS: readonly { id: NotificationChannelId; name: string; vibrationPattern?: number[] }[] = [
-  { id: 'default', name: 'Generale' },
+const CHANNELS: readonly {
+  id: NotificationChannelId;
+  name: string;
+  vibrationPattern?: number[];
+  isPrivate?: boolean;
+}[] = [
+  // It brings the office's messages, which are for the worker alone.
+  { id: 'default', name: 'Generale', isPrivate: true },
   { id: 'tracking', name: 'Pontaj' },
   { id: 'safety', name: 'Siguranță' },
   { id: 'geofence_enter', name: 'Sosire la locul de muncă', vibrationPattern: [0, 160, 90, 220] },
@@ -27,7 +33,7 @@ export async function ensureNotificationChannels(): Promise<void> {
   await mobileLanguageReady;
   const service = getNotifications();
   if (!service) return;
-  for (const { id, name, vibrationPattern } of CHANNELS) {
-    await service.setChannel(id, { name: copy(name), vibrationPattern });
+  for (const { id, name, ...channel } of CHANNELS) {
+    await service.setChannel(id, { ...channel, name: copy(name) });
   }
 }

@@ -17,7 +17,7 @@ afterEach(() => jest.restoreAllMocks());
 test('the channels of the application, at the phone’s high importance', async () => {
   await notices.ensureNotificationChannels();
   expect(tray().channels).toEqual({
-    default: { name: 'Generale' },
+    default: { name: 'Generale', isPrivate: true },
     tracking: { name: 'Pontaj' },
     safety: { name: 'Siguranță' },
     geofence_enter: { name: 'Sosire la locul de muncă', vibrationPattern: [0, 160, 90, 220] },

@@ -2,7 +2,7 @@ import { type Clock, clock } from '#platform/clock';
 import { MIN_CORRECTION_MS, serverTimeOffsetService } from './serverTimeOffsetService';
 
 export type { TimerHandle } from '#platform/clock';
-export { isWaitOver, leftOfWait, leftUntil, startWait, type Wait } from './wait';
+export { isWaitOver, type Lock, leftOfWait, leftUntil, lockNow, startLock, startWait, type Wait } from './wait';
 
 /**
  * Which reading to take:

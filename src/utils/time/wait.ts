@@ -36,3 +36,22 @@ export const isWaitOver = (wait: Wait | null | undefined, now = clock.now()) => 
 export function leftUntil(end: number, longestMs: number, now: number = clock.now()): number {
   return end - now > longestMs ? 0 : Math.max(0, end - now);
 }
+
+/** What must not end sooner because somebody sets the phone's clock. It stands still while the phone is off. */
+export interface Lock {
+  /** Goes on below zero: so long ago has it ended. */
+  leftMs: number;
+  /** When that was so. */
+  at: Omit<Wait, 'lengthMs'>;
+}
+
+export const startLock = (leftMs: number): Lock => ({ leftMs, at: { since: clock.now(), uptime: readUptime() } });
+
+/** The lock as it stands. To be kept in place of the given one after each start: the phone may have been off. */
+export function lockNow({ leftMs, at }: Lock): Lock {
+  const now = startLock(leftMs);
+  const [before, running] = [at.uptime ?? null, now.at.uptime ?? null];
+  const hasUptime = before !== null && running !== null;
+  const passed = hasUptime ? (running < before ? 0 : running - before) : Math.max(0, now.at.since - at.since);
+  return { ...now, leftMs: leftMs - passed };
+}
