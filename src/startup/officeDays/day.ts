@@ -90,6 +90,29 @@ export function tell(number: number): Day {
   ];
   for (let acts = 1 + below(2); acts > 0; acts -= 1) note(between(from, EVENING), anyOf(officeActs)());
 
-  happenings.sort((one, other) => one.at.localeCompare(other.at));
-  return { kind, happenings, decision: anyOf(['adopt_phone', 'keep_official']) };
+  const decision = anyOf(['adopt_phone', 'keep_official'] as const);
+  return { kind, happenings: inOrder(withoutNet(happenings, kind, number)), decision };
+}
+
+const inOrder = (happenings: Happening[]) => happenings.sort((one, other) => one.at.localeCompare(other.at));
+
+/**
+ * On some days the phone has no net from morning to evening. The office hears nothing of its worker, and books him by hand
+ * in round times. The dice are others, so that the other days stay as they were.
+ */
+function withoutNet(happenings: Happening[], kind: Kind, number: number): Happening[] {
+  const { below, oneIn } = createDice(number + 2 ** 30);
+  if (!oneIn(4)) return happenings;
+  const { from, until } = WORKERS[kind];
+  const noticedAt = oneIn(2) ? from + 60 + below(120) : until + 20 + below(40);
+  const booked: OfficesAct =
+    noticedAt < until
+      ? { do: 'bookArrival', minutesAgo: noticedAt - from }
+      : { do: 'bookVisit', minutesAgo: noticedAt - from, minutes: until - from };
+  return [
+    ...happenings.filter((one) => one.do !== 'loseSignal' && one.do !== 'findSignal'),
+    { at: clockTime(from - 40), do: 'loseSignal' },
+    { at: clockTime(noticedAt), ...booked },
+    { at: clockTime(until + 70 + below(90)), do: 'findSignal' },
+  ];
 }

@@ -41,3 +41,14 @@ export function findWrongWords(truth: Truth, says: Says, now: number): string[] 
     wrong.push(`told to be at work when he is not: ${JSON.stringify(says.isAtWork)}`);
   return wrong;
 }
+
+/** Each figure is rounded for itself. */
+const ROUNDING_MINUTES = 2;
+
+/** Today's minutes once nothing is under way any more: every screen has to tell those that the office has. */
+export function findWrongHours(office: Office, { today }: Says): string[] {
+  const booked = office.minutesBooked();
+  const isRight = (minutes: number | null) => Math.abs((minutes ?? 0) - booked) <= ROUNDING_MINUTES;
+  if (Object.values(today).every(isRight)) return [];
+  return [`told other hours than the ${booked} minutes that the office has: ${JSON.stringify(today)}`];
+}

@@ -11,7 +11,7 @@ import { tell } from './day';
  *     OFFICE_DAYS=1-300 npx jest --selectProjects disorder src/startup     # more of them
  *     OFFICE_DAYS=17 npx jest --selectProjects disorder src/startup        # one, told aloud
  */
-const numbers = numbersToPlay('OFFICE_DAYS', '1-8,10-18,20,23-38');
+const numbers = numbersToPlay('OFFICE_DAYS', '1-8,10-36');
 const LIMIT_MS = 120_000 + numbers.length * 30_000;
 
 const scenario = phoneProcesses<typeof import('./day.scenario')>(require.resolve('./day.scenario'));

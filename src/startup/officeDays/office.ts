@@ -42,6 +42,8 @@ export class Office {
   /** Answers false when there is nothing that it could be done to. */
   act(act: OfficesAct): boolean {
     const at = this.now();
+    // A booking of its own that it takes back says nothing of what the phone has seen.
+    const isOwnTakenBack = act.do === 'withdrawVisit' && this.entries()[0]?.source === 'manual';
     const [before, openBefore] = [this.countedStretches(), this.openEntry()];
     const isDone = this.change(act);
     const [after, openAfter] = [this.countedStretches(), this.openEntry()];
@@ -50,7 +52,8 @@ export class Office {
     for (const counts of [true, false]) {
       const [these, others] = counts ? [after, before] : [before, after];
       const changed = this.stretches((moment) => isIn(these, moment) && !isIn(others, moment));
-      this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts, at })));
+      const order = isOwnTakenBack ? 'asWorked' : counts;
+      this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts: order, at }) as const));
     }
     if (openAfter && openAfter._id !== openBefore?._id) {
       const until = this.dayBegan + 2 * DAY_MS;
@@ -71,7 +74,12 @@ export class Office {
     const at = this.now();
     const ownArrival = this.ownArrivalInReview();
     const stretches = this.stretchesInReview();
+    const before = this.entries();
     for (const { _id: receiptId } of this.reviews()) controls.resolveReview({ receiptId, decision });
+    // The phone's version may have taken the place of the office's own.
+    const left = new Set(this.entries().map(({ _id }) => _id));
+    const replaced = before.filter(({ _id }) => !left.has(_id));
+    stretches.push(...replaced.map(({ checkIn, checkOut }) => ({ from: checkIn, until: checkOut ?? at })));
     if (ownArrival && this.openEntry()?._id === ownArrival._id) {
       controls.correctEntry({ entryId: ownArrival._id, checkOut: at });
       stretches.push({ from: ownArrival.checkIn, until: at });
@@ -91,6 +99,13 @@ export class Office {
       ),
       ...this.reviews().map(({ operation, errorCode }) => `in review: ${operation.eventType}, ${errorCode}`),
     ].join('\n');
+  }
+
+  minutesBooked(): number {
+    const finished = this.entries().filter(
+      ({ checkOut, payrollStatus }) => checkOut && payrollStatus !== 'shadowed_by_canonical',
+    );
+    return Math.round(finished.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0) * 60);
   }
 
   reviews() {
@@ -156,7 +171,7 @@ export class Office {
         return true;
       }
       case 'correctArrival':
-        if (!latest) return false;
+        if (!latest || latest.checkIn + act.byMinutes * MINUTE > now) return false;
         controls.correctEntry({ entryId, checkIn: latest.checkIn + act.byMinutes * MINUTE });
         return true;
       case 'correctDeparture':

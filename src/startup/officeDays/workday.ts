@@ -11,12 +11,12 @@ import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import type { Application } from './application';
 import type { Day, Happening, Site } from './day';
 import { WORKERS } from './day';
-import { findDifferences, findWrongWords } from './differences';
+import { findDifferences, findWrongHours, findWrongWords } from './differences';
 import { Office } from './office';
 import { DAY_BEGAN, DAY_KEY, MINUTE, type Truth } from './truth';
 
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
-const MOST_TRIES = 8;
+const MOST_TRIES = 4;
 const MOST_LAST_PASSES = 10;
 const SHORT_LOOK_MS = 20_000;
 
@@ -112,12 +112,12 @@ class Workday {
     await this.settle();
     console.log(office.told());
     progress.differences.push(...findDifferences(progress.truth, office, 'before the office decides'));
-    await this.look('in the evening');
+    await this.look('in the evening', true);
     if (office.reviews().length === 0) return;
     office.decide(day.decision);
     await this.settle();
     progress.differences.push(...findDifferences(progress.truth, office, 'after the office has decided'));
-    await this.look('at night');
+    await this.look('at night', true);
   }
 
   /** Until the phone holds nothing that the office does not know. */
@@ -137,8 +137,8 @@ class Workday {
     await this.time.pass(SHORT_LOOK_MS);
   }
 
-  private async look(at: string): Promise<void> {
-    const { application, progress, time } = this;
+  private async look(at: string, isDayOver = false): Promise<void> {
+    const { application, office, progress, time } = this;
     await this.open();
     const says = application.says();
     console.log(JSON.stringify(says));
@@ -150,7 +150,12 @@ class Workday {
       last.left[1] = time.now();
       return;
     }
-    progress.differences.push(...findWrongWords(progress.truth, says, time.now()).map((one) => `${at}: ${one}`));
+    const isSettled = isDayOver && office.reviews().length === 0;
+    const wrong = [
+      ...findWrongWords(progress.truth, says, time.now()),
+      ...(isSettled ? findWrongHours(office, says) : []),
+    ];
+    progress.differences.push(...wrong.map((one) => `${at}: ${one}`));
     application.leave();
   }
 
@@ -159,7 +164,8 @@ class Workday {
     const began = time.now();
     standOn(phone, this.backend, DEMONSTRATION.sites[site]);
     const isByHand = day.kind === 'byHand' || progress.isLeftToHimself;
-    if (isByHand) await this.tap(true);
+    // Without published hours the phone sends him to the office.
+    if (isByHand && !(await this.tap(true))) this.office.act({ do: 'bookArrival', minutesAgo: 0 });
     progress.truth.stays.push({ site, came: [began, time.now()], left: null, isByHand });
   }
 
@@ -176,15 +182,16 @@ class Workday {
     return phone.notifications.state().shown.some(({ content }) => content.data?.type === DUTY_REMINDER_TYPE);
   }
 
-  /** He taps as long as the phone does not show what he did. */
-  private async tap(isIn: boolean): Promise<void> {
+  /** He taps as long as the phone does not show what he did. Answers whether it does in the end. */
+  private async tap(isIn: boolean): Promise<boolean> {
     const { application, time } = this;
-    for (let tries = 0; tries < MOST_TRIES; tries += 1) {
-      await this.open();
-      if (application.says().isAtWork.attendance === isIn) break;
+    const isShown = () => application.says().isAtWork.attendance === isIn;
+    await this.open();
+    for (let tries = 0; tries < MOST_TRIES && !isShown(); tries += 1) {
       await time.until(isIn ? application.checkIn() : application.checkOut());
-      await time.pass(MINUTE / 2);
+      await time.pass(MINUTE);
     }
     application.leave();
+    return isShown();
   }
 }
