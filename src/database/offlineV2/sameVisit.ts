@@ -69,6 +69,9 @@ export function isMostlyWithin(
   return sharedMs > (checkOutTs - checkInTs) / 2;
 }
 
+/** The office books round times: an arrival at the next site may stand before the departure from the last one. */
+const ROUNDING_MS = 30 * 60_000;
+
 /**
  * Whether a visit of the phone has ended since an arrival that the office has booked, or moved, without knowing that. An
  * end that is still to come was recorded before the clock was set back: it tells nothing of the order.
@@ -79,7 +82,8 @@ export function hasEndedSince(
   now: number,
 ): boolean {
   const { checkInTs, checkOutTs } = visit;
-  return !!checkOutTs && checkOutTs <= now && isMostlyWithin({ checkInTs, checkOutTs }, { checkInTs: arrivedAt });
+  if (!checkOutTs || checkOutTs > now) return false;
+  return checkOutTs - arrivedAt > ROUNDING_MS || isMostlyWithin({ checkInTs, checkOutTs }, { checkInTs: arrivedAt });
 }
 
 /** The longest of a night's work, by the clock on the wall. */
