@@ -13,6 +13,7 @@ export interface WordedEntry {
   hoursWorked?: number | null;
   operationalState?: string | null;
   hasLeft?: boolean;
+  clockOffsetMs?: number;
   hasConflict?: unknown;
   _isLocal?: unknown;
   __local?: unknown;

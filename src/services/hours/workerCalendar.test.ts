@@ -1,4 +1,5 @@
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { phoneRow, serverEntry } from './testing';
 import { buildWorkerCalendar, type WorkerCalendarInput } from './workerCalendar';
 
@@ -103,6 +104,13 @@ test('an arrival that the office has booked does not run once the phone has seen
   const dayWith = (left: number | null) =>
     build({ serverEntries: [booked], localEntries: [phoneRow(TODAY, 7, left)] }).days.at(14);
   expect([dayWith(3)?.state, dayWith(1)?.state]).toEqual(['worked_unverified', 'open']);
+});
+
+test('a clock that was set an hour ahead in mid-visit adds none to it', () => {
+  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-3_600_000);
+  const running = phoneRow(TODAY, 8, null, { clockOffsetMs: 0 });
+  expect(build({ localEntries: [running] }).days[14]!.localHours).toBe(1.5);
+  offset.mockRestore();
 });
 
 test('a night that goes on past midnight runs on the day on which it began, and a forgotten visit does not', () => {

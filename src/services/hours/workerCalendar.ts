@@ -1,6 +1,7 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { finiteOrNull } from '@/utils/plainData';
+import { asClockStandsNow } from '@/utils/time';
 import { isAwaitingOffice, isRunningShift, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
@@ -59,11 +60,11 @@ function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] 
 
 /** An open visit has hours only on the phone, and only while it may still run: then `now` is given. */
 function hoursOf(entry: WordedEntry, now?: number): number | null {
-  const { operationalState, checkIn, checkOut, hoursWorked } = entry;
+  const { operationalState, checkIn, checkOut, hoursWorked, clockOffsetMs } = entry;
   if (operationalState === 'interrupted') return null;
   if (checkOut || !checkIn) return notNegative(finiteOrNull(hoursWorked));
   const isRunning = now !== undefined && isRunningShift(entry, now);
-  return isRunning ? notNegative((now - checkIn) / HOUR_MS) : null;
+  return isRunning ? notNegative((now - asClockStandsNow(checkIn, clockOffsetMs)) / HOUR_MS) : null;
 }
 
 const notNegative = (hours: number | null) => (hours === null ? null : Math.max(0, hours));

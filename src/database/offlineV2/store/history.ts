@@ -4,6 +4,7 @@ import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepo
 import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
 import type { StoreContext } from './context';
+import { CLOCK_OFFSET } from './openSessions';
 import { trimmedText, wholeWithin } from './values';
 
 export interface AttendanceHistoryScope {
@@ -40,6 +41,8 @@ export interface AttendanceHistoryRow {
   interruptionReason: string | null;
   interruptionOperationId: string | null;
   localRevision: number;
+  /** Of an open visit: how far the office's time was ahead of the phone's when it began; absent where nobody knows. */
+  clockOffsetMs?: number;
   checkInOperationId: string;
   syncState: TimeEntryRowV2['syncState'];
   needsReview: boolean;
@@ -75,11 +78,12 @@ interface AttendanceHistoryCursor {
 
 type StoredEntry = Omit<
   AttendanceHistoryRow,
-  '_id' | 'operationalState' | 'needsReview' | 'isWithdrawn' | '_isLocal' | '_isCanonicalLocal'
+  '_id' | 'operationalState' | 'needsReview' | 'isWithdrawn' | 'clockOffsetMs' | '_isLocal' | '_isCanonicalLocal'
 > & {
   operationalState: TimeEntryRowV2['operationalState'];
   needsReview: number;
   isWithdrawn: number;
+  clockOffset: number | null;
 };
 
 const MAX_PAGE_SIZE = 50;
@@ -199,8 +203,8 @@ function parseCursor(text: unknown): AttendanceHistoryCursor | null {
 
 const IS_WITHDRAWN = `EXISTS (
   SELECT 1 FROM official_attendance_progress known
-    JOIN official_attendance_mirror official ON official.scope_key = known.scope_key AND official.entry_id = entry.server_entry_id
-  WHERE known.company_id = entry.company_id AND known.worker_id = entry.worker_id
+    JOIN official_attendance_mirror official ON official.scope_key = known.scope_key AND official.entry_id = e.server_entry_id
+  WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
     AND official.kind = 'withdrawal' AND json_extract(official.withdrawal_json, '$.reason') = 'replaced')`;
 
 async function readEntries(
@@ -216,14 +220,15 @@ async function readEntries(
         operational_state AS operationalState, interrupted_at AS interruptedAt,
         interruption_reason AS interruptionReason, interruption_operation_id AS interruptionOperationId,
         local_revision AS localRevision, operation_id AS checkInOperationId, sync_state AS syncState,
-        needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn
-      FROM time_entries_v2 entry WHERE ${condition}`,
+        needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn,
+        CASE WHEN check_out_ts IS NULL THEN ${CLOCK_OFFSET} END AS clockOffset
+      FROM time_entries_v2 e WHERE ${condition}`,
     values,
   );
   return entries.map(toHistoryRow);
 }
 
-function toHistoryRow(entry: StoredEntry): AttendanceHistoryRow {
+function toHistoryRow({ clockOffset, ...entry }: StoredEntry): AttendanceHistoryRow {
   const ended = entry.operationalState !== 'interrupted' && entry.checkOut !== null;
   return {
     ...entry,
@@ -234,5 +239,6 @@ function toHistoryRow(entry: StoredEntry): AttendanceHistoryRow {
     isWithdrawn: entry.isWithdrawn === 1,
     _isLocal: entry.syncState !== 'synced',
     _isCanonicalLocal: true,
+    ...(clockOffset !== null && { clockOffsetMs: clockOffset }),
   };
 }

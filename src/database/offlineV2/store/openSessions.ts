@@ -195,7 +195,8 @@ export async function findEntryForAttendanceCommit(
   return (await resolveEntryLinkage(context, query)).entry;
 }
 
-const CLOCK_OFFSET = `(SELECT json_extract(own.payload_json, '$.device_clock_offset_ms') FROM outbox_v2 own
+/** Of the check-in of an entry `e`, for the database. */
+export const CLOCK_OFFSET = `(SELECT json_extract(own.payload_json, '$.device_clock_offset_ms') FROM outbox_v2 own
   WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.operation_id = e.operation_id)`;
 
 function readEntries(database: SqliteConnection, condition: string, values: SqlValue[]): Promise<StoredRow[]> {
