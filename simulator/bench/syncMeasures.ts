@@ -116,7 +116,7 @@ export async function measureDrain(): Promise<Measure[]> {
       measured: long.engineMs / 1000,
       reference: long.bareMs / 1000,
       unit: 's',
-      goal: 1.5,
+      goal: 1.25,
     },
     {
       name: 'Memory in use while 5,000 operations are sent',

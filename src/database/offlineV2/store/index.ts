@@ -103,9 +103,11 @@ export class OfflineV2Store {
   readonly repairWorksiteRuntimeProjectIdentity = this.bind(outboxRepairs.repairWorksiteRuntimeProjectIdentity);
 
   readonly markOutboxProcessing = this.bind(outboxMoves.markOutboxProcessing);
+  readonly claimOutboxBatch = this.bind(outboxMoves.claimOutboxBatch);
   readonly markOutboxRetry = this.bind(outboxMoves.markOutboxRetry);
   readonly markOutboxBlockedAuth = this.bind(outboxMoves.markOutboxBlockedAuth);
   readonly markOutboxDone = this.bind(outboxMoves.markOutboxDone);
+  readonly settleOutboxBatch = this.bind(outboxMoves.settleOutboxBatch);
   readonly endsReviewWhenAccepted = this.bind(outboxMoves.endsReviewWhenAccepted);
   readonly moveOutboxToDeadLetter = this.bind(outboxMoves.moveOutboxToDeadLetter);
   readonly requeueDeadLetterOutbox = this.bind(outboxMoves.requeueDeadLetterOutbox);

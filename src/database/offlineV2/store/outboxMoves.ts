@@ -68,25 +68,42 @@ export interface DeadLetterRequeueOptions {
 const KEYS = 'outbox_id = ? AND operation_id = ? AND entry_id = ?';
 
 /** Claims a row for sending. Of two passes that want it, one gets it. */
-export async function markOutboxProcessing(
+export function markOutboxProcessing(
   context: StoreContext,
   outboxId: string,
   operationId: string,
   entryId: string,
 ): Promise<OutboxClaimResult> {
+  return claimOutboxBatch(context, [{ outboxId, operationId, entryId }]);
+}
+
+/** Claims all of the rows; none of them when somebody else has one. */
+export async function claimOutboxBatch(
+  context: StoreContext,
+  rows: readonly OutboxRowKeys[],
+): Promise<OutboxClaimResult> {
   const now = context.now();
   const database = await context.getDb();
-  return runAtomicTransaction(database, 'offline_v2_mark_outbox_processing', async () => {
-    const { changes } = await database.run(
-      `UPDATE outbox_v2 SET state = 'processing', updated_at = ?
-        WHERE ${KEYS} AND state IN (${sqlList(OUTBOX_STATES.claimable)})`,
-      [now, outboxId, operationId, entryId],
-    );
-    if (changes === 0) return { claimed: false, changes: 0 };
-    await setEntrySyncState(database, entryId, 'processing', now);
-    await journalOutboxMove(database, { operationId, outboxId }, 'sync_processing_started', 'info', { entryId });
-    return { claimed: true, changes };
-  });
+  let isTaken = false;
+  try {
+    await runAtomicTransaction(database, 'offline_v2_mark_outbox_processing', async () => {
+      for (const { outboxId, operationId, entryId } of rows) {
+        const { changes } = await database.run(
+          `UPDATE outbox_v2 SET state = 'processing', updated_at = ?
+            WHERE ${KEYS} AND state IN (${sqlList(OUTBOX_STATES.claimable)})`,
+          [now, outboxId, operationId, entryId],
+        );
+        isTaken = changes === 0;
+        if (isTaken) throw new Error('offline_v2_outbox_row_taken');
+        await setEntrySyncState(database, entryId, 'processing', now);
+        await journalOutboxMove(database, { operationId, outboxId }, 'sync_processing_started', 'info', { entryId });
+      }
+    });
+  } catch (error) {
+    if (!isTaken) throw error;
+    return { claimed: false, changes: 0 };
+  }
+  return { claimed: true, changes: rows.length };
 }
 
 /** Notes a failed attempt. When to try again, and when to give up, is the caller's decision. */
@@ -190,6 +207,19 @@ export async function markOutboxDone(context: StoreContext, input: OutboxDoneInp
   );
 }
 
+/** Notes in one transaction that the backend has these rows. */
+export async function settleOutboxBatch(context: StoreContext, rows: readonly OutboxDoneInput[]): Promise<void> {
+  const database = await context.getDb();
+  const now = context.now();
+  await runAtomicTransaction(database, 'offline_v2_settle_outbox_batch', async () => {
+    for (const row of rows) {
+      const clearNeedsReview = await endsReview(database, row.outboxId);
+      const isDone = await markOutboxDoneTx(database, { ...row, clearNeedsReview }, now);
+      if (!isDone && row.serverEntryId) await linkServerEntry(database, row.entryId, row.serverEntryId, now);
+    }
+  });
+}
+
 /** Runs inside a transaction that the caller opened. Answers whether the row became done now. */
 export async function markOutboxDoneTx(
   database: SqliteConnection,
@@ -245,7 +275,10 @@ export async function markOutboxDoneTx(
  * the visit was recorded for people to look at.
  */
 export async function endsReviewWhenAccepted(context: StoreContext, outboxId: string): Promise<boolean> {
-  const database = await context.getDb();
+  return endsReview(await context.getDb(), outboxId);
+}
+
+async function endsReview(database: SqliteConnection, outboxId: string): Promise<boolean> {
   const replayed = await database.first(
     `SELECT 1 FROM outbox_v2 o
       JOIN dead_letter_v2 d ON d.operation_id = o.operation_id AND d.outbox_id = o.outbox_id AND d.replay_count > 0
@@ -383,13 +416,15 @@ export function hasConsistentDeadLetterCapture(
 
 export async function setServerEntryId(context: StoreContext, entryId: string, serverEntryId: string): Promise<void> {
   const database = await context.getDb();
-  await runQueuedWrite(database, () =>
-    database.run('UPDATE time_entries_v2 SET server_entry_id = ?, updated_at = ? WHERE entry_id = ?', [
-      serverEntryId,
-      context.now(),
-      entryId,
-    ]),
-  );
+  await runQueuedWrite(database, () => linkServerEntry(database, entryId, serverEntryId, context.now()));
+}
+
+async function linkServerEntry(database: SqliteConnection, entryId: string, serverEntryId: string, now: number) {
+  await database.run('UPDATE time_entries_v2 SET server_entry_id = ?, updated_at = ? WHERE entry_id = ?', [
+    serverEntryId,
+    now,
+    entryId,
+  ]);
 }
 
 export async function getServerEntryId(context: StoreContext, entryId: string): Promise<string | null> {

@@ -13,7 +13,7 @@ export class OfflineV2StorageFullError extends Error {
   }
 }
 
-function isDiskFullError(error: unknown): boolean {
+export function isDiskFullError(error: unknown): boolean {
   const text = (error instanceof Error ? error.message : String(error)).toLowerCase();
   return text.includes('sqlite_full') || text.includes('disk is full');
 }

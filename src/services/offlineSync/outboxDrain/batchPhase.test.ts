@@ -19,14 +19,14 @@ async function send(kinds: Kind[]) {
   const released: string[] = [];
   const stranded: string[] = [];
   const store = {
-    markOutboxProcessing: async (outboxId: string) => {
-      if (kinds[Number(outboxId)] === 'taken') return { claimed: false, changes: 0 };
-      claims.push(outboxId);
-      return { claimed: true, changes: 1 };
+    claimOutboxBatch: async (batch: OutboxRowV2[]) => {
+      const ids = batch.map(({ outboxId }) => outboxId);
+      const claimed = ids.every((id) => kinds[Number(id)] !== 'taken');
+      if (claimed) claims.push(...ids);
+      return { claimed, changes: ids.length };
     },
     markOutboxRetry: async ({ outboxId }: { outboxId: string }) => void released.push(outboxId),
-    endsReviewWhenAccepted: async () => false,
-    markOutboxDone: async () => undefined,
+    settleOutboxBatch: async () => undefined,
   };
   const engine = new OfflineSyncService();
   Object.assign(engine, {
@@ -78,7 +78,8 @@ test('when somebody else holds one row, the others of its run go alone', async (
   expect(await send(['ready', 'taken', 'ready', 'alone', 'ready', 'ready'])).toMatchObject({
     batches: ['4 5'],
     sent: ['4', '5'],
-    released: ['0'],
+    claims: ['4', '5'],
+    released: [],
   });
 });
 

@@ -3,10 +3,12 @@ import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
+import type { ReceiptBatchRowOutcome } from './batchPush';
 import { type Drain, mayGoOn } from './drain';
 import { waitsForReceiptIngest } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
-import { settleAccepted, settleFailure } from './settlement';
+import type { OfflineV2PushResult } from './receiptSend';
+import { settleAcceptedBatch, settleFailure } from './settlement';
 import { followsUnsentVisit } from './visitOrder';
 
 const MIN_BATCH = 2;
@@ -73,26 +75,27 @@ async function sendRun(
   sessionToken: string,
   sent: Set<string>,
 ): Promise<void> {
-  const claimed: OutboxRowV2[] = [];
+  const items = run.map(({ item }) => item);
   /** Back to the outbox at once: nothing is known that speaks against another try. */
-  const release = async (items: OutboxRowV2[], errorCode: string, errorMessage: string) => {
+  const release = async (rows: OutboxRowV2[], errorCode: string, errorMessage: string) => {
     const nextRetryAt = phoneTime.now();
-    for (const item of items) {
+    for (const item of rows) {
       const { outboxId, operationId, entryId } = item;
       drain.unsent.add(item);
       await drain.store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt });
-      await engine.clearOfflineV2Checkpoint(outboxId);
     }
   };
 
+  // One tells of a process that died meanwhile, as well as all would.
+  const [first] = items;
+  await engine.saveOfflineV2Checkpoint(first!);
   try {
-    const isComplete = await claimRun(engine, drain, run, claimed);
-    if (!isComplete) {
-      const message = 'OfflineV2 batch claim was not acquired for every row.';
-      await release(claimed, 'processing_claim_run_aborted', message);
+    const { claimed } = await drain.store.claimOutboxBatch(items);
+    if (!claimed) {
+      await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', batchSize: items.length });
       return;
     }
-    for (const { outboxId } of claimed) sent.add(outboxId);
+    for (const { outboxId } of items) sent.add(outboxId);
     const outcomes = await engine.pushPreparedOfflineV2ReceiptBatch({
       preparedItems: run,
       sessionToken,
@@ -100,52 +103,52 @@ async function sendRun(
     });
     if (!outcomes?.size) {
       const message = 'OfflineV2 receipt batch returned no complete result set.';
-      await release(claimed, 'receipt_batch_no_results', message);
+      await release(items, 'receipt_batch_no_results', message);
       if (outcomes) drain.result.errors.push(`OfflineV2 retry batch: ${message}`);
       // Only alone does each meet its own fate: in the next batch one bad row would spoil the others again.
-      else for (const { outboxId } of claimed) sent.delete(outboxId);
+      else for (const { outboxId } of items) sent.delete(outboxId);
       return;
     }
-    for (const item of claimed) {
-      const outcome = outcomes.get(item.outboxId);
-      if (!outcome) continue;
-      const { outboxId, operationId } = item;
-      if (outcome.kind === 'accepted') await settleAccepted(drain, item, outcome.result);
-      else await settleFailure(engine, drain, item, outcome.error);
-      await logRuntimeEvent({ event: 'retry_executed', outboxId, operationId });
-      await engine.clearOfflineV2Checkpoint(outboxId);
-    }
-    await release(
-      claimed.filter(({ outboxId }) => !outcomes.has(outboxId)),
-      'receipt_batch_missing_item_result',
-      'OfflineV2 receipt batch did not return a usable result for this row.',
-    );
+    await settleOutcomes(engine, drain, items, outcomes, release);
   } catch (error) {
     const errorMessage = safeMessageOf(error);
     await logRuntimeEvent({ event: 'offline_v2_receipt_batch_fallback', batchSize: run.length, errorMessage });
-    if (claimed.some(({ outboxId }) => sent.has(outboxId)))
-      drain.result.errors.push(`OfflineV2 retry batch: ${errorMessage}`);
-    await release(claimed, 'receipt_batch_failed', errorMessage);
+    // Without the claim they are still free, and go alone.
+    if (!sent.has(first!.outboxId)) return;
+    drain.result.errors.push(`OfflineV2 retry batch: ${errorMessage}`);
+    await release(items, 'receipt_batch_failed', errorMessage);
+  } finally {
+    await engine.clearOfflineV2Checkpoint(first!.outboxId);
   }
 }
 
-/** False when somebody else holds one of the rows. Whatever was claimed stands in the list, also after a failure. */
-async function claimRun(
+async function settleOutcomes(
   engine: OfflineSyncService,
-  { store }: Drain,
-  run: PreparedOfflineV2ReceiptItem[],
-  claimed: OutboxRowV2[],
-): Promise<boolean> {
-  for (const { item } of run) {
-    const { outboxId, operationId, entryId } = item;
-    await engine.saveOfflineV2Checkpoint(item);
-    const claim = await store.markOutboxProcessing(outboxId, operationId, entryId);
-    if (!claim.claimed) {
-      await engine.clearOfflineV2Checkpoint(outboxId);
-      await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', outboxId, operationId });
-      return false;
-    }
-    claimed.push(item);
+  drain: Drain,
+  items: OutboxRowV2[],
+  outcomes: Map<string, ReceiptBatchRowOutcome>,
+  release: (rows: OutboxRowV2[], errorCode: string, errorMessage: string) => Promise<void>,
+): Promise<void> {
+  const accepted: { item: OutboxRowV2; pushed: OfflineV2PushResult }[] = [];
+  const failed: { item: OutboxRowV2; error: unknown }[] = [];
+  for (const item of items) {
+    const outcome = outcomes.get(item.outboxId);
+    if (outcome?.kind === 'accepted') accepted.push({ item, pushed: outcome.result });
+    else if (outcome) failed.push({ item, error: outcome.error });
   }
-  return true;
+  const { unsettled, error } = await settleAcceptedBatch(drain, accepted);
+  if (unsettled.length > 0) {
+    const errorMessage = safeMessageOf(error);
+    drain.result.errors.push(`OfflineV2 retry batch: ${errorMessage}`);
+    await release(unsettled, 'receipt_batch_failed', errorMessage);
+  }
+  for (const one of failed) await settleFailure(engine, drain, one.item, one.error);
+  for (const { outboxId, operationId } of items) {
+    if (outcomes.has(outboxId)) await logRuntimeEvent({ event: 'retry_executed', outboxId, operationId });
+  }
+  await release(
+    items.filter(({ outboxId }) => !outcomes.has(outboxId)),
+    'receipt_batch_missing_item_result',
+    'OfflineV2 receipt batch did not return a usable result for this row.',
+  );
 }

@@ -2,7 +2,7 @@ import { MutationTimeoutError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
-import { acceptReceipt, captureReceiptEvidence, type OfflineV2PushResult } from './receiptSend';
+import { captureReceiptEvidence, checkReceipt, type OfflineV2PushResult } from './receiptSend';
 
 /** What came of one row of a batch; a failure is what the row would have met alone. */
 export type ReceiptBatchRowOutcome =
@@ -30,7 +30,7 @@ export async function pushPreparedOfflineV2ReceiptBatch(
       retrying: preparedItems.some(({ item }) => item.retryCount > 0),
     });
     for (const prepared of preparedItems) {
-      const outcome = await acceptReceipt(engine, prepared, reply).then(
+      const outcome = await checkReceipt(prepared, reply).then(
         (result) => ({ kind: 'accepted', result }) as const,
         (error: unknown) => ({ kind: 'failed', error }) as const,
       );

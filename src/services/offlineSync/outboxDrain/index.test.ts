@@ -203,7 +203,9 @@ test('a phone that fills up while it sends loses nothing', async () => {
     await ledger.exec('PRAGMA max_page_count = 1');
     return reply;
   });
-  await expect(engine.pushOfflineV2Outbox()).rejects.toThrow('disk is full');
+  // Whether room is left to note the failure depends on the pages.
+  const { errors } = await engine.pushOfflineV2Outbox().catch((error) => ({ errors: [String(error)] }));
+  expect(errors.join()).toContain('disk is full');
   await ledger.exec('PRAGMA max_page_count = 1073741823');
 
   time.passed += HOUR;
@@ -215,14 +217,32 @@ test('a phone that fills up while it sends loses nothing', async () => {
 
 test('a ledger that fails when the receipts of a batch have come gives up none of its rows, however tired', async () => {
   await signIn(ION);
-  const visits = await recordDay(1);
+  const visits = await recordDay(12);
   const ledger = await offlineV2SqliteClient.getDb();
   await ledger.run('UPDATE outbox_v2 SET retry_count = 10');
-  const link = jest.spyOn(offlineV2Store, 'setServerEntryId').mockRejectedValue(new Error('database is locked'));
+  const settling = (['settleOutboxBatch', 'markOutboxDone'] as const).map((name) =>
+    jest.spyOn(offlineV2Store, name).mockRejectedValue(new Error('database is locked')),
+  );
   expect((await createEngine().pushOfflineV2Outbox()).pushed).toBe(0);
-  link.mockRestore();
+  for (const one of settling) one.mockRestore();
   time.passed += HOUR;
-  expect(await drainUntilQuiet()).toBe(2);
+  expect(await drainUntilQuiet()).toBe(24);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('of 25 rows that the server has taken, one that cannot be noted as done keeps only itself from it', async () => {
+  await signIn(ION);
+  const visits = await recordDay(12);
+  const ledger = await offlineV2SqliteClient.getDb();
+  const [, , odd] = await outboxRows();
+  await ledger.exec(`CREATE TEMP TRIGGER odd_row BEFORE UPDATE ON outbox_v2
+    WHEN NEW.outbox_id = '${odd!.outboxId}' AND NEW.state = 'done' BEGIN SELECT RAISE(ABORT, 'odd row'); END`);
+  expect((await createEngine().pushOfflineV2Outbox()).pushed).toBe(23);
+  expect((await outboxRows()).filter(isOpen)).toMatchObject([{ outboxId: odd!.outboxId, state: 'retrying' }]);
+
+  await ledger.exec('DROP TRIGGER odd_row');
+  time.passed += HOUR;
+  expect(await drainUntilQuiet()).toBe(1);
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 

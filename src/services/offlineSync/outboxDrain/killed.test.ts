@@ -10,8 +10,6 @@ import { BACKEND_PORT } from '../testing/backendAddress';
 const scenario = phoneProcesses<typeof import('./killed.scenario')>(require.resolve('./killed.scenario'));
 const folder = mkdtempSync(join(tmpdir(), 'sync-backend-'));
 const HOUR = 3_600_000;
-/** Every transaction of the sending makes about as many changes. */
-const STEP = 3;
 let backend: Backend;
 
 beforeAll(async () => {
@@ -38,7 +36,7 @@ test('killed between any of its steps, the sending is completed by the next star
   const killOneAfterTheOther = async () => {
     while (next < undisturbedFrom) {
       const changesBefore = next;
-      next += STEP;
+      next += 1;
       const workerId = hireWorker();
       const phoneFolder = newTemporaryPhoneFolder();
       const link = backend.controls.createSignInLink({ workerId });
@@ -57,6 +55,6 @@ test('killed between any of its steps, the sending is completed by the next star
     }
   };
   await Promise.all(Array.from({ length: 5 }, killOneAfterTheOther));
-  // Claiming, linking and settling each of two rows are transactions of their own.
-  expect(undisturbedFrom).toBeGreaterThan(6 * STEP);
+  // Claiming the batch and settling it are a transaction each, of three changes a row.
+  expect(undisturbedFrom).toBeGreaterThan(2 * (1 + 2 * 3 + 1));
 });

@@ -130,12 +130,19 @@ interface SentOperation {
   operation: AttendanceReceiptOperation;
 }
 
-/**
- * Throws unless the reply has one receipt of exactly this operation, which proves that the server holds it. Then links
- * the local entry to the server's.
- */
+/** Also links the local entry to the server's. */
 export async function acceptReceipt(
   engine: OfflineSyncService,
+  sent: SentOperation,
+  reply: ReceiptReply,
+): Promise<OfflineV2PushResult> {
+  const result = await checkReceipt(sent, reply);
+  await requireOfflineV2Store(engine).setServerEntryId(sent.item.entryId, result.serverEntryId);
+  return result;
+}
+
+/** Throws unless the reply has one receipt of exactly this operation, which proves that the server holds it. */
+export async function checkReceipt(
   { item, operation }: SentOperation,
   reply: ReceiptReply,
 ): Promise<OfflineV2PushResult> {
@@ -155,7 +162,6 @@ export async function acceptReceipt(
     throw new SendFailure(message, { code: 'missing_server_entry_id' });
   }
   assertCheckoutReceiptAnchorMatches({ item, operation, receiptServerEntryId: serverEntryId });
-  await requireOfflineV2Store(engine).setServerEntryId(item.entryId, serverEntryId);
   return {
     serverEntryId,
     serverReceiptStatus: receipt.status,

@@ -1,4 +1,5 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { isDiskFullError } from '@/database/offlineV2/store/storageFull';
 import { isSignedIn } from '@/store/signedIn';
 import { MutationTimeoutError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -17,6 +18,32 @@ export async function settleAccepted(
   const clearNeedsReview = await store.endsReviewWhenAccepted(outboxId);
   await store.markOutboxDone({ outboxId, operationId, entryId, ...pushed, clearNeedsReview });
   result.pushed += 1;
+}
+
+/** Answers the rows that the phone could not note as done. Their receipts still can, once they are sent again. */
+export async function settleAcceptedBatch(
+  drain: Drain,
+  accepted: readonly { item: OutboxRowV2; pushed: OfflineV2PushResult }[],
+): Promise<{ unsettled: OutboxRowV2[]; error: unknown }> {
+  const rows = accepted.map(({ item: { outboxId, operationId, entryId }, pushed }) => ({
+    outboxId,
+    operationId,
+    entryId,
+    ...pushed,
+  }));
+  try {
+    if (rows.length > 0) await drain.store.settleOutboxBatch(rows);
+    drain.result.pushed += rows.length;
+    return { unsettled: [], error: null };
+  } catch (error) {
+    if (isDiskFullError(error)) throw error;
+    const unsettled: OutboxRowV2[] = [];
+    // Perhaps for one of them alone.
+    for (const { item, pushed } of accepted) {
+      await settleAccepted(drain, item, pushed).catch(() => unsettled.push(item));
+    }
+    return { unsettled, error };
+  }
 }
 
 /** It did not get through, whichever way it went. False when the rows after this one must wait, too. */
