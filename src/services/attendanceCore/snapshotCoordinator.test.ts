@@ -148,6 +148,27 @@ describe('its timer', () => {
     expect(read.readHealth).toHaveBeenCalledTimes(2);
   });
 
+  it('lets nobody wait for a busy ledger, and tells once it has taken the rows in', async () => {
+    const begun = jest.fn();
+    const rows: number[] = [];
+    let take!: (count: number) => void;
+    const taken = new Promise<number>((resolve) => {
+      take = resolve;
+    });
+    const watched = new AttendanceCoreSnapshotCoordinator(read);
+    const beforeRefresh = () => {
+      begun();
+      return begun.mock.calls.length === 1 ? taken : Promise.resolve(0);
+    };
+    watched.subscribe({ subscriberId: 'a', beforeRefresh, onSnapshot: (one) => rows.push(one.materializedRows) });
+    await pass(11_500);
+    expect([rows, begun.mock.calls.length]).toEqual([[0, 0, 0], 1]);
+    take(2);
+    await pass(0);
+    expect(rows).toEqual([0, 0, 0, 2]);
+    watched.dispose();
+  });
+
   it('needs a name for each subscriber, and ends for good', async () => {
     const watched = new AttendanceCoreSnapshotCoordinator(read);
     expect(() => watched.subscribe({ subscriberId: ' ', onSnapshot })).toThrow('subscriber id is required');

@@ -4,7 +4,7 @@ import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
-import { withTimeLimit } from '@/utils/timeLimit';
+import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
 import { attendanceCoreModule } from './module';
 import { attendanceCorePartner } from './partners';
 import { acceptAttendanceSensingPermission } from './sensingPrivacy';
@@ -34,7 +34,10 @@ export interface AttendanceCoreSnapshot {
 export interface AttendanceCoreSnapshotSubscriber {
   subscriberId: string;
   onSnapshot(snapshot: AttendanceCoreSnapshot): unknown;
-  /** Runs before the native core is read, and answers how many rows it materialised. */
+  /**
+   * Runs before the native core is read, and answers how many rows it materialised. Where it takes longer than a moment,
+   * the core is read without it, and again once it is through.
+   */
   beforeRefresh?(): Promise<unknown>;
 }
 
@@ -50,6 +53,8 @@ const INTERVAL_MS = 5000;
 const MIN_INTERVAL_MS = 1000;
 /** A core that never answers must not end the watching. */
 const READ_LIMIT_MS = 5000;
+/** A worker who looks at his phone on arrival must not wait for a ledger that is busy sending. */
+const PREPARATION_LIMIT_MS = 1000;
 
 /** The display scope of the signed-in worker. */
 export function readAttendanceDisplayScope(): AttendanceDisplayScope {
@@ -100,6 +105,9 @@ export class AttendanceCoreSnapshotCoordinator {
   private timer: TimerHandle | null = null;
   private isDisposed = false;
   private inFlight: Promise<AttendanceCoreSnapshot> | null = null;
+  private preparation: Promise<void> | null = null;
+  /** Materialised, and in no snapshot yet. */
+  private untoldRows = 0;
 
   constructor(options: AttendanceCoreSnapshotOptions = {}) {
     this.options = {
@@ -163,11 +171,10 @@ export class AttendanceCoreSnapshotCoordinator {
   }
 
   private async runRefresh(reason: string): Promise<AttendanceCoreSnapshot> {
-    const prepared = [...this.subscribers.values()].map((subscriber) =>
-      settle(async () => subscriber.beforeRefresh?.()),
-    );
-    const answers = await Promise.all(prepared);
-    const materializedRows = answers.reduce((sum, { value }) => sum + countRows(value), 0);
+    this.preparation ??= this.prepare();
+    await answerWithin(this.preparation, PREPARATION_LIMIT_MS);
+    const materializedRows = this.untoldRows;
+    this.untoldRows = 0;
 
     const scope = attempt(this.options.readDisplayScope) ?? null;
     const [health, projection] = await Promise.all([
@@ -188,6 +195,15 @@ export class AttendanceCoreSnapshotCoordinator {
     if (isRecord(permission)) acceptAttendanceSensingPermission(permission);
     await Promise.all([...this.subscribers.values()].map(({ onSnapshot }) => settle(async () => onSnapshot(snapshot))));
     return snapshot;
+  }
+
+  private async prepare(): Promise<void> {
+    const works = [...this.subscribers.values()].map((subscriber) => settle(async () => subscriber.beforeRefresh?.()));
+    const answers = await Promise.all(works);
+    this.untoldRows += answers.reduce((sum, { value }) => sum + countRows(value), 0);
+    this.preparation = null;
+    const isLate = !this.inFlight && this.subscribers.size > 0;
+    if (isLate && this.untoldRows > 0) void this.requestRefresh('materialized_late');
   }
 
   /** The projection with the key of its scope, when the core made it for the worker who still is signed in. */

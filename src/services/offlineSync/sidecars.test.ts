@@ -84,6 +84,26 @@ test.each<[string, Partial<AuthState>, Parameters<typeof runSidecar>[0], Awaited
   expect(await runSidecar(outcomes)).toEqual(expected);
 });
 
+test('a pass that outlasts its limit is not begun a second time beside itself', async () => {
+  session = { ...OLD };
+  const engine = new OfflineSyncService();
+  let finish!: (result: SidecarResult) => void;
+  const slow = jest.fn(
+    () =>
+      new Promise<SidecarResult>((resolve) => {
+        finish = resolve;
+      }),
+  );
+  const next = jest.fn(async () => ({ synced: 2 }));
+  const late = { synced: 0, error: 'samples_sidecar_timeout' };
+  expect(await engine.runSyncSidecar('samples', slow)).toEqual(late);
+  expect(await engine.runSyncSidecar('samples', next)).toEqual(late);
+  expect(await engine.runSyncSidecar('others', next)).toEqual({ synced: 2 });
+  finish({ synced: 1 });
+  expect(await engine.runSyncSidecar('samples', next)).toEqual({ synced: 2 });
+  expect([slow, next].map(({ mock }) => mock.calls.length)).toEqual([1, 2]);
+});
+
 test.each<[unknown, boolean]>([
   [{ data: { code: 'invalid_session' } }, true],
   [{ data: { code: 'rejected', sessionCode: 'revoked' } }, true],

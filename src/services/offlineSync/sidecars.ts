@@ -2,6 +2,7 @@ import { extractSampleRejectVerdict } from '@/services/attendanceCore/payloads';
 import { useAuthStore } from '@/store/authStore';
 import { hasUsableSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
+import { answerWithin } from '@/utils/timeLimit';
 import type { OfflineSyncService } from './offlineSyncService';
 import { safeMessageOf } from './reporting';
 import { extractSyncErrorMessage } from './syncErrors';
@@ -10,6 +11,8 @@ import { withBoundedTimeout } from './timing';
 const STARTUP_SIDECAR_TIMEOUT_MS = 5000;
 const BACKUP_SIDECAR_TIMEOUT_MS = 5000;
 const SYNC_SIDECAR_TIMEOUT_MS = 10_000;
+/** What is silent for longer is given up: it must not keep its kind of evidence on the phone for good. */
+const LONGEST_RUN_MS = 300_000;
 
 /** One kind of evidence beside the attendance itself: what a pass sent of it. */
 export interface SidecarResult {
@@ -55,6 +58,36 @@ export function isPotentialSidecarSessionError(error: unknown): boolean {
   return SESSION_ERROR_PATTERNS.some((pattern) => pattern.test(text));
 }
 
+/** Of each engine, by their channels. */
+const underWay = new WeakMap<OfflineSyncService, Map<string, Promise<void>>>();
+
+/**
+ * The limit ends the waiting and not the work. Begun again at every pass, dozens of the same stood side by side in the
+ * ledger's queue, and a worker's arrival behind them all.
+ */
+async function runAlone(
+  engine: OfflineSyncService,
+  channel: string,
+  task: Task<SidecarResult>,
+): Promise<SidecarResult> {
+  const channels = underWay.get(engine) ?? new Map<string, Promise<void>>();
+  underWay.set(engine, channels);
+  let isAwaited = true;
+  const work = async (): Promise<SidecarResult> => {
+    while (channels.has(channel)) await channels.get(channel);
+    if (!isAwaited) return { synced: 0 };
+    const answer = (async () => task())();
+    const end = () => void channels.delete(channel);
+    channels.set(channel, answerWithin(answer, LONGEST_RUN_MS).then(end, end));
+    return answer;
+  };
+  try {
+    return await run(work, SYNC_SIDECAR_TIMEOUT_MS, `${channel}_sidecar`);
+  } finally {
+    isAwaited = false;
+  }
+}
+
 /** Sends one kind of evidence, a second time when only the session was too old. Never rejects. */
 export async function runSyncSidecar(
   engine: OfflineSyncService,
@@ -62,7 +95,7 @@ export async function runSyncSidecar(
   task: Task<SidecarResult>,
 ): Promise<SidecarResult> {
   if (engine.isSidecarSyncAuthBlocked()) return { synced: 0 };
-  const runOnce = () => run(task, SYNC_SIDECAR_TIMEOUT_MS, `${channel}_sidecar`);
+  const runOnce = () => runAlone(engine, channel, task);
   const runAgain = async () => {
     const second = await runOnce();
     return second.error ? { ...second, error: safeMessageOf(second.error) } : second;
