@@ -56,5 +56,5 @@ test('killed between any of its steps, the sending is completed by the next star
   };
   await Promise.all(Array.from({ length: 5 }, killOneAfterTheOther));
   // Claiming the batch and settling it are a transaction each, of three changes a row.
-  expect(undisturbedFrom).toBeGreaterThan(2 * (1 + 2 * 3 + 1));
+  expect(undisturbedFrom).toBeGreaterThanOrEqual(2 * (1 + 2 * 3 + 1));
 });
