@@ -40,6 +40,8 @@ async function setUp() {
 }
 
 async function showCard(kiosk: KioskService, uid: string) {
+  // The kiosk of another test may still be letting go of it, and would take it from this one.
+  await until(() => expect(phone.nfc.state().isReaderOn).toBe(false));
   const answer = kiosk.authenticateWithNfc();
   await until(() => expect(phone.nfc.hold(uid)).toBe(true));
   return answer;
