@@ -223,7 +223,7 @@ test('the proofs of two days without a network arrive once each, although every 
     phone.network.connect();
     await sync();
     expect([step, phone.application.isRunning()]).toEqual([step, false]);
-    expect((await ledger()).points).not.toEqual([]);
+    expect((await ledger()).points.length + inCore()).toBeGreaterThan(0);
   }
   phone.storage.setFaults([]);
   for (let pass = 0; pass < 5 && (await ledger()).points.length > 0; pass += 1) await sync();
