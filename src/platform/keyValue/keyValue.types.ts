@@ -1,5 +1,4 @@
-/** As the phone offers it: everything lies there in the clear. */
-export interface PlainKeyValueStore {
+export interface KeyValueStore {
   /** Null when nothing is stored; a failing store rejects. */
   getItem(key: string): Promise<string | null>;
   setItem(key: string, value: string): Promise<void>;
@@ -14,12 +13,4 @@ export interface PlainKeyValueStore {
     key: string,
     change: (current: string | null) => string | null | Promise<string | null>,
   ): Promise<string | null>;
-}
-
-export interface KeyValueStore extends PlainKeyValueStore {
-  /**
-   * Encrypts what lies under these keys, and from now on what is written there. Reading stays as it was, also once other
-   * keys are named: then a text is in the clear again as soon as it is written anew.
-   */
-  sealWhere(isPrivate: (key: string) => boolean): Promise<void>;
 }

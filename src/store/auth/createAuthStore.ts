@@ -10,7 +10,6 @@ import { createExpiryCheck, setupAppStateSessionRefresh } from './expiry';
 import { createEndLeftSessions } from './leftSessions';
 import { createLogout } from './logout';
 import type { SessionPartners } from './partners';
-import { sealWhatOthersLeft } from './privateTexts';
 import { createRefresh } from './refresh';
 import { createRestore } from './restore';
 import { createSignIn } from './signIn';
@@ -75,7 +74,6 @@ export function createAuthStore() {
     start(): Promise<void> {
       const { loadStoredAuth, refreshSession } = useAuthStore.getState();
       setupAppStateSessionRefresh(useAuthStore, refreshSession);
-      sealWhatOthersLeft(useAuthStore);
       return loadStoredAuth();
     },
   };
