@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomically } from '@/platform/node/atomicWrite';
 import { phoneFolder } from '@/platform/node/phoneFolder';
@@ -19,8 +19,12 @@ export function goOnLiving<Progress extends LivedSoFar>(beginning: Progress, see
   const path = join(phoneFolder(), 'progress.json');
   const progress: Progress = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : beginning;
   progress.lives += 1;
-  // A process takes its time to start.
-  const time = holdTime(progress.lives > 1 ? progress.now + 1000 : progress.now);
+  const clockPath = join(phoneFolder(), 'now');
+  const keepTime = (now: number) => writeFileSync(clockPath, `${now}`);
+  // A process takes its time to start, and time never goes back because one died.
+  const startAt = progress.lives > 1 ? Number(readFileSync(clockPath, 'utf8')) + 1000 : progress.now;
+  keepTime(startAt);
+  const time = holdTime(startAt, keepTime);
   holdChance(seed * 1000 + progress.lives);
   const keep = () => writeFileAtomically(path, JSON.stringify({ ...progress, now: time.now() }));
   keep();

@@ -21,10 +21,14 @@ const MOST_WORK_WHILE_QUIET_MS = 0.3;
 
 /**
  * The one time of this process: its clocks and timers stand still until the test lets time pass, so that a run can be
- * repeated. To be called before anything is loaded that keeps time.
+ * repeated. To be called before anything is loaded that keeps time. Whoever needs the time after a kill hears of each step.
  */
-export function holdTime(startAt: number) {
+export function holdTime(startAt: number, whenPassed?: (now: number) => void) {
   let now = startAt;
+  const moveTo = (time: number) => {
+    now = time;
+    whenPassed?.(now);
+  };
   let lastTimer = 0;
   const timers = new Map<number, Timer>();
   const databases = watchDatabases();
@@ -76,7 +80,7 @@ export function holdTime(startAt: number) {
     for (const entry of timers) if (!next || entry[1].at < next[1].at) next = entry;
     if (!next || next[1].at > until) return false;
     const [id, timer] = next;
-    now = Math.max(now, timer.at);
+    moveTo(Math.max(now, timer.at));
     if (timer.every === null) timers.delete(id);
     else timers.set(id, { ...timer, at: now + timer.every });
     timer.run();
@@ -107,7 +111,7 @@ export function holdTime(startAt: number) {
       const end = now + ms;
       await settled();
       while (now < end) {
-        now = Math.min(end, now + STRIDE_MS);
+        moveTo(Math.min(end, now + STRIDE_MS));
         while (runNext(now)) await turns();
         await turns();
       }

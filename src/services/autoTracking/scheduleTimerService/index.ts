@@ -5,7 +5,7 @@ import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativ
 import { readSignedInWorker } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
-import { phoneTime, type TimerHandle, timers } from '@/utils/time';
+import { officeTime, phoneTime, type TimerHandle, timers } from '@/utils/time';
 import type { TrackingCommandResult } from '../seamlessTimeTracking';
 import { keepNotices, planNotices } from './notices';
 import {
@@ -119,7 +119,7 @@ export class ScheduleTimerService {
 
   getTodaySchedule(): ScheduledShift | null {
     if (!this.configuration) return null;
-    const now = phoneTime.now();
+    const now = officeTime.now();
     const isUnfinished = (shift: ScheduledShift) =>
       endOf(shift) <= now && isTimeToCheckOut(shift) && !this.isEnded(shift) && this.isCheckedInDuring(shift);
     return findCurrentShift(this.configuration.schedule, now, isUnfinished);
@@ -132,7 +132,7 @@ export class ScheduleTimerService {
     await this.executeCheckIn(shift);
     const wasThere = this.state.isCheckInTriggered || this.isCheckedInDuring(shift);
     const dueAt = endOf(shift) + Math.min(this.toleranceMs(), RECHECK_MS);
-    if (!wasThere || phoneTime.now() < dueAt) return;
+    if (!wasThere || officeTime.now() < dueAt) return;
     await this.executeCheckOut(shift);
     // The next shift may have begun, and the phone may be back in a pocket before the next recheck.
     if (!this.isCurrent(shift)) await this.checkAndTrigger();
@@ -144,7 +144,7 @@ export class ScheduleTimerService {
     const shift = this.getTodaySchedule();
     if (!shift) return;
     const at = (instant: number, run: () => Promise<void>) => {
-      const delay = instant - phoneTime.now();
+      const delay = instant - officeTime.now();
       if (delay <= -TIMER_SLACK_MS) return null;
       return timers.setTimeout(() => void run().catch(() => undefined), Math.max(0, delay));
     };
@@ -237,7 +237,7 @@ export class ScheduleTimerService {
   private datedEffectIsCurrent(shift: ScheduledShift, phase: 'start' | 'end'): boolean {
     if (!this.isCurrent(shift)) return false;
     if (phase === 'end') return isTimeToCheckOut(shift);
-    const now = phoneTime.now();
+    const now = officeTime.now();
     return now >= startOf(shift) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(shift);
   }
 
@@ -329,7 +329,7 @@ export class ScheduleTimerService {
 }
 
 function isTimeToCheckOut(shift: ScheduledShift): boolean {
-  const lateBy = phoneTime.now() - endOf(shift);
+  const lateBy = officeTime.now() - endOf(shift);
   return lateBy >= -TIMER_SLACK_MS && lateBy <= LATEST_CHECK_OUT_MS;
 }
 

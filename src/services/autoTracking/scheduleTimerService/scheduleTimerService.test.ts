@@ -6,6 +6,7 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { type AutomationSchedule, ScheduleTimerService } from '.';
 
 const STATE_KEY = '@schedule_timer_state';
@@ -150,6 +151,23 @@ afterEach(async () => {
 });
 
 const NO_PROJECT = 'in at Pontaj programat';
+
+test('a phone whose clock is an hour behind follows the hours of the office', async () => {
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(60 * MINUTE);
+  jest.setSystemTime(at('2026-06-15', '04:00'));
+  await service.configure(fixed('08:00', '16:00'), tracking);
+  await passTo(at('2026-06-15', '20:00'));
+  expect(log).toEqual([`Mon 06:55 ${NO_PROJECT}`, 'Mon 15:00 out']);
+});
+
+test('a visit ends with its shift though the phone is a day ahead: the core stamps it without that clock', async () => {
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-24 * 60 * MINUTE);
+  visit = { since: at('2026-06-15', '07:52'), begunBy: 'core' };
+  jest.setSystemTime(at('2026-06-16', '10:00'));
+  await service.configure(fixed('08:00', '16:00'), tracking);
+  await passTo(at('2026-06-16', '20:00'));
+  expect(log).toEqual(['Tue 16:00 out']);
+});
 
 test.each<[name: string, from: string, to: string, AutomationSchedule, string[]]>([
   [

@@ -4,6 +4,7 @@ import { getAttendanceContinuationState } from '@/services/attendanceMode/attend
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { readSignedInWorker } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 
 export interface OpenVisit {
@@ -16,7 +17,9 @@ const EARLIEST_ARRIVAL_MS = 12 * 3_600_000;
 
 export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: OpenVisit): boolean {
   const isElsewhere = Boolean(shift.projectId && projectId) && shift.projectId !== projectId;
-  return !isElsewhere && checkInTime >= startOf(shift) - EARLIEST_ARRIVAL_MS && checkInTime < endOf(shift);
+  // As the office will have it.
+  const { corrected: arrivedAt } = serverTimeOffsetService.correctTimestamp(checkInTime);
+  return !isElsewhere && arrivedAt >= startOf(shift) - EARLIEST_ARRIVAL_MS && arrivedAt < endOf(shift);
 }
 
 /**

@@ -1,4 +1,5 @@
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
+import type { OfficeMoment } from '@/utils/time';
 import { type DatedSchedulePlan, getDatedScheduleDay, isFixedDay } from '@/utils/workerSchedule';
 
 export interface WeeklyScheduleEntry {
@@ -106,7 +107,11 @@ export function getScheduleForDay(schedule: AutomationSchedule, weekday: number)
 }
 
 /** Null when the plan gives no trustworthy answer for that day. */
-export function shiftsOfDay(schedule: AutomationSchedule, startDay: string, now: number): ScheduledShift[] | null {
+export function shiftsOfDay(
+  schedule: AutomationSchedule,
+  startDay: string,
+  now: OfficeMoment,
+): ScheduledShift[] | null {
   if (schedule.datedPlan === undefined) {
     const shift = getScheduleForDay(schedule, weekdayOfKey(startDay));
     return shift ? [{ ...shift, startDay }] : [];
@@ -125,7 +130,7 @@ export function shiftsOfDay(schedule: AutomationSchedule, startDay: string, now:
  */
 export function findCurrentShift(
   schedule: AutomationSchedule,
-  now: number,
+  now: OfficeMoment,
   isUnfinished: (shift: ScheduledShift) => boolean,
 ): ScheduledShift | null {
   const today = toRomaniaDateKey(now);

@@ -83,8 +83,8 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     takeOver: (entry: ServerOpenEntry) => timeTrackingService.reconcileWithServer(entry),
 
     /** Answers what opens the application on that schedule. */
-    publishShifts(projectId: string, firstEndsInMs: number): () => Promise<void> {
-      const schedule = splitShifts(projectId, clock.now() + firstEndsInMs);
+    publishShifts(projectId: string, firstEndsAt: number): () => Promise<void> {
+      const schedule = splitShifts(projectId, firstEndsAt);
       return () => scheduleTimerService.configure(schedule, seamlessTracking).catch(() => undefined);
     },
     leaveSchedule: () => scheduleTimerService.stop(),

@@ -368,7 +368,7 @@ class Life {
   /** A shift at that site is about to end. The application is opened, and stays open for a few minutes. */
   private async openOnSchedule(site: Site, afterMinutes: number): Promise<void> {
     const { application, time } = this;
-    const open = application.publishShifts(SITE_IDS[site], 2 * MINUTE);
+    const open = application.publishShifts(SITE_IDS[site], time.now() + 2 * MINUTE);
     await time.pass(afterMinutes * MINUTE);
     await this.isShown(true);
     await time.until(open());
