@@ -210,9 +210,7 @@ export function tell(number: number): Story {
   const steps: Step[] = [{ do: 'signIn', worker: 'ion' }, ...Array.from({ length: 2 + below(3) }, visit).flat()];
   const papers = Object.keys(PAPERS) as Paper[];
   const paper = papers[number % papers.length]!;
-  const withPaper = withPapers(steps, paper, number);
-  // A phone without the ledger can still lose a departure when its JavaScript alone ends (as in 124).
-  const day = phone === 'withoutLedger' ? withPaper : withEndsOfJavaScript(withPaper, number);
+  const day = withEndsOfJavaScript(withPapers(steps, paper, number), number);
   return { phone, paper, steps: [...day, ...eveningWithoutServer(phone, paper, number)] };
 }
 

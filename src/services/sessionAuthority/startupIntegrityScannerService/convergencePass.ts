@@ -1,3 +1,4 @@
+import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { AuthorityConvergenceRunRow } from '@/database/offlineV2';
 import {
@@ -9,6 +10,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { logRuntimeEvent } from '@/services/offlineSync/reporting';
+import { either } from '@/utils/either';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -38,6 +40,7 @@ import { rebuildPointer } from './rebuiltPointer';
 import { acquireRun, endRun, renewRun } from './runLease';
 import type { ConvergenceRunSeed } from './runSeed';
 import { type ConvergenceStage, type StallClass, type StartupIntegrityScanResult, storeScanResult } from './scanResult';
+import { isEnded } from './withoutLedger/endedVisit';
 
 export interface ConvergencePassOptions {
   trigger: string;
@@ -58,6 +61,9 @@ const MAX_NATIVE_ROWS = 25;
 const MAX_INTERRUPTED_ROWS = 100;
 const PROJECTION_CHECKS = 3;
 const PROJECTION_PAUSE_MS = 500;
+
+/** Of a pointer that no open visit of the phone fits. */
+const namesNothing = either(isOfflineV2Enabled, async (_pointer: ActiveSession) => true, isEnded);
 
 const WITHOUT_SERVER = { materializeNativeOutbox: false, bootstrapFromServer: false };
 const WATCHED_RUNTIMES = ['native_active_session', 'native_exit_verify'];
@@ -193,7 +199,7 @@ export class ConvergencePass {
       const { source, session } = rebuilt;
       if (pointer) this.find('pointerRelinked', { source });
       else this.find('pointerRebuilt', { source, sessionId: session.localEntryId });
-    } else if (pointer) {
+    } else if (pointer && (await namesNothing(pointer))) {
       await this.removeOrphanedPointer(pointer);
     }
   }

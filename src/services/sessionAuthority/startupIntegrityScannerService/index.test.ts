@@ -180,6 +180,20 @@ describe('the pointer', () => {
     else expect(session).toBeNull();
   });
 
+  test('stands on its own on a phone without the ledger, until its visit has ended: it may only be in the queue', async () => {
+    process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
+    try {
+      await pointTo({ localEntryId: 'local-1' });
+      await scanner.runStartupScan();
+      expect((await activeSessionPointer.read()).session).toMatchObject({ localEntryId: 'local-1' });
+      await checkInBefore('local-1', { check_out: CAME + HOUR });
+      await scanner.runStartupScan({ force: true });
+      expect((await activeSessionPointer.read()).session).toBeNull();
+    } finally {
+      delete process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED;
+    }
+  });
+
   test('survives a ledger that cannot be read', async () => {
     await pointTo({ offlineV2EntryId: 'unread' });
     const database = await offlineV2SqliteClient.getDb();

@@ -10,7 +10,7 @@ import type { IntegrityOpenEntryRow } from './localRecords';
 const POINTER_TOLERANCE_MS = 300_000;
 
 /** The server's copy of an entry goes by the server's id, here too. */
-const visitOfLegacy = ({ id, convex_id, worker_id, project_id, check_in }: OfflineTimeEntry): VisitRecord => ({
+export const visitOfLegacy = ({ id, convex_id, worker_id, project_id, check_in }: OfflineTimeEntry): VisitRecord => ({
   workerId: worker_id,
   projectId: project_id,
   checkInTs: finiteOrNull(check_in),
@@ -18,7 +18,7 @@ const visitOfLegacy = ({ id, convex_id, worker_id, project_id, check_in }: Offli
   serverEntryId: trimmedOrNull(convex_id) ?? id,
 });
 
-const visitOfPointer = (pointer: ActiveSession): VisitRecord => ({
+export const visitOfPointer = (pointer: ActiveSession): VisitRecord => ({
   ...visitOf(pointer),
   entryId: pointer.localEntryId,
 });
