@@ -40,8 +40,12 @@ const DEFAULT_TOLERANCE_MINUTES = 5;
 /** A timer can fire a moment before its time, or be replaced at the moment at which it is due. */
 const TIMER_SLACK_MS = 1_000;
 
-/** A check-out counts from when it is ordered. Later than this it would invent hours: the visit is left to the core. */
-const LATEST_CHECK_OUT_MS = 15 * MINUTE_MS;
+/**
+ * A check-out counts from when it is ordered. After a longer sleep it would invent hours: the visit is left to the core.
+ * A phone that is awake and too slow goes on trying for a while.
+ */
+const LONGEST_SLEEP_MS = 15 * MINUTE_MS;
+const LATEST_CHECK_OUT_MS = 60 * MINUTE_MS;
 
 const SITE_OF_NO_PROJECT: WorkSite = {
   id: 'schedule_default',
@@ -121,7 +125,7 @@ export class ScheduleTimerService {
     if (!this.configuration) return null;
     const now = officeTime.now();
     const isUnfinished = (shift: ScheduledShift) =>
-      endOf(shift) <= now && isTimeToCheckOut(shift) && !this.isEnded(shift) && this.isCheckedInDuring(shift);
+      endOf(shift) <= now && this.isTimeToCheckOut(shift) && !this.isEnded(shift) && this.isCheckedInDuring(shift);
     return findCurrentShift(this.configuration.schedule, now, isUnfinished);
   }
 
@@ -221,9 +225,10 @@ export class ScheduleTimerService {
   private async checkOut(shift: ScheduledShift): Promise<void> {
     const { configuration, state } = this;
     if (!configuration || state.isCheckOutTriggered || !this.datedEffectIsCurrent(shift, 'end')) return;
+    await this.mark({ checkOutTriedAt: officeTime.now() }, state);
     const isOver = await isVisitOverWith(shift, this.believedVisit()).catch(() => null);
     // The process may have slept while the core was asked.
-    if (isOver === null || !this.configuration || !isTimeToCheckOut(shift)) return;
+    if (isOver === null || !this.configuration || !this.isTimeToCheckOut(shift)) return;
     if (isOver) {
       const askedAt = phoneTime.now();
       const isOut = await endVisit(configuration.tracking, shift).catch(() => false);
@@ -236,9 +241,20 @@ export class ScheduleTimerService {
   /** A timer may have been set for another shift, or fire long after its time on a phone that slept. */
   private datedEffectIsCurrent(shift: ScheduledShift, phase: 'start' | 'end'): boolean {
     if (!this.isCurrent(shift)) return false;
-    if (phase === 'end') return isTimeToCheckOut(shift);
+    if (phase === 'end') return this.isTimeToCheckOut(shift);
     const now = officeTime.now();
     return now >= startOf(shift) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(shift);
+  }
+
+  private isTimeToCheckOut(shift: ScheduledShift): boolean {
+    const end = endOf(shift);
+    const triedAt = this.isTakenUp(shift) ? this.state.checkOutTriedAt : 0;
+    const now = officeTime.now();
+    return (
+      now >= end - TIMER_SLACK_MS &&
+      now <= Math.max(end, triedAt) + LONGEST_SLEEP_MS &&
+      now <= end + LATEST_CHECK_OUT_MS
+    );
   }
 
   private isCurrent(shift: ScheduledShift): boolean {
@@ -273,7 +289,7 @@ export class ScheduleTimerService {
     timers.clearTimeout(this.retryTimer);
     this.retries = 0;
     this.asked = {};
-    this.state = { ...this.state, isCheckInTriggered: hasBegun, isCheckOutTriggered: false };
+    this.state = { ...this.state, isCheckInTriggered: hasBegun, isCheckOutTriggered: false, checkOutTriedAt: 0 };
     await this.mark({ scheduledDate: startDay, scheduledShiftKey: shiftKey });
   }
 
@@ -326,11 +342,6 @@ export class ScheduleTimerService {
       this.retries = 0;
     }
   }
-}
-
-function isTimeToCheckOut(shift: ScheduledShift): boolean {
-  const lateBy = officeTime.now() - endOf(shift);
-  return lateBy >= -TIMER_SLACK_MS && lateBy <= LATEST_CHECK_OUT_MS;
 }
 
 /** Null for a project whose site the tracking does not know, or not yet. */

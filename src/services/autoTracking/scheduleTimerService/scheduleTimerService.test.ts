@@ -367,6 +367,23 @@ test('what fails is tried again, and never what succeeded', async () => {
   expect(log.at(-1)).toBe('Mon 08:00 in at Bloc A');
 });
 
+test.each([
+  ['checks out as soon as the core answers', 4, 'Mon 16:32 out'],
+  ['leaves the visit to the core when that takes an hour', Number.POSITIVE_INFINITY, 'Mon 16:57 out'],
+])('a phone on which each request runs into its limit %s', async (_, checkOut, last) => {
+  jest.setSystemTime(at('2026-06-15', '07:57'));
+  await service.configure(DAY, tracking);
+  await passTo(at('2026-06-15', '15:59'));
+  const projection = jest.mocked(attendanceCoreModule.getUiProjection);
+  const answer = projection.getMockImplementation()!;
+  projection.mockRejectedValue(new Error('native_silent'));
+  await passTo(at('2026-06-15', '16:10'));
+  projection.mockImplementation(answer);
+  failures = { checkOut };
+  await passTo(at('2026-06-15', '23:00'));
+  expect(log.at(-1)).toBe(last);
+});
+
 test('a check-out whose outcome is open is asked for until nobody is checked in', async () => {
   visit = { since: at('2026-06-15', '07:30'), begunBy: 'core' };
   failures = { checkOut: 1 };

@@ -10,6 +10,8 @@ export interface ScheduleTimerState extends Partial<CompleteSessionOwner> {
   lastConfiguredAt: number;
   isCheckInTriggered: boolean;
   isCheckOutTriggered: boolean;
+  /** By the office's time; 0 before the shift's end. */
+  checkOutTriedAt: number;
   /** The shift to which these belong: the Romania day on which it begins, and its key in a dated plan. */
   scheduledDate: string;
   scheduledShiftKey?: string;
@@ -20,7 +22,8 @@ export interface ScheduleTimerState extends Partial<CompleteSessionOwner> {
 }
 
 export function createTimerState(owner: CompleteSessionOwner | null): ScheduleTimerState {
-  return { ...owner, lastConfiguredAt: 0, isCheckInTriggered: false, isCheckOutTriggered: false, scheduledDate: '' };
+  const nothingDone = { isCheckInTriggered: false, isCheckOutTriggered: false, checkOutTriedAt: 0 };
+  return { ...owner, ...nothingDone, lastConfiguredAt: 0, scheduledDate: '' };
 }
 
 /** Null also for what cannot be read. */
