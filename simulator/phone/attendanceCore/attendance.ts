@@ -148,7 +148,9 @@ export class Attendance {
   interrupt(session: OpenSession, interruptedAt: number, reason: string): OutboxRow {
     return this.journal.atomically(() => {
       this.sessions.delete(ownerKey(session.owner));
-      this.setPresence(session.owner, { ...NOTHING_NOTICED, finishedProjectId: session.projectId });
+      const moment = this.time.moment();
+      const finished = { projectId: session.projectId, at: moment.at };
+      this.setPresence(session.owner, { ...NOTHING_NOTICED, finished });
       const operationId = `native_interruption_${randomUUID()}`;
       const evidence: TransitionEvidence = {
         kind: 'attendance_native_commit',
@@ -156,7 +158,7 @@ export class Attendance {
         locationProofState: 'unavailable',
         reviewReason: reason,
       };
-      return this.record('session_interrupted', session, operationId, this.time.moment(), evidence, {
+      return this.record('session_interrupted', session, operationId, moment, evidence, {
         version: 1,
         interruptedAt: Math.max(interruptedAt, session.checkIn.at),
         reason,

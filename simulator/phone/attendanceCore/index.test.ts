@@ -267,6 +267,54 @@ describe('manual commands', () => {
   });
 });
 
+it.each<[how: string, (phone: PhoneWithCore) => Promise<unknown>, recorded: string]>([
+  [
+    'by the longest shift',
+    (phone) => phone.module.configure({ maxShiftDurationMs: 4 * HOUR, preserveSiteCache: true }, []),
+    'session_interrupted',
+  ],
+  [
+    'by hand',
+    async (phone) => {
+      phone.passUntil(at(5));
+      const privacyDutyStop = { ...WORKER, dutyId: 'duty-0', stoppedAt: phone.now };
+      await phone.module.configure({ privacyDutyStop, preserveSiteCache: true }, []);
+      return phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+    },
+    'checkout',
+  ],
+])(
+  'a duty that ended %s begins again with the next one published, also for who never left the site',
+  async (_, end, recorded) => {
+    const phone = await workingPhone([
+      { from: at(1), to: at(10) },
+      { from: at(25), to: at(34) },
+    ]);
+    phone.place = SITE_A;
+    await end(phone);
+    phone.passUntil(at(26));
+    expect(await transitions(phone)).toEqual([
+      ['checkin', 'p-a', at(1)],
+      [recorded, 'p-a', at(5)],
+      ['checkin', 'p-a', at(25)],
+    ]);
+  },
+);
+
+it('a duty that ended by hand begins no other while its hours last, though those of the next have begun', async () => {
+  const phone = await workingPhone([
+    { from: at(0), to: at(5) },
+    { from: at(4), to: at(10) },
+  ]);
+  phone.place = SITE_A;
+  phone.passUntil(at(4, 30));
+  const privacyDutyStop = { ...WORKER, dutyId: 'duty-0', stoppedAt: phone.now };
+  await phone.module.configure({ privacyDutyStop, preserveSiteCache: true }, []);
+  await phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+  phone.passUntil(at(6));
+  expect((await transitions(phone)).at(-1)).toEqual(['checkin', 'p-a', at(5)]);
+});
+
 describe('the outbox', () => {
   async function phoneWithRow() {
     const phone = await workingPhone();

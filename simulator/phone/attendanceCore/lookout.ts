@@ -73,12 +73,12 @@ export class Lookout {
 
   rules(): PresenceRules {
     const { config, timing } = this.core.configuration.value;
-    const { projectIds, since } = this.core.sensing.openHours();
+    const { duties, since } = this.core.sensing.openHours();
     return {
       timing,
       breakGraceMs: config.sameSiteBreakGraceMs ?? 0,
       sites: this.core.configuration.sites,
-      openProjectIds: projectIds,
+      openDuties: duties,
       watchingSince: since,
     };
   }

@@ -83,7 +83,7 @@ export class ManualCommands {
   }
 
   private checkOut(command: NativeManualFallbackCommand, operationId: string, session: OpenSession): Answer {
-    this.attendance.setPresence(session.owner, { ...NOTHING_NOTICED, finishedProjectId: session.projectId });
+    this.attendance.setPresence(session.owner, NOTHING_NOTICED);
     const row = this.attendance.checkOut(session, this.time.moment(), this.evidenceOf(command, operationId));
     return { accepted: true, operationId, outboxId: row.outboxId };
   }

@@ -30,8 +30,8 @@ export interface Presence {
   lastInsideAt: number | null;
   /** On a round trip: the worker has left the place where the day began. */
   hasTravelled: boolean;
-  /** Where no session begins by itself until the worker was seen elsewhere: they have just ended one there. */
-  finishedProjectId: string | null;
+  /** Where no session begins by itself until the worker was seen elsewhere or a duty has begun there since. */
+  finished: { projectId: string; at: number } | null;
 }
 
 /** The open session, as far as its place matters. */
@@ -53,8 +53,8 @@ export interface PresenceRules {
   /** A shorter absence from the same site is a break. */
   breakGraceMs: number;
   sites: Site[];
-  /** The projects in whose hours a session may begin now. */
-  openProjectIds: string[];
+  /** In whose hours a session may begin now. */
+  openDuties: { projectId: string; startTsUtc: number }[];
   /** Since when the core has been allowed to look without a pause. */
   watchingSince: number;
 }
@@ -64,7 +64,7 @@ export const NOTHING_NOTICED: Presence = {
   departure: null,
   lastInsideAt: null,
   hasTravelled: false,
-  finishedProjectId: null,
+  finished: null,
 };
 
 /** Arriving takes the fix itself, leaving its whole circle of doubt: whoever works at the edge stays checked in. */
@@ -112,8 +112,8 @@ export function nextArrival(
   return site && { site, since: sighting.at, lastSeenAt: sighting.at };
 }
 
-function mayBeginAt(sites: Site[], { openProjectIds }: PresenceRules): Site[] {
-  return sites.filter(({ projectId }) => openProjectIds.includes(projectId));
+function mayBeginAt(sites: Site[], { openDuties }: PresenceRules): Site[] {
+  return sites.filter((site) => openDuties.some(({ projectId }) => projectId === site.projectId));
 }
 
 export function hasArrived(arrival: Arrival | null, sighting: Sighting, timing: Timing): arrival is Arrival {
@@ -190,10 +190,8 @@ export function watchForArrival(
   candidates: Site[],
   rules: PresenceRules,
 ): { presence: Presence; decisions: Decision[] } {
-  const finished = candidates.filter((site) => site.projectId === presence.finishedProjectId);
-  const hasLeft = placementAtAny(finished, sighting) === 'outside' || finished.length === 0;
-  const finishedProjectId = hasLeft ? null : presence.finishedProjectId;
-  const open = mayBeginAt(candidates, rules).filter((site) => site.projectId !== finishedProjectId);
+  const finished = isStillFinished(presence, sighting, candidates, rules) ? presence.finished : null;
+  const open = mayBeginAt(candidates, rules).filter((site) => site.projectId !== finished?.projectId);
   const arrival = nextArrival(presence.arrival, open, sighting, rules);
   if (hasArrived(arrival, sighting, rules.timing)) {
     return {
@@ -201,5 +199,18 @@ export function watchForArrival(
       decisions: [{ kind: 'checkin', at: arrival.since, site: arrival.site }],
     };
   }
-  return { presence: { ...NOTHING_NOTICED, arrival, finishedProjectId }, decisions: [] };
+  return { presence: { ...NOTHING_NOTICED, arrival, finished }, decisions: [] };
+}
+
+function isStillFinished(
+  { finished }: Presence,
+  sighting: Sighting,
+  candidates: Site[],
+  { openDuties }: PresenceRules,
+): boolean {
+  if (!finished) return false;
+  const isThere = ({ projectId }: { projectId: string }) => projectId === finished.projectId;
+  const places = candidates.filter(isThere);
+  const hasLeft = places.length === 0 || placementAtAny(places, sighting) === 'outside';
+  return !hasLeft && !openDuties.filter(isThere).some(({ startTsUtc }) => startTsUtc > finished.at);
 }

@@ -42,7 +42,7 @@ export function watchRoundtrip(
 
   const noticed = { ...presence, lastInsideAt, hasTravelled };
   const checkedOut = (at: number, lastSeenAt: number | null): { presence: Presence; decisions: Decision[] } => ({
-    presence: { ...NOTHING_NOTICED, finishedProjectId: session.projectId },
+    presence: { ...NOTHING_NOTICED, finished: { projectId: session.projectId, at: sighting.at } },
     decisions: [{ kind: 'checkout', at, lastInsideAt: lastSeenAt, reason: 'boundary_end' }],
   });
 

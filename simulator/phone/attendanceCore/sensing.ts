@@ -6,6 +6,7 @@ import type { Attendance } from './attendance';
 import type { HeldConfiguration } from './configuration';
 import type { Collection, Journal } from './journal';
 import {
+  dutiesToBegin,
   type SensingQuestion,
   type SensingWindow,
   sensingPermission,
@@ -60,14 +61,14 @@ export class Sensing {
   }
 
   /** The hours in which the core may look now. */
-  openHours(): { projectIds: string[]; since: number } {
+  openHours(): { duties: SensingWindow[]; since: number } {
     const question = this.question();
-    const open = windowsToSenseIn(question);
+    const duties = dutiesToBegin(question);
     let since = question.now ?? Number.POSITIVE_INFINITY;
     const earlier = () =>
       sensingWindows(question).find(({ startTsUtc, endTsUtc }) => startTsUtc < since && endTsUtc >= since);
     for (let window = earlier(); window; window = earlier()) since = window.startTsUtc;
-    return { projectIds: open.map(({ projectId }) => projectId), since };
+    return { duties, since };
   }
 
   permission(): PrivacySensingPermission | null {

@@ -105,6 +105,15 @@ export function windowsToSenseIn(question: SensingQuestion): SensingWindow[] {
   return openWindows(question).filter((window) => !isStopped(window, question));
 }
 
+/**
+ * Where a session may begin now. The hours of the next duty begin before those of the last one have ended: whoever has
+ * finished that, and stays on the site for lunch, has not come to work again.
+ */
+export function dutiesToBegin(question: SensingQuestion): SensingWindow[] {
+  const finished = openWindows(question).filter((window) => isStopped(window, question));
+  return windowsToSenseIn(question).filter(({ projectId }) => !finished.some((one) => one.projectId === projectId));
+}
+
 /** What the application may sense: only for a session that is open, and only in its project's window. */
 export function sensingPermission(
   question: SensingQuestion,

@@ -14,15 +14,17 @@ const UNPUBLISHED_DUTY = 'unpublished';
  * The duty whose hours began last. Who leaves after the end of his hours ends that duty: a stop that names none would
  * forbid every later one too.
  */
-function latestDutyId({ companyId, workerId }: CompleteSessionOwner): string | null {
+function latestDutyId({ companyId, workerId }: CompleteSessionOwner, projectId?: string | null): string | null {
   const config = attendanceCorePartner('pontajModeService').getConfig();
   const { privacyPolicy, privacyPolicyHistory, runtimeConfigHydration } = config;
   const now = getAttendancePrivacyNow() || phoneTime.now();
-  const [latest] = retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
+  const begun = retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
     .filter((policy) => policy.companyId === companyId && policy.workerId === workerId)
     .flatMap(({ intervals }) => intervals)
     .filter(({ startTsUtc }) => startTsUtc < now)
     .sort((one, other) => other.startTsUtc - one.startTsUtc);
+  // He may have hours at several sites: another's would leave those of this one open.
+  const latest = begun.find((interval) => interval.projectId === projectId) ?? begun[0];
   if (!latest && runtimeConfigHydration === 'resolved') return UNPUBLISHED_DUTY;
   return latest?.dutyId ?? null;
 }
@@ -32,6 +34,6 @@ export function createDutyStop(projectId?: string | null): AttendancePrivacyDuty
   const owner = readSignedInWorker();
   if (!owner) return null;
   const { interval } = getAttendanceSensingEligibility({ ...owner, projectId });
-  const dutyId = interval ? (interval.dutyId ?? null) : latestDutyId(owner);
+  const dutyId = interval ? (interval.dutyId ?? null) : latestDutyId(owner, projectId);
   return { ...owner, dutyId, stoppedAt: phoneTime.now() };
 }

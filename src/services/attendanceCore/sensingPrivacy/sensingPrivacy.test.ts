@@ -263,6 +263,17 @@ it('does not forbid the first published hours to who has ended a day before them
   expect(getAttendanceSensingEligibility()).toMatchObject({ allowed: true });
 });
 
+it('ends the duty of the site that the worker leaves late, not one that began after it elsewhere', async () => {
+  const policy = publishedPolicy([...WORKDAY, { from: at(3), to: at(5) }]);
+  const intervals = policy.intervals.filter(
+    ({ dutyId, projectId }) => (dutyId === 'duty-0') === (projectId === SITE_A.id),
+  );
+  await modeService.setConfig({ privacyPolicy: { ...policy, intervals } });
+  (await atWork()).passUntil(at(10));
+  expect(createDutyStop(SITE_A.id)).toMatchObject({ dutyId: 'duty-0' });
+  expect(createDutyStop(SITE_B.id)).toMatchObject({ dutyId: 'duty-1' });
+});
+
 describe('captured data', () => {
   const [base] = publishedPolicy(WORKDAY).intervals;
   const shift = (id: string, from: number, to: number, dutyId?: string) => ({

@@ -367,7 +367,7 @@ async function endVisit(tracking: ScheduledTracking, shift: ScheduledShift): Pro
     if (answer.error !== 'no_current_site') return answer.success;
   }
   if (!timeTrackingService.isCheckedIn()) return true;
-  const result = await timeTrackingService.checkOut(undefined, { automatic: true });
+  const result = await timeTrackingService.checkOut(undefined, { automatic: true, endsDuty: true });
   return result.success && !isOutcomeOpen(result);
 }
 

@@ -1,6 +1,6 @@
 import { DEMONSTRATION } from '@simulator/backend';
 import { phone } from '@simulator/testing/phone';
-import type { NativeRuntimeConfig } from '#platform/attendanceCore';
+import type { AttendancePrivacyPolicy, NativeRuntimeConfig } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
@@ -8,6 +8,7 @@ import { addEmptiedPoints } from '@/database/offlineV2/testing/emptiedPoints';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/backgroundSyncTask';
 import { buildWorkSitesFromProjects, type ProjectWithLocation } from '@/services/attendanceCore/projectWorkSites';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { restartApplication } from '@/services/foundation/restartApplication';
@@ -43,7 +44,10 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
   const session = useAuthStore.getState;
   connectServices();
   while (session().isLoading) await new Promise((resolve) => setImmediate(resolve));
+  // The worker's own settings come before all that he does, as the automatic tracking sees to it.
+  const readSettings = () => pontajModeService.initialize(session().workerId!).catch(() => undefined);
   if (session().isAuthenticated) {
+    await readSettings();
     await offlineSyncService.initialize();
     await timeTrackingService.initialize();
   }
@@ -56,14 +60,17 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     hasLostSession: () => session().needsReLogin,
     async signIn(link: string): Promise<void> {
       const { success } = await session().loginWithToken(link, { takesOver: true });
-      if (success) await offlineSyncService.initialize();
+      if (!success) return;
+      await readSettings();
+      await offlineSyncService.initialize();
     },
     signOut: () => session().logout(),
 
-    /** At every hour, at these sites. */
-    async watchSites(projects: ProjectWithLocation[]): Promise<void> {
+    /** In the published hours, at these sites. */
+    async watchSites(projects: ProjectWithLocation[], privacyPolicy: AttendancePrivacyPolicy): Promise<void> {
       if (!hasCore(kind)) return;
-      const config = configurationFor(projects.map(({ _id }) => _id));
+      await pontajModeService.setConfig({ privacyPolicy }).catch(() => undefined);
+      const config = configurationFor(privacyPolicy);
       await attendanceCoreModule.configure(
         { ...config, autoEnabled: isAutomatic(kind) },
         buildWorkSitesFromProjects(projects),
@@ -155,33 +162,15 @@ function startSendingPapers(): void {
   useAuthStore.subscribe(show);
 }
 
-function configurationFor(projectIds: string[]): NativeRuntimeConfig {
+function configurationFor(privacyPolicy: AttendancePrivacyPolicy): NativeRuntimeConfig {
   const { sessionGeneration } = useAuthStore.getState();
-  const owner = readSignedInWorker()!;
-  const now = clock.now();
-  const [from, until] = [now - DAY, now + 30 * DAY];
   return {
-    ...owner,
+    ...readSignedInWorker()!,
     sessionGeneration,
     mode: 'full_auto',
     consentEnabled: true,
     trackingConsent: true,
     maxShiftDurationMs: LONGEST_SHIFT,
-    privacyPolicy: {
-      ...owner,
-      version: 1,
-      purpose: 'attendance_only',
-      revision: `policy-${now}`,
-      issuedAt: from,
-      validUntil: until,
-      intervals: projectIds.map((projectId) => ({
-        id: `always-${projectId}`,
-        dutyId: 'always',
-        projectId,
-        startTsUtc: from,
-        endTsUtc: until,
-        source: 'published_schedule',
-      })),
-    },
+    privacyPolicy,
   };
 }

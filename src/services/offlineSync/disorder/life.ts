@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import { privacyPolicyFor } from '@simulator/backend/rules/privacyPolicy';
 import type { HeldTime } from '@simulator/testing/heldTime';
 import { phone } from '@simulator/testing/phone';
+import type { AttendancePrivacyPolicy } from '#platform/attendanceCore';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { Application } from './application';
 import { askFor, changeDocuments, readDesk, readTrack } from './desk';
@@ -307,6 +309,7 @@ class Life {
 
   private async comeTo(site: Site): Promise<void> {
     const { application, progress, time } = this;
+    if (isAutomatic(this.kind)) await this.planNextShift();
     const { _id, name } = this.standOn(site);
     await this.seeToIt(true, () => application.checkIn(_id, name));
     progress.visits.push({ worker: progress.worker, site, came: [progress.stepBegan, time.now()], left: null });
@@ -370,8 +373,8 @@ class Life {
     const { application, time } = this;
     const open = application.publishShifts(SITE_IDS[site], time.now() + 2 * MINUTE);
     await time.pass(afterMinutes * MINUTE);
-    await this.isShown(true);
-    await time.until(open());
+    // Told again after the process died, it may find him checked out: no other shift was published for him since.
+    if (await this.isShown(true)) await time.until(open());
     await time.pass(6 * MINUTE);
     await time.until(application.leaveSchedule());
   }
@@ -412,7 +415,27 @@ class Life {
       if (tries > MOST_TRIES) throw new Error(`${worker} cannot sign in`);
       await time.until(application.signIn(backend.controls.createSignInLink({ workerId })));
     }
-    await time.until(application.watchSites(backend.controls.listProjects()));
+    await this.publishHours();
+  }
+
+  /** Each visit is a duty of its own: whoever has ended the last one is not checked in again before the next. */
+  private async planNextShift(): Promise<void> {
+    const workerId = DEMONSTRATION.workers[this.progress.worker];
+    this.backend.change((db) => {
+      for (const { _id, _creationTime, ...assignment } of db.all('assignments', (one) => one.workerId === workerId)) {
+        db.remove('assignments', _id);
+        db.insert('assignments', assignment);
+      }
+    });
+    await this.publishHours();
+  }
+
+  private async publishHours(): Promise<void> {
+    const { application, backend, progress, time } = this;
+    const policy = backend.change((db) =>
+      privacyPolicyFor(db, db.get('workers', DEMONSTRATION.workers[progress.worker])!, time.now()),
+    );
+    await time.until(application.watchSites(backend.controls.listProjects(), policy as AttendancePrivacyPolicy));
   }
 
   private repairEverything(): void {

@@ -5,26 +5,30 @@ import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session'
 import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { phoneTime } from '@/utils/time';
 import { hoursBetween, resolveNativeCheckOutResult } from '../nativeAttendanceResults';
+import { endDutyWith } from './dutyStop';
 import { holdSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { outcomeOf, reasonOf } from './nativeCommand';
 import type { ActiveSession, CheckOutOptions, CheckOutResult } from './types';
 
-/** Ends the held visit. By the worker's own hand it also ends his duty, whatever becomes of the visit. */
+/** Ends the held visit. */
 export async function checkOut(
   service: TimeTrackingService,
   notes?: string | null,
   options: CheckOutOptions = {},
 ): Promise<CheckOutResult> {
-  if (!options.automatic) await service.stopExplicitDuty();
-
+  const { endsDuty = !options.automatic } = options;
   const session = service.activeSession && { ...service.activeSession };
-  if (!session) return { success: false, error: 'Nu ești pontat' };
+  if (!session) {
+    if (endsDuty) await service.stopExplicitDuty();
+    return { success: false, error: 'Nu ești pontat' };
+  }
   // The core ends the visit when it is told to, whenever that was decided.
   const decidedAt = phoneTime.now();
   const operationId = generateOperationId('checkout');
   const settle = async (): Promise<CheckOutResult> => {
-    const answer = await submitToCore(session, operationId, notes, options);
+    const submit = () => submitToCore(session, operationId, notes, options);
+    const answer = await (endsDuty ? endDutyWith(service, submit) : submit());
     if (answer.accepted !== true) {
       const error = reasonOf(answer.reason, 'native_authority_checkout_rejected');
       return { success: false, error, operationId: answer.operationId };

@@ -1,18 +1,65 @@
+import type { NativeManualFallbackAnswer } from '#platform/attendanceCore';
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
+import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { answerWithin } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
 import { SIDECAR_START_LIMIT_MS, SIDECAR_STOP_LIMIT_MS } from './sidecars';
+import type { ActiveSession } from './types';
 
-/** The worker has ended his duty: nothing is sensed until he checks in by hand again. Never rejects. */
-export async function stopExplicitDuty(service: TimeTrackingService): Promise<void> {
-  const session = service.activeSession;
-  const privacyDutyStop = attempt(() => createDutyStop(session?.projectId));
-  const stored = privacyDutyStop && pontajModeService.setConfig({ privacyDutyStop }).catch(() => undefined);
-  service.stopTrackingRuntime(session);
+/** The worker has ended his duty: nothing is sensed until his next one, or his next check-in by hand. Never rejects. */
+export async function stopExplicitDuty(
+  service: TimeTrackingService,
+  projectId = service.activeSession?.projectId,
+): Promise<void> {
+  // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
+  const { trackingConsentAccepted } = useAuthStore.getState();
+  const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
+  const privacyDutyStop = isByHand === 'by_hand' ? null : attempt(() => createDutyStop(projectId));
+  const stored = privacyDutyStop && putDutyStop(privacyDutyStop);
+  service.stopTrackingRuntime(service.activeSession);
   if (stored) await answerWithin(stored, SIDECAR_STOP_LIMIT_MS);
+}
+
+/**
+ * Has the core end a visit, and the worker's duty with it. The phone remembers that, before the core hears of the visit:
+ * he is still on the site, and would be checked in again. Where the core refuses, he goes on working.
+ */
+export async function endDutyWith<Answer extends Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'>>(
+  service: TimeTrackingService,
+  submit: () => Promise<Answer>,
+  projectId?: string,
+): Promise<Answer> {
+  const held = service.activeSession;
+  const earlier = pontajModeService.getConfig().privacyDutyStop;
+  await service.stopExplicitDuty(projectId);
+  const stoppedAt = momentOfStop();
+  const answer = await submit();
+  const goesOn = answer?.accepted === false && answer.reason !== 'no_active_session';
+  if (goesOn && momentOfStop() === stoppedAt) {
+    await answerWithin(putDutyStop(earlier), SIDECAR_STOP_LIMIT_MS);
+    if (held) void service.resumeTrackingAfterCheckoutFailure(held);
+  }
+  return answer;
+}
+
+function momentOfStop(): number | null {
+  const stop = pontajModeService.getConfig().privacyDutyStop;
+  return stop && 'stoppedAt' in stop ? stop.stoppedAt : null;
+}
+
+/** The core hears of it at once: Android may end the application before it is configured anew. Never rejects. */
+function putDutyStop(privacyDutyStop: PontajConfig['privacyDutyStop']): Promise<unknown> {
+  const short = { mode: 'native', privacyDutyStop, preserveSiteCache: true } as const;
+  return Promise.allSettled([
+    pontajModeService.setConfig({ privacyDutyStop }),
+    isAttendanceCoreNativeAvailable() && attendanceCoreModule.configure(short, []),
+  ]);
 }
 
 /** Takes the worker's end of duty back, for a check-in by his own hand. Never rejects. */
@@ -26,6 +73,20 @@ export async function clearExplicitDutyStop(
   if (!stop || !owner || owner.companyId !== companyId?.trim() || owner.workerId !== workerId?.trim()) return;
   const isOwn = 'invalid' in stop || (stop.companyId === owner.companyId && stop.workerId === owner.workerId);
   if (!isOwn) return;
-  const stored = pontajModeService.setConfig({ privacyDutyStop: null }).catch(() => undefined);
-  await answerWithin(stored, SIDECAR_START_LIMIT_MS);
+  await answerWithin(putDutyStop(null), SIDECAR_START_LIMIT_MS);
+}
+
+/** The office, a kiosk or a later duty has checked him in since: unseen, he could not be seen to leave. */
+export function resumeDutyWith(service: TimeTrackingService, { workerId, checkInTime }: ActiveSession): void {
+  const stoppedAt = attempt(momentOfStop) ?? null;
+  const owner = readSignedInWorker();
+  if (stoppedAt === null || checkInTime <= stoppedAt || owner?.workerId !== workerId) return;
+  void service.clearExplicitDutyStop(owner.companyId, workerId);
+}
+
+/** The process died before the core heard that the worker had finished: his visit goes on, and he has to be seen to leave. */
+export async function takeBackUnheardStop(service: TimeTrackingService): Promise<void> {
+  if (momentOfStop() === null || !isAttendanceCoreNativeAvailable()) return;
+  const open = mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
+  if (open) await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);
 }

@@ -7,6 +7,7 @@ import {
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+import { resumeDutyWith } from './dutyStop';
 import type { TimeTrackingService } from './index';
 import { resolveAuthenticatedWorkerId } from './owner';
 import type { ActiveSession, SessionListener } from './types';
@@ -25,6 +26,7 @@ export function holdSession(service: TimeTrackingService, session: ActiveSession
   if (session ? previous && !sessionsMatch(previous, session) : previous || service.trackingRuntimeSessionKey) {
     service.stopTrackingRuntime(previous);
   }
+  if (session) resumeDutyWith(service, session);
 }
 
 /** Asks again when a check-in or check-out ended in the meantime: the answer would be of the time before it. */

@@ -5,6 +5,7 @@ import { type ActiveWorkSession, stateRecoveryService } from '@/services/session
 import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
+import { takeBackUnheardStop } from './dutyStop';
 import { forgetStoredSession, holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
@@ -14,6 +15,7 @@ import type { ActiveSession } from './types';
 /** Takes up the visit that an earlier process left open. Listeners are told however it ends. */
 export async function initialize(service: TimeTrackingService): Promise<void> {
   try {
+    await takeBackUnheardStop(service).catch(() => undefined);
     await takeUpSession(service, (snapshot, isPreserved) => takeUpSnapshot(service, snapshot, isPreserved));
   } finally {
     service.notifyListeners();

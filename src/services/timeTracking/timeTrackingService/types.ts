@@ -100,7 +100,10 @@ export interface CheckInOptions {
   locationUnavailableReason?: string | null;
 }
 
-export type CheckOutOptions = Pick<CheckInOptions, 'automatic' | 'allowDuringTransition' | 'decisionTimestampMs'>;
+export type CheckOutOptions = Pick<CheckInOptions, 'automatic' | 'allowDuringTransition' | 'decisionTimestampMs'> & {
+  /** As the worker's own hand always does. */
+  endsDuty?: boolean;
+};
 
 export type TransitionOptions = Pick<
   CheckInOptions,

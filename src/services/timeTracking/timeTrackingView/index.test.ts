@@ -1,11 +1,12 @@
 import '@simulator/testing/coreOnBoard';
-import { HOUR, MINUTE, MORNING, SITE_A, SITE_B } from '@simulator/testing/attendanceCore';
+import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
-import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
+import { onBoard, publishedPolicy, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
-import { CAME, DAN, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import { CAME, DAN, goTo, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
 import { timeTrackingService } from '../timeTrackingService';
@@ -207,4 +208,37 @@ test('a check-in by hand takes an earlier end of duty back', async () => {
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
   await tap(openScreen());
   expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+});
+
+describe('whoever says that he is done', () => {
+  /** He stays on the site, and the application is killed at once. */
+  async function finishAndStay(): Promise<void> {
+    goTo(current.phone, SITE_A, CAME + HOUR);
+    const view = openScreen();
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+    await view.checkOut();
+    await attendanceCoreModule.clearStaleProjection({
+      reason: 'test',
+      workerId: WORKER.workerId,
+      allowRecoverableCheckoutClear: true,
+    });
+    current.phone.pass(HOUR);
+  }
+
+  const openVisit = async () => (await attendanceCoreModule.getUiProjection()).activeSession;
+
+  test('is not checked in again while he stays on the site', async () => {
+    await finishAndStay();
+    expect(await openVisit()).toBeNull();
+    expect(pontajModeService.getConfig().privacyDutyStop).toMatchObject({ dutyId: 'duty-0' });
+  });
+
+  test('goes on where the core refuses, and is seen to leave', async () => {
+    onBoard.replaced = { submitManualFallback: async () => ({ accepted: false, reason: 'restore_hold' }) };
+    await finishAndStay();
+    expect(await openVisit()).toMatchObject({ projectId: SITE_A.id });
+    expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+    goTo(current.phone, FAR_AWAY, current.phone.now + 10 * MINUTE);
+    expect(await openVisit()).toBeNull();
+  });
 });

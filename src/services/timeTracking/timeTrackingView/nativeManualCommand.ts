@@ -14,6 +14,7 @@ import { finiteOrNull } from '@/utils/plainData';
 import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
 import type { NativeCommandAnswer } from '../nativeAttendanceResults';
 import { timeTrackingService } from '../timeTrackingService';
+import { endDutyWith } from '../timeTrackingService/dutyStop';
 import type { CheckInOptions } from '../timeTrackingService/types';
 
 export type ManualAction = 'checkin' | 'checkout';
@@ -128,9 +129,10 @@ function describe(request: ManualCommandRequest): Partial<NativeManualFallbackCo
   };
 }
 
-/** A check-in by the worker's own hand takes his end of duty back, however late the core answers. */
+/** The worker's own hand ends his duty and begins it again, however late the core answers. */
 async function submit(command: NativeManualFallbackCommand): Promise<NativeCommandAnswer> {
-  const answer = await attendanceCoreModule.submitManualFallback(command);
+  const ask = () => attendanceCoreModule.submitManualFallback(command);
+  const answer = await (command.action === 'checkout' ? endDutyWith(timeTrackingService, ask) : ask());
   if (answer?.accepted === true && command.action === 'checkin') {
     void timeTrackingService.clearExplicitDutyStop(command.companyId, command.workerId);
   }

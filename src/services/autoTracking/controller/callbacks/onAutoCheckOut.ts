@@ -4,7 +4,6 @@ import {
   requestNativeAuthoritySync,
 } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule, isAttendanceCoreProjectionCleared } from '@/services/attendanceCore/module';
-import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
@@ -13,6 +12,7 @@ import {
   type NativeCheckoutReconciliation,
   timeTrackingService,
 } from '@/services/timeTracking/timeTrackingService';
+import { endDutyWith } from '@/services/timeTracking/timeTrackingService/dutyStop';
 import type { PlainRecord } from '@/utils/plainData';
 import { MAX_NATIVE_ROWS } from '../nativeWatch';
 import {
@@ -46,19 +46,12 @@ export async function onAutoCheckOut(
 ): Promise<SeamlessCallbackResult> {
   const isExplicitStop = context.triggerReason === 'manual_checkout';
   const call = { ...beginCall(scope, 'onAutoCheckOut', site, context), hoursWorked, isExplicitStop, context };
-  // Whoever has finished is not to be located any more, whatever becomes of the check-out.
-  if (isExplicitStop) await ignoringFailure(() => stopDuty(call.projectId));
   const obstacle = isExplicitStop ? null : findObstacle(call);
   if (obstacle) return refused(obstacle);
 
   call.report('callback_received', 'info', null, { hoursWorked });
   call.host.stopClassificationForwarding();
   return isMobileNativeAttendanceAuthorityActive() ? submitCheckOut(call) : recordCheckOut(call);
-}
-
-async function stopDuty(projectId: string): Promise<void> {
-  const privacyDutyStop = createDutyStop(projectId);
-  if (privacyDutyStop) await pontajModeService.setConfig({ privacyDutyStop });
 }
 
 function findObstacle({ report }: Call): string | null {
@@ -86,19 +79,25 @@ async function submitCheckOut(call: CheckOut): Promise<SeamlessCallbackResult> {
   host.isCheckOutSubmitting = true;
   try {
     const held = timeTrackingService.getActiveSession();
-    const answer = await submitToCore(call, LABEL, {
-      action: 'checkout',
-      reasonCode: call.isExplicitStop ? 'manual_checkout_native_authority' : LABEL,
-      reasonMessage: call.isExplicitStop
-        ? 'Worker explicitly finished duty'
-        : 'Auto checkout persisted via native authority',
-    });
+    const answer = await (call.isExplicitStop
+      ? endDutyWith(timeTrackingService, () => submit(call), call.projectId)
+      : submit(call));
     if (answer.accepted === true) return await completeCheckOut(call, held, answer);
     const settled = answer.reason === 'no_active_session' ? await settleWithoutSession(call, held) : null;
     return settled ?? reportUnsettled(call, answer);
   } finally {
     host.isCheckOutSubmitting = false;
   }
+}
+
+function submit(call: CheckOut): Promise<NativeManualFallbackAnswer> {
+  return submitToCore(call, LABEL, {
+    action: 'checkout',
+    reasonCode: call.isExplicitStop ? 'manual_checkout_native_authority' : LABEL,
+    reasonMessage: call.isExplicitStop
+      ? 'Worker explicitly finished duty'
+      : 'Auto checkout persisted via native authority',
+  });
 }
 
 async function completeCheckOut(
