@@ -30,8 +30,8 @@ export const kioskTexts = {
   '← Înapoi la chioșc': '← Back to the kiosk',
   'Tastează PIN-ul ca să închizi chioșcul.': 'Enter your PIN to close the kiosk.',
   'Închizi chioșcul?': 'Close the kiosk?',
-  'Nu ai un PIN la acest chioșc. Ca să ieși, te deconectezi, apoi intri din nou cu linkul tău. Până atunci nimeni nu se poate ponta aici.':
-    'You have no PIN at this kiosk. To leave it, you sign out and then sign in again with your link. Until then nobody can check in here.',
+  'Doar pentru responsabil: contul lui nu are PIN la acest chioșc. Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.':
+    'For the manager only: his account has no PIN at this kiosk. If you leave, the account is signed out and has to sign in again with his link. Until then nobody can check in here.',
 
   'Check-out reușit!': 'Check-out successful!',
   'Ai lucrat {{hours}}': 'You worked {{hours}}',

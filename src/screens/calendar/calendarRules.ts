@@ -22,8 +22,8 @@ export function transportLabel(day: WorkerCalendarDay): string {
 }
 
 /** Nobody is asked to work on it, so no hours are missing. */
-export const isDayOff = ({ leaveType, localEntries, serverEntries }: WorkerCalendarDay) =>
-  leaveType !== null && localEntries.length + serverEntries.length === 0;
+export const isDayOff = ({ leaveType, approvedHours, localEntries, serverEntries }: WorkerCalendarDay) =>
+  leaveType !== null && !approvedHours && localEntries.length + serverEntries.length === 0;
 
 /** Latest first. */
 export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {

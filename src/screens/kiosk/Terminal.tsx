@@ -60,7 +60,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
         destructive
         title={copy('Închizi chioșcul?')}
         message={copy(
-          'Nu ai un PIN la acest chioșc. Ca să ieși, te deconectezi, apoi intri din nou cu linkul tău. Până atunci nimeni nu se poate ponta aici.',
+          'Doar pentru responsabil: contul lui nu are PIN la acest chioșc. Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.',
         )}
         confirmLabel={copy('Ies din cont')}
         onClose={closeQuestion}

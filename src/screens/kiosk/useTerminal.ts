@@ -90,6 +90,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     const own = readSignedInWorker();
     const manager = workers.find(({ id, hasPin }) => hasPin && id === own?.workerId);
     if (live.isProcessing) return;
+    if (result) return stay();
     if (worker) choose(null);
     else if (manager) choose({ id: manager.id, name: manager.name, isLeavingKiosk: true });
     else setAskedToSignOut(true);

@@ -97,7 +97,8 @@ export async function runEvidenceStage(
 async function learnHours(engine: OfflineSyncService): Promise<void> {
   const workerId = engine.getAuthenticatedWorkerId();
   const learning = workerId && findOfflineSyncPartner('pontajModeService')?.initialize(workerId);
-  if (learning) await answerWithin(learning, HOURS_LIMIT_MS);
+  // What the phone still knows of them serves, where they cannot be read.
+  if (learning) await answerWithin(learning, HOURS_LIMIT_MS).catch(() => undefined);
 }
 
 /** Names no owner, and so stays in the phone's own journal. */

@@ -2,7 +2,7 @@ import { readSignedInWorker } from '@/store/signedIn';
 import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
-import { phoneTime } from '@/utils/time';
+import { isWaitOver, phoneTime } from '@/utils/time';
 import { failure, KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskStore } from './kioskStore';
 import { type NFCService, nfcService, READ_CANCELLED } from './nfcService';
@@ -112,7 +112,7 @@ export class KioskService {
 
   private async recognised(id: string, name: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
     const cameAt = this.ownStore()?.sessions.value.get(id)?.checkInTime;
-    if (cameAt !== undefined && phoneTime.now() - cameAt < SOON_MS) {
+    if (cameAt !== undefined && !isWaitOver({ since: cameAt, lengthMs: SOON_MS })) {
       return { success: false, worker: { id, name }, leavesSoonAfter: cameAt };
     }
     return this.processCheckInOut(id, name, authMethod);

@@ -64,7 +64,8 @@ export async function exportOfflineV2Snapshot(): Promise<CapturedLedger | null> 
         rowCount += rows.length;
       });
       await reading.catch((error) => {
-        if (!table.isOptional) throw error;
+        // A list cut short would be signed as whole.
+        if (!table.isOptional || !/no such (table|column)/.test(String(error))) throw error;
       });
       const list = concatBytes(utf8ToBytes('['), ...pages, utf8ToBytes(']'));
       await manifest.endTable(member, rowCount, list);
