@@ -1,5 +1,5 @@
 import { signInLink } from '@simulator/start';
-import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, andrei } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
@@ -26,4 +26,22 @@ test('opened in mid-shift asks first and names the visit; a no leaves the visit 
   await phone.openLink(link);
   await button('Schimbă contul pe Andrei Dumitru').click();
   await part('tracking-consent-screen').waitFor();
+});
+
+test('after a yes the visit stays its worker’s: a colleague inherits nothing, and it ends once he himself has left', async () => {
+  const today = (workerId: string) =>
+    phone.office.listEntries({ workerId }).filter(({ checkIn }) => checkIn > phone.control.time.now() - 6 * HOUR);
+  const [visit] = today(ion);
+  await phone.acceptNotices();
+  await phone.pass(20 * MINUTE);
+  expect([today(andrei), today(ion)]).toEqual([[], [visit]]);
+
+  await phone.signIn(ion);
+  await part('home-ready-anchor').waitFor();
+  const isWatched = async () =>
+    expect((await phone.control.attendanceCore.projection())?.activeSession?.workerId).toBe(ion);
+  await phone.passUntil(isWatched);
+  phone.leave();
+  await phone.passUntil(() => expect(today(ion)).toMatchObject([{ operationalState: 'closed' }]));
+  expect([today(andrei), today(ion)[0]!.checkIn]).toEqual([[], visit!.checkIn]);
 });

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { createKeyValueEntries } from '@/platform/keyValue/keyValue.node';
 import { createFileStore } from '@/platform/node/fileStore';
+import { createKeyValueEntries } from '@/platform/node/keyValueEntries';
 import type { StorageFaults } from '@/platform/node/storageFaults';
 import { createTrailFolder } from '@/platform/node/trailFolder';
 import { createSecureStore } from '@/platform/secureStore/secureStore.node';

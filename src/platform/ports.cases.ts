@@ -60,6 +60,27 @@ const notice = (title: string, trigger: NotificationRequest['trigger'], identifi
 
 /** What every implementation of the ports must do, on a phone that this process controls. */
 export const portCases: Record<string, (ports: Ports, phone: Control) => Promise<void>> = {
+  async 'the key-value store reads what it has sealed as it was, and seals what is written there later'({ keyValue }) {
+    const long = `${'ș'.repeat(400_000)}.`;
+    await keyValue.setItem('sealed before', long);
+    await keyValue.sealWhere((key) => key.startsWith('sealed'));
+    expect(await keyValue.getItem('sealed before')).toBe(long);
+    await Promise.all([keyValue.setItem('sealed after', 'first'), keyValue.setItem('sealed after', 'Ștefan 👷')]);
+    expect(await keyValue.update('sealed after', (text) => `${text}!`)).toBe('Ștefan 👷!');
+    // Whoever does not wait for a write reads it all the same.
+    const writing = keyValue.setItem('sealed after', 'later');
+    expect([await keyValue.getItem('sealed after'), await keyValue.getAllKeys()]).toEqual([
+      'later',
+      expect.arrayContaining(['sealed after']),
+    ]);
+    await writing;
+    await keyValue.sealWhere(() => false);
+    expect(await keyValue.getItem('sealed after')).toBe('later');
+    expect(await keyValue.update('sealed after', () => null)).toBeNull();
+    await keyValue.multiRemove(['sealed before', '@sealed_texts_v1']);
+    expect(await keyValue.getAllKeys()).toEqual([]);
+  },
+
   async 'the key-value store reads back what is longer than an entry that Android reads, and forgets it whole'(
     { keyValue },
     phone,

@@ -1,8 +1,8 @@
 import { createKeyedChain } from '@/utils/async';
-import type { KeyValueStore } from './keyValue/keyValue.types';
+import type { PlainKeyValueStore } from './keyValue/keyValue.types';
 
-/** Lets updates of one key wait for one another; keys do not wait for other keys. */
-export function withSerialUpdates(store: Omit<KeyValueStore, 'update'>): KeyValueStore {
+/** One queue a key, which says whether somebody waits in it. */
+export function createQueues() {
   const inTurn = createKeyedChain();
   const waiting = new Map<string, number>();
 
@@ -16,15 +16,22 @@ export function withSerialUpdates(store: Omit<KeyValueStore, 'update'>): KeyValu
       else waiting.delete(key);
     }
   };
-  /** An update that has read already would write the older value over it. */
-  const afterUpdates = (key: string, write: () => Promise<void>) => (waiting.has(key) ? enqueue(key, write) : write());
+  const isBusy = (key: string) => waiting.has(key);
+  const afterOthers = <T>(key: string, task: () => Promise<T>) => (isBusy(key) ? enqueue(key, task) : task());
+  return { enqueue, isBusy, afterOthers };
+}
+
+/** Lets updates of one key wait for one another; keys do not wait for other keys. */
+export function withSerialUpdates(store: Omit<PlainKeyValueStore, 'update'>): PlainKeyValueStore {
+  /** An update that has read already would write the older value over what comes meanwhile. */
+  const { enqueue, isBusy, afterOthers } = createQueues();
 
   return {
     ...store,
-    setItem: (key, value) => afterUpdates(key, () => store.setItem(key, value)),
-    removeItem: (key) => afterUpdates(key, () => store.removeItem(key)),
+    setItem: (key, value) => afterOthers(key, () => store.setItem(key, value)),
+    removeItem: (key) => afterOthers(key, () => store.removeItem(key)),
     async multiRemove(keys) {
-      const busy = keys.filter((key) => waiting.has(key));
+      const busy = keys.filter(isBusy);
       const idle = keys.filter((key) => !busy.includes(key));
       await Promise.all([store.multiRemove(idle), ...busy.map((key) => enqueue(key, () => store.removeItem(key)))]);
     },

@@ -1,4 +1,5 @@
 import { type FileStore, files } from '#platform/files';
+import { isSealed, openText, sealText } from '@/platform/keyValue/textSeal';
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
@@ -37,7 +38,7 @@ async function readFile(name: string): Promise<string | null> {
 }
 
 async function readBackup(): Promise<Record<string, unknown> | null> {
-  const backup: unknown = JSON.parse((await readFile(BACKUP_FILE)) ?? 'null');
+  const backup: unknown = JSON.parse(await openText((await readFile(BACKUP_FILE)) ?? 'null'));
   return isRecord(backup) && backup.version === 1 ? backup : null;
 }
 
@@ -53,7 +54,8 @@ export async function exportCriticalDataBackup(db: OfflineDatabase): Promise<voi
   };
   if (backup.timeEntries.length === 0 && backup.syncQueue.length === 0) return;
   try {
-    await getFileSystemModule().writeText(pathOf(BACKUP_FILE), JSON.stringify(backup));
+    const sealed = await sealText(JSON.stringify(backup), async () => isSealed(await readFile(BACKUP_FILE)));
+    await getFileSystemModule().writeText(pathOf(BACKUP_FILE), sealed);
   } catch {
     // The next export comes soon.
   }

@@ -1,4 +1,5 @@
-export interface KeyValueStore {
+/** As the phone offers it: everything lies there in the clear. */
+export interface PlainKeyValueStore {
   /** Null when nothing is stored; a failing store rejects. */
   getItem(key: string): Promise<string | null>;
   setItem(key: string, value: string): Promise<void>;
@@ -13,4 +14,12 @@ export interface KeyValueStore {
     key: string,
     change: (current: string | null) => string | null | Promise<string | null>,
   ): Promise<string | null>;
+}
+
+export interface KeyValueStore extends PlainKeyValueStore {
+  /**
+   * Encrypts what lies under these keys, and from now on what is written there. Reading stays as it was, also once other
+   * keys are named: then a text is in the clear again as soon as it is written anew.
+   */
+  sealWhere(isPrivate: (key: string) => boolean): Promise<void>;
 }

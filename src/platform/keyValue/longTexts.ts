@@ -1,4 +1,4 @@
-import type { KeyValueStore } from './keyValue.types';
+import type { PlainKeyValueStore } from './keyValue.types';
 
 /** Android writes an entry of any length, but reads none back that is longer than about 2 MB. A character takes up to 3 bytes. */
 const LONGEST_ENTRY = 600_000;
@@ -31,7 +31,7 @@ function cut(text: string): string[] {
  * Lets a text of any length be read back: a long one lies in parts, and its own entry names them. A new text has other
  * parts than the one before it, so that whoever is killed while writing leaves the old text whole.
  */
-export function withLongTexts(store: KeyValueStore): KeyValueStore {
+export function withLongTexts(store: PlainKeyValueStore): PlainKeyValueStore {
   let known: Promise<PartNames> | null = null;
   const knownParts = () => {
     known ??= listParts(store).catch((error) => {
@@ -81,7 +81,7 @@ export function withLongTexts(store: KeyValueStore): KeyValueStore {
     tidy(keys).catch(() => undefined);
     return answer;
   };
-  const update: KeyValueStore['update'] = async (key, change) => {
+  const update: PlainKeyValueStore['update'] = async (key, change) => {
     let next: string | null = null;
     const write = store.update(key, async (entry) => {
       const text = await join(key, entry);
@@ -118,7 +118,7 @@ export function withLongTexts(store: KeyValueStore): KeyValueStore {
 }
 
 /** Also removes those whose key is gone. */
-async function listParts(store: KeyValueStore): Promise<PartNames> {
+async function listParts(store: PlainKeyValueStore): Promise<PartNames> {
   const keys = new Set(await store.getAllKeys());
   const parts: PartNames = new Map();
   const lost: string[] = [];

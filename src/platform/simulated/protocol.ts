@@ -7,7 +7,7 @@ import type { DevicePort } from '../device/device.types';
 import type { DocumentPdfModule } from '../documentPdf/documentPdf.types';
 import type { FileStore } from '../files/files.types';
 import type { HapticNotice, Impact } from '../haptics/haptics.types';
-import type { KeyValueStore } from '../keyValue/keyValue.types';
+import type { PlainKeyValueStore } from '../keyValue/keyValue.types';
 import type { LocationPort, Position } from '../location/location.types';
 import type { MapPacksPort } from '../mapPacks/mapPacks.types';
 import type { MotionSensor } from '../motion/motion.types';
@@ -58,7 +58,7 @@ export interface BatteryReading {
 
 /** What the application can ask of the simulated phone. Arguments and answers are plain data. */
 export interface PhoneServices {
-  keyValue: Omit<KeyValueStore, 'update'>;
+  keyValue: Omit<PlainKeyValueStore, 'update'>;
   secureStore: SecureStore;
   files: Omit<FileStore, 'documentsDirectory'>;
   storage: { availableBytes(): Promise<number> };

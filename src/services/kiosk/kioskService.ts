@@ -201,6 +201,26 @@ export class KioskService {
     await this.configure({ ...(this.ownStore()?.config.value ?? defaultConfig()), companyId, projectId, projectName });
   }
 
+  /**
+   * For a phone that its manager has left: the next roster brings the PINs and cards again. Whoever is present keeps his
+   * until he has left, for nothing else ends his visit.
+   */
+  forgetRoster(): Promise<void> {
+    return this.inRosterTurn(async () => {
+      await this.withSessionLock(() => this.store.load());
+      if (!this.store.config.value) return;
+      await this.cards.initialize();
+      await this.withSessionLock(async () => {
+        const { log, pins, sessions } = this.store;
+        const present = new Set(sessions.value.keys());
+        await this.cards.forgetCardsOfOthers(present);
+        for (const workerId of pins.value.keys()) if (!present.has(workerId)) pins.value.delete(workerId);
+        await pins.save();
+        await log.clear();
+      });
+    });
+  }
+
   getWorkerList(): KioskWorker[] {
     const pins = this.ownStore()?.pins.value;
     if (!pins) return [];

@@ -159,6 +159,13 @@ export class NFCService {
     await this.save();
   }
 
+  async forgetCardsOfOthers(known: ReadonlySet<string>): Promise<void> {
+    if (!(await this.loadCards())) throw new Error('nfc_cards_unreadable');
+    const cards = this.cards.value;
+    for (const [uid, { workerId }] of cards) if (!known.has(workerId)) cards.delete(uid);
+    await this.save();
+  }
+
   /** Those registered here stay. */
   async forgetServerCardsOf(workerId: string): Promise<void> {
     const cards = this.cards.value;

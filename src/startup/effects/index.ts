@@ -2,6 +2,7 @@ import { stopCollectionWhenSignedOut } from './activityEffects';
 import { removePlainMedia } from './conversationEffects';
 import { DeepLinkIntake } from './deepLinks';
 import { removePlainPdf } from './documentEffects';
+import { forgetKioskRoster } from './kioskEffects';
 import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { qaLinks } from './qaLinks';
@@ -39,6 +40,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     createRouteTelemetry(),
     loadConsent,
     tellWhoLeft,
+    forgetKioskRoster,
     finishTrackingStop,
     releaseHeldPhone,
     synchronise,

@@ -10,6 +10,7 @@ import { createExpiryCheck, setupAppStateSessionRefresh } from './expiry';
 import { createEndLeftSessions } from './leftSessions';
 import { createLogout } from './logout';
 import type { SessionPartners } from './partners';
+import { sealWhatOthersLeft } from './privateTexts';
 import { createRefresh } from './refresh';
 import { createRestore } from './restore';
 import { createSignIn } from './signIn';
@@ -74,6 +75,7 @@ export function createAuthStore() {
     start(): Promise<void> {
       const { loadStoredAuth, refreshSession } = useAuthStore.getState();
       setupAppStateSessionRefresh(useAuthStore, refreshSession);
+      sealWhatOthersLeft(useAuthStore);
       return loadStoredAuth();
     },
   };

@@ -20,7 +20,7 @@ const GENERATION = 'session_generation';
 /** A change of several credentials that is decided but perhaps not carried out yet; it holds all of them. */
 const DECIDED_CHANGE = 'session_change';
 /** Set while an ended session could not be deleted: nothing that is stored counts until it is. */
-const UNFINISHED_WIPE = '@auth_session_wipe_unfinished_v1';
+export const UNFINISHED_WIPE = '@auth_session_wipe_unfinished_v1';
 
 const NOTHING_STORED: StoredCredentials = {
   session_token: null,

@@ -1,0 +1,79 @@
+import { createQueues } from '../serialUpdates';
+import type { KeyValueStore, PlainKeyValueStore } from './keyValue.types';
+import { isSealed, openText, sealText } from './textSeal';
+
+/** Says that something was sealed, should the phone's keystore not find the key at once. */
+const HAS_SEALED = '@sealed_texts_v1';
+
+/** What is sealed is read as if it were not. Nobody has to know which texts are. */
+export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
+  let isPrivate = (_key: string) => false;
+  let isNoted = false;
+
+  const open = async (entry: string | null) => (entry === null ? null : openText(entry));
+  const seal = async (text: string): Promise<string> => {
+    const sealed = await sealText(text, async () => (await store.getItem(HAS_SEALED)) !== null);
+    if (!isNoted) await store.setItem(HAS_SEALED, 'true');
+    isNoted = true;
+    return sealed;
+  };
+
+  /**
+   * Sealing takes its time, and what comes later must not be overtaken by it. Only the calls wait for one another, not
+   * their ends: one that the store never answers holds up nobody.
+   */
+  const { enqueue, isBusy } = createQueues();
+  const sealing = new Set<Promise<unknown>>();
+  const call = async <T>(key: string, begin: () => Promise<T>): Promise<T> => {
+    if (!isBusy(key)) return begin();
+    const begun = await enqueue(key, async () => ({ end: begin() }));
+    return begun.end;
+  };
+
+  return {
+    ...store,
+    getItem: async (key) => open(await call(key, () => store.getItem(key))),
+    async setItem(key, text) {
+      if (!isPrivate(key)) return call(key, () => store.setItem(key, text));
+      const begun = enqueue(key, async () => {
+        const sealed = await seal(text);
+        return { end: store.setItem(key, sealed) };
+      });
+      sealing.add(begun);
+      return (await begun.finally(() => sealing.delete(begun))).end;
+    },
+    async getAllKeys() {
+      await Promise.allSettled(sealing);
+      return store.getAllKeys();
+    },
+    removeItem: (key) => call(key, () => store.removeItem(key)),
+    async multiRemove(keys) {
+      const busy = keys.filter(isBusy);
+      const idle = keys.filter((key) => !busy.includes(key));
+      await Promise.all([store.multiRemove(idle), ...busy.map((key) => call(key, () => store.removeItem(key)))]);
+    },
+    async update(key, change) {
+      let next: string | null = null;
+      await call(key, () =>
+        store.update(key, async (entry) => {
+          const text = await open(entry);
+          next = await change(text);
+          if (next === text) return entry;
+          return next !== null && isPrivate(key) ? seal(next) : next;
+        }),
+      );
+      return next;
+    },
+    async sealWhere(isNowPrivate) {
+      isPrivate = isNowPrivate;
+      for (const key of await store.getAllKeys()) {
+        if (isPrivate !== isNowPrivate) return;
+        if (key === HAS_SEALED || !isPrivate(key)) continue;
+        // A first look holds up nobody, should the store not answer.
+        const found = await store.getItem(key);
+        if (found === null || isSealed(found)) continue;
+        await store.update(key, async (entry) => (entry === null || isSealed(entry) ? entry : seal(entry)));
+      }
+    },
+  };
+}
