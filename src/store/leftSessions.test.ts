@@ -5,7 +5,6 @@ import { webSocket } from '#platform/webSocket';
 import { convex, createBackendClient } from '@/services/foundation/convex';
 import {
   ANDREI,
-  type Application,
   COMPANY,
   ION,
   openTexts,
@@ -13,6 +12,7 @@ import {
   signIn,
   startApplication,
   withBackend,
+  withSessionOf,
 } from './testing';
 
 const backend = withBackend();
@@ -20,12 +20,6 @@ const backend = withBackend();
 const serverSessions = (workerId: string) =>
   backend().change((db) => db.all('sessions', (one) => one.workerId === workerId).map(({ state }) => state));
 const lastSession = (workerId: string) => serverSessions(workerId).at(-1);
-
-async function signedIn(workerId: string): Promise<Application> {
-  const app = await startApplication();
-  await signIn(app, workerId);
-  return app;
-}
 
 beforeEach(() => {
   backend().change((db) => void db.patch('companies', COMPANY, { usesWorkerNotice: false }));
@@ -41,7 +35,7 @@ beforeEach(() => {
 });
 
 test('a worker who leaves without a network is signed out at the server once there is one', async () => {
-  const app = await signedIn(ION);
+  const app = await withSessionOf(ION);
   const token = app.session().sessionToken!;
   phone.network.disconnect();
   await app.session().logout();
@@ -60,7 +54,7 @@ test('a worker who leaves without a network is signed out at the server once the
 });
 
 test('a withdrawn consent reaches the server before the session ends there', async () => {
-  const app = await signedIn(ION);
+  const app = await withSessionOf(ION);
   await app.session().setTrackingConsent(true, '1.0');
   phone.network.disconnect();
   await app.session().clearTrackingConsent();
@@ -72,16 +66,29 @@ test('a withdrawn consent reaches the server before the session ends there', asy
 });
 
 test('whoever takes the phone over ends the session of the one before, and keeps his own', async () => {
-  const app = await signedIn(ION);
+  const app = await withSessionOf(ION);
   await signIn(app, ANDREI);
   await app.endLeftSessions();
   expect([lastSession(ION), lastSession(ANDREI)]).toEqual(['revoked', 'active']);
 });
 
 test('a worker whose sign-out Android cut off at its first step stays signed in', async () => {
-  const app = await signedIn(ION);
+  const app = await withSessionOf(ION);
   await secureStore.setItem('left_sessions', JSON.stringify([app.session().sessionToken]));
   await app.endLeftSessions();
   expect(lastSession(ION)).toBe('active');
   expect(secureKeys()).not.toContain('left_sessions');
+});
+
+test('a worker whose session could not be read at the start is not signed out at the server', async () => {
+  const app = await withSessionOf(ION);
+  await secureStore.setItem('left_sessions', JSON.stringify([app.session().sessionToken]));
+  phone.storage.setFaults([{ store: 'secureStore', operation: 'read', effect: 'fail' }]);
+  const next = await startApplication();
+  expect(next.session().isAuthenticated).toBe(false);
+  await next.endLeftSessions();
+  phone.storage.setFaults([]);
+  await next.endLeftSessions();
+  expect(lastSession(ION)).toBe('active');
+  expect((await startApplication()).session().isAuthenticated).toBe(true);
 });

@@ -15,6 +15,7 @@ import {
   signIn,
   startApplication,
   withBackend,
+  withSessionOf,
 } from './testing';
 
 const backend = withBackend();
@@ -54,12 +55,6 @@ function holdAnswer(path: string, status: number, body: unknown) {
     });
   });
   return { isAwaited, release };
-}
-
-async function withSessionOf(workerId: string): Promise<Application> {
-  const application = await startApplication();
-  await signIn(application, workerId);
-  return application;
 }
 
 test('a session outlives the process, online and offline, and ends with the sign-out', async () => {

@@ -72,6 +72,12 @@ export async function signIn(application: Application, workerId: string): Promis
   return application.session().sessionToken!;
 }
 
+export async function withSessionOf(workerId: string): Promise<Application> {
+  const application = await startApplication();
+  await signIn(application, workerId);
+  return application;
+}
+
 /** Resolves once the backend has been asked again after this call. */
 export async function askedAgain(name: string): Promise<void> {
   const count = () => backend.controls.readJournal().filter((entry) => entry.name === name).length;

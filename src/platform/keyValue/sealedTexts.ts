@@ -17,6 +17,8 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
     isNoted = true;
     return sealed;
   };
+  /** What the keystore holds up must not be lost. It lies in the clear until the next sealing. */
+  const sealIfPossible = (text: string) => seal(text).catch(() => text);
 
   /**
    * Sealing takes its time, and what comes later must not be overtaken by it. Only the calls wait for one another, not
@@ -36,7 +38,7 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
     async setItem(key, text) {
       if (!isPrivate(key)) return call(key, () => store.setItem(key, text));
       const begun = enqueue(key, async () => {
-        const sealed = await seal(text);
+        const sealed = await sealIfPossible(text);
         return { end: store.setItem(key, sealed) };
       });
       sealing.add(begun);
@@ -59,7 +61,7 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
           const text = await open(entry);
           next = await change(text);
           if (next === text) return entry;
-          return next !== null && isPrivate(key) ? seal(next) : next;
+          return next !== null && isPrivate(key) ? sealIfPossible(next) : next;
         }),
       );
       return next;

@@ -25,7 +25,8 @@ async function makeKey(): Promise<Uint8Array> {
   return key;
 }
 
-export const isSealed = (text: string | null): text is string => text?.startsWith(SEALED) ?? false;
+/** A look at its beginning is enough to tell it from what a person wrote. */
+export const isSealed = (text: string | null): text is string => /^sealed: [0-9a-f]{56}/.test(text ?? '');
 
 /** Rejects while the keystore does not answer. */
 export async function sealText(text: string, hasSealedTexts: () => Promise<boolean>): Promise<string> {

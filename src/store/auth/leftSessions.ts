@@ -4,6 +4,7 @@ import { runOnceMoreWhenAsked } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { isFilled } from '@/utils/plainData';
 import type { AuthContext } from './context';
+import { readStoredCredentials } from './credentials';
 import { askServer } from './serverRequest';
 
 /** Holds the tokens of sessions that were left on this phone and that the server has not ended yet, nothing else. */
@@ -50,7 +51,12 @@ export function createEndLeftSessions({
 
   return runOnceMoreWhenAsked(async () => {
     // Android may have ended the application between the note and the sign-out: then the worker is still here.
-    const left = await commits.inTurn(() => keepTokens((token) => token !== getState().sessionToken));
+    const left = await commits.inTurn(async () => {
+      const tokens = await keepTokens((token) => token !== getState().sessionToken);
+      // Where the start could not read it, the stored session is still somebody's.
+      const { session_token: stored } = await readStoredCredentials();
+      return tokens.filter((token) => token !== stored);
+    });
     if (left.length === 0) return;
     await consentWithdrawalService.flushPending();
     for (const token of left) {

@@ -9,13 +9,23 @@ import type { AuthState } from './types';
 const OF_A_KIOSK = ['@kiosk_', '@nfc_card_mappings'];
 /** Needed while the keystore does not answer. They tell of nobody. */
 const OF_THE_PHONE = ['@app_language', UNFINISHED_WIPE];
+/** Whose texts lie in the clear: a process may die while they are sealed for the next worker. */
+const OPEN_FOR = '@open_texts_worker_v1';
 
 const isOneOf = (starts: readonly string[]) => (key: string) => starts.some((start) => key.startsWith(start));
 const inTurn = createChain();
 
-const sealEverything = () => keyValue.sealWhere((key) => !isOneOf(OF_THE_PHONE)(key));
-
 const whoIsSignedIn = (state: AuthState) => (state.isAuthenticated ? (consentOwner(state).workerId ?? '') : null);
+
+async function sealFor(workerId: string | null): Promise<void> {
+  const before = await keyValue.getItem(OPEN_FOR);
+  if (workerId === null || (before !== null && before !== workerId)) {
+    await keyValue.sealWhere((key) => !isOneOf(OF_THE_PHONE)(key));
+  }
+  if (workerId === null) return keyValue.removeItem(OPEN_FOR);
+  await keyValue.sealWhere(isOneOf(OF_A_KIOSK));
+  if (before !== workerId) await keyValue.setItem(OPEN_FOR, workerId);
+}
 
 /**
  * Once a worker has left, nothing that he or an earlier one had on this phone can be read from its storage. What was not
@@ -25,10 +35,7 @@ export function sealWhatOthersLeft(session: Pick<StoreApi<AuthState>, 'subscribe
   session.subscribe((state, earlier) => {
     if (state.isLoading) return;
     const now = whoIsSignedIn(state);
-    const before = earlier.isLoading ? null : whoIsSignedIn(earlier);
-    if (now === before && !earlier.isLoading) return;
-    // What fails is tried again at the next start; new texts are sealed all the same.
-    if (now === null || before !== null) inTurn(sealEverything).catch(() => undefined);
-    if (now !== null) inTurn(() => keyValue.sealWhere(isOneOf(OF_A_KIOSK))).catch(() => undefined);
+    // What fails is tried again at the next start.
+    if (earlier.isLoading || now !== whoIsSignedIn(earlier)) inTurn(() => sealFor(now)).catch(() => undefined);
   });
 }
