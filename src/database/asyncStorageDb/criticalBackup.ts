@@ -54,8 +54,10 @@ export async function exportCriticalDataBackup(db: OfflineDatabase): Promise<voi
   };
   if (backup.timeEntries.length === 0 && backup.syncQueue.length === 0) return;
   try {
-    const sealed = await sealText(JSON.stringify(backup), async () => isSealed(await readFile(BACKUP_FILE)));
-    await getFileSystemModule().writeText(pathOf(BACKUP_FILE), sealed);
+    const text = JSON.stringify(backup);
+    const sealed = sealText(text, async () => isSealed(await readFile(BACKUP_FILE)));
+    // Without the keystore it is worth more in the clear than not at all.
+    await getFileSystemModule().writeText(pathOf(BACKUP_FILE), await sealed.catch(() => text));
   } catch {
     // The next export comes soon.
   }

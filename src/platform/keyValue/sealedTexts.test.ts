@@ -11,8 +11,8 @@ const lying = (folder: string) => readdirSync(folder).map((name) => readFileSync
 
 test('a keystore that does not answer costs no text: it lies open until the next sealing', async () => {
   phone.storage.setFaults([
-    { store: 'secureStore', operation: 'read' },
-    { store: 'secureStore', operation: 'write' },
+    { store: 'secureStore', operation: 'read', effect: 'fail' },
+    { store: 'secureStore', operation: 'write', effect: 'fail' },
   ]);
   await keyValue.setItem('before', 'came at seven');
   await expect(keyValue.sealWhere(() => true)).rejects.toThrow('keystore');

@@ -1,9 +1,11 @@
 import { links } from '#platform/links';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
 
-const addressOf = (url: string) => (routeOfLink(parseLink(url)) ?? '/') + (/\?[^#]*/.exec(url)?.[0] ?? '');
-
 // Android hands the links of the application to the router. In a browser the router only knows the page's own address.
+
+/** Never one that begins with two slashes: it would name another server. */
+const addressOf = (url: string) =>
+  (routeOfLink(parseLink(url)) ?? '/').replace(/^\/+/, '/') + (/\?[^#]*/.exec(url)?.[0] ?? '');
 
 export async function showLaunchLinkToRouter(): Promise<void> {
   const url = await links.initialUrl();
