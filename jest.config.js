@@ -72,6 +72,7 @@ module.exports = {
       preset: 'jest-expo/node',
       testMatch: ['<rootDir>/e2e/**/*.test.ts', '<rootDir>/simulator/kit/**/*.test.ts'],
       globalSetup: '<rootDir>/e2e/setup.js',
+      testEnvironment: '<rootDir>/e2e/environment.js',
     },
   ],
 };

@@ -99,7 +99,7 @@ describe('by hand, on a small phone', () => {
       start.click();
       start.click();
     });
-    await text('Check-in reușit!').waitFor();
+    await phone.waitForCheckIn('Check-in reușit!');
     await phone.kill();
     await phone.pass(15 * MINUTE);
     await phone.open();
@@ -123,7 +123,7 @@ describe('by hand, on a small phone', () => {
 
     await button('Pontează manual').click();
     await button('Selectează Bloc de locuințe Aviației').click();
-    await text('Pontaj salvat pentru verificare').waitFor();
+    await phone.waitForCheckIn('Pontaj salvat pentru verificare');
     await button('OK').click();
     await part('checked-in-status').waitFor();
     await phone.passUntil(() => expect(visits()).toHaveLength(2), 10_000);

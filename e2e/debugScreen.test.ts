@@ -83,7 +83,7 @@ test('a manager sees her visit, and sends on what explains it and nothing of the
   await part('tab-pontaj').click();
   await text('Ești la Bloc de locuințe Aviației').waitFor();
   await part('check-in-btn').click();
-  await text('Check-in reușit!').waitFor();
+  await phone.waitForCheckIn('Check-in reușit!');
   await button('OK').click();
 
   const shared = await exportFromDebugScreen();

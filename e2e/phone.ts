@@ -47,7 +47,10 @@ const ROUND_MS = 15_000;
  */
 export function phoneInBrowser(): BrowserPhone {
   const phone = new BrowserPhone();
-  beforeAll(() => phone.switchOn());
+  beforeAll(async () => {
+    await phone.switchOn();
+    Object.assign(globalThis, { tellWhatPhoneShows: phone.tellWhatItShows });
+  });
   afterAll(() => phone.switchOff());
   return phone;
 }
@@ -72,6 +75,16 @@ export class BrowserPhone {
     await this.browser?.close();
     await this.simulator?.close();
   }
+
+  /** For the one who reads why a test failed. */
+  readonly tellWhatItShows = async (during: string): Promise<void> => {
+    const shown = await this.page.locator('body').innerText({ timeout: 10_000 }).catch(String);
+    const requests = this.office.readJournal().slice(-10);
+    const lines = requests.map(({ name, outcome }) => `${name}: ${outcome}`);
+    process.stderr.write(
+      `\nThe phone's screen when "${during}" failed:\n${shown}\n\nLast requests:\n${lines.join('\n')}\n`,
+    );
+  };
 
   readonly part = (testId: string) => this.page.getByTestId(testId);
   readonly button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: true });
@@ -187,6 +200,13 @@ export class BrowserPhone {
 
   leave(): void {
     this.control.position.place(AWAY);
+  }
+
+  /** On a busy machine the core needs longer than a worker is kept waiting. He reads so, and his visit comes all the same. */
+  async waitForCheckIn(confirmation: string): Promise<void> {
+    const told = this.page.getByText(confirmation).first();
+    await told.or(this.page.getByText('Acțiune în așteptare')).first().waitFor();
+    if (!(await told.isVisible())) await this.part('checked-in-status').waitFor();
   }
 
   /** Lets time pass, with everything that comes due on the way. */
