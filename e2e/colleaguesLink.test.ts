@@ -1,4 +1,5 @@
 import { signInLink } from '@simulator/start';
+import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, andrei } = DEMONSTRATION.workers;
@@ -44,4 +45,32 @@ test('after a yes the visit stays its worker’s: a colleague inherits nothing, 
   phone.leave();
   await phone.passUntil(() => expect(today(ion)).toMatchObject([{ operationalState: 'closed' }]));
   expect([today(andrei), today(ion)[0]!.checkIn]).toEqual([[], visit!.checkIn]);
+});
+
+test('no text from outside signs another worker in or opens an address outside the application', async () => {
+  const token = phone.office.createSignInLink({ workerId: andrei });
+  const question = part('magic-link-question');
+  for (const link of [
+    `login?token=${token}`,
+    `invite/${token}`,
+    `(auth)/login?token=${token}`,
+    `/magic-link?token=${token}`,
+  ]) {
+    await phone.openLink(`kestrane://${link}`);
+    await question.waitFor();
+    await button('Continuă ca Ion Popescu').click();
+    await part('home-ready-anchor').waitFor();
+  }
+  for (const link of ['//evil.example/pay', 'https://evil.example', 'pontaj/..//evil.example', 'javascript:alert(1)']) {
+    await phone.openLink(`kestrane://${link}`);
+    await phone.pass(1000);
+    await until(() => expect(new URL(phone.page.url()).origin).toBe(new URL(phone.simulator.address).origin));
+  }
+  phone.office.answerWorker({ workerId: ion, kind: 'text', body: 'https://evil.example/pay' });
+  await phone.openLink('kestrane://conversatie');
+  await phone.page.getByText('https://evil.example/pay').last().click();
+  await phone.pass(1000);
+  expect(phone.page.context().pages()).toHaveLength(1);
+  expect(phone.control.records.openedLinks()).toEqual([]);
+  expect(await phone.page.evaluate(() => location.origin)).toBe(new URL(phone.simulator.address).origin);
 });
