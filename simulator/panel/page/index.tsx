@@ -20,12 +20,16 @@ const PAGES = { day: 'The day', office: 'The office', phone: 'The phone' } as co
 function DayPage({ onChoose, ...props }: CardProps & { onChoose(workerId: string): void }) {
   return (
     <>
-      <div className="controls">
-        <WorkerCard {...props} onChoose={onChoose} />
-        <PlaceCard {...props} />
-        <TimeCard {...props} />
-        <PhoneCard {...props} />
-        <NotificationsCard {...props} />
+      <div className="controls columns">
+        <div>
+          <WorkerCard {...props} onChoose={onChoose} />
+          <PlaceCard {...props} />
+        </div>
+        <div>
+          <TimeCard {...props} />
+          <PhoneCard {...props} />
+          <NotificationsCard {...props} />
+        </div>
       </div>
       <Road {...props} />
     </>

@@ -61,7 +61,6 @@ afterEach(() => {
 test.each([
   ['foreground', { foreground: false, background: true }, FOREGROUND_LOST, 'blocked granted'],
   ['background', { foreground: true, background: false }, BACKGROUND_LOST, 'granted blocked'],
-  ['any, as the core cannot be read', null, BACKGROUND_LOST, 'unknown unknown'],
 ])('without %s permission the worker is told, and the office has it on record', async (_name, missing, text, words) => {
   permissions = missing;
   await watchdog.runChecks();
@@ -79,6 +78,14 @@ test.each([
   const { foreground, background } = JSON.parse(row.details!);
   expect(`${foreground} ${background}`).toBe(words);
   expect(spied.events).toHaveBeenCalledWith(expect.objectContaining({ companyId: 'c1', workerId: 'ana' }));
+});
+
+test('a core that does not answer says nothing of the permissions', async () => {
+  for (const next of [null, { foreground: true, background: false }, null]) {
+    permissions = next;
+    await watchdog.runChecks();
+  }
+  expect([told, spied.toast.mock.calls.length, spied.rows.mock.calls.length]).toEqual([[false, true], 1, 1]);
 });
 
 test('a worker who has refused his location is not told all day that its permission is missing', async () => {
@@ -112,7 +119,7 @@ test.each([
   ['a sync under way', true, { isSyncing: true }, 0],
 ])('the native core is asked to sync: %s', async (_name, isCheckedIn, change, requests) => {
   if (!isCheckedIn) checkedInSince = null;
-  permissions = null;
+  permissions = { foreground: false, background: false };
   Object.assign(status, change);
   await watchdog.runChecks();
   expect(spied.syncs).toHaveBeenCalledTimes(requests);

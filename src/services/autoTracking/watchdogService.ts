@@ -28,7 +28,7 @@ export interface WatchedSensing {
 }
 
 type GpsPermissionListener = (isLost: boolean) => void;
-type Permission = 'granted' | 'blocked' | 'unknown';
+type Permission = 'granted' | 'blocked';
 
 const CHECK_PERIOD_MS = 300_000;
 const TOAST_MS = 10_000;
@@ -119,13 +119,11 @@ export class WatchdogService {
 
   private async checkPermissions(isStopped: () => boolean): Promise<void> {
     const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
-    if (isStopped()) return;
-    const classify = (isGranted: boolean | undefined): Permission => {
-      if (isGranted === true) return 'granted';
-      return health ? 'blocked' : 'unknown';
-    };
-    const foreground = classify(health?.permissions?.foreground);
-    const background = classify(health?.permissions?.background);
+    // Silence tells nothing of the permissions.
+    if (isStopped() || !health) return;
+    const classify = (isGranted: boolean | undefined): Permission => (isGranted === true ? 'granted' : 'blocked');
+    const foreground = classify(health.permissions?.foreground);
+    const background = classify(health.permissions?.background);
     if (foreground === 'granted' && background === 'granted') {
       if (this.gpsPermissionLost) this.notifyGpsPermissionSubscribers(false);
       return;
@@ -188,7 +186,7 @@ export class WatchdogService {
 async function recordPermissionLoss(
   foreground: Permission,
   background: Permission,
-  health: AttendanceCoreHealthSnapshot | null,
+  health: AttendanceCoreHealthSnapshot,
 ): Promise<void> {
   const owner = readSignedInWorker();
   if (!owner) return;
@@ -197,9 +195,9 @@ async function recordPermissionLoss(
     foreground,
     background,
     source: 'native_attendance_core_health',
-    providerRuntime: health?.providerRuntime ?? 'unavailable',
-    providerHealthy: health?.providerHealthy ?? false,
-    servicesEnabled: health?.servicesEnabled ?? false,
+    providerRuntime: health.providerRuntime ?? 'unavailable',
+    providerHealthy: health.providerHealthy ?? false,
+    servicesEnabled: health.servicesEnabled ?? false,
     timestamp,
   };
   const { brand, modelName } = device.hardware();

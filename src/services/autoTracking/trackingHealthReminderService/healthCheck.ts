@@ -97,7 +97,8 @@ export function describeTrackingHealth(findings: HealthFindings): TrackingHealth
     hasPermissionDrift: has(...DRIFT_CODES),
     hasNoWorksites: has('no_worksites') && !isScopeSeen,
     hasConfirmedNonEmptyScope,
-    servicesEnabled: servicesEnabled === true,
+    // Nobody is sent to the phone's settings for a switch that could not be read.
+    servicesEnabled: servicesEnabled !== false,
     trackingActive:
       health !== null &&
       (projection?.trackingEnabled === true ||

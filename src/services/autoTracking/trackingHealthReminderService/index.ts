@@ -35,12 +35,16 @@ type Trigger = 'start' | 'interval' | 'foreground';
 interface Finding {
   snapshot: TrackingHealthCheckSnapshot;
   issues: string[];
+  /** The native core told how it is. */
+  hasAnswered: boolean;
 }
 
 const CHECK_PERIOD_MS = 120_000;
 const SELF_HEAL_WAIT_MS = 1_200;
 const SELF_HEAL_PERIOD_MS = 60_000;
 const REPEAT_NOTICE_MS = 1_800_000;
+/** Time limits also end while Android holds the application still, and the core is well all the same. */
+const LONGEST_SILENCE_MS = 1_800_000;
 
 /** Tells the worker what keeps automatic attendance from working, and reminds him for as long as it does. */
 export class TrackingHealthReminderService {
@@ -52,6 +56,7 @@ export class TrackingHealthReminderService {
   /** Of the issues that the worker was told of; null while all is well. */
   private activeIssueSignature: string | null = null;
   private lastIssueNotificationAt = 0;
+  private lastAnswerAt = 0;
   private lastSelfHealAttemptAt = Number.NEGATIVE_INFINITY;
   private checkInFlight = false;
   private pendingTrigger: Trigger | null = null;
@@ -60,6 +65,7 @@ export class TrackingHealthReminderService {
   async start(): Promise<void> {
     if (this.running) return;
     this.running = true;
+    this.lastAnswerAt = phoneTime.monotonic();
     this.stopFollowingAppState = appState.subscribe((state) => {
       if (state === 'active') this.requestHealthCheck('foreground');
     });
@@ -108,7 +114,10 @@ export class TrackingHealthReminderService {
       await this.remind(false);
       return;
     }
-    let { snapshot, issues } = await look();
+    const found = await look();
+    let { snapshot, issues } = found;
+    if (found.hasAnswered) this.lastAnswerAt = phoneTime.monotonic();
+    else if (phoneTime.monotonic() - this.lastAnswerAt < LONGEST_SILENCE_MS) return;
     // The core has not yet been told of a worker who has just agreed; the next check knows more.
     if (
       trigger === 'start' &&
@@ -119,7 +128,7 @@ export class TrackingHealthReminderService {
     }
     if (isStopped()) return;
     if (canAttemptSelfHeal(issues, snapshot)) {
-      ({ snapshot, issues } = await this.trySelfHeal(trigger, { snapshot, issues }));
+      ({ snapshot, issues } = await this.trySelfHeal(trigger, found));
       if (isStopped()) return;
     }
     const previous = this.activeIssueSignature;
@@ -159,13 +168,14 @@ export class TrackingHealthReminderService {
     emit(trigger, 'tracking_health_self_heal_attempt', 'info', undefined, { issues: found.issues, provider });
     try {
       await sleep(SELF_HEAL_WAIT_MS);
-      const { snapshot, issues } = await look();
+      const next = await look();
+      const { snapshot, issues } = next;
       const { trackingActive } = snapshot;
       const metadata = { issues, provider, trackingActive };
       const isHealed = issues.length === 0;
       const errorCode = isHealed ? undefined : 'self_heal_incomplete';
       emit(trigger, 'tracking_health_self_heal_result', isHealed ? 'success' : 'failure', errorCode, metadata);
-      return { snapshot, issues };
+      return next;
     } catch (error) {
       const metadata = { message: errorText(error) };
       emit(trigger, 'tracking_health_self_heal_result', 'failure', 'self_heal_exception', metadata);
@@ -182,7 +192,7 @@ async function look(): Promise<Finding> {
       )
     : [null, null];
   const snapshot = describeTrackingHealth({ isNative, health, projection, diagnostics: await readDiagnostics() });
-  return { snapshot, issues: getIssueCodes(snapshot) };
+  return { snapshot, issues: getIssueCodes(snapshot), hasAnswered: !isNative || health !== null };
 }
 
 async function readDiagnostics() {
@@ -220,7 +230,7 @@ function resolveAuthContext() {
 function emitTrackingHealthEvent(
   trigger: Trigger,
   stage: 'tracking_health_resolved' | 'tracking_health_issue_detected',
-  { snapshot, issues }: Finding,
+  { snapshot, issues }: Omit<Finding, 'hasAnswered'>,
 ): void {
   emit(trigger, stage, issues.length > 0 ? 'failure' : 'success', issues[0], { issues, ...snapshot });
 }

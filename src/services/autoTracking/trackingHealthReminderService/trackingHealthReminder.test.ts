@@ -14,11 +14,12 @@ const HEALTHY = {
   reasonCodes: [] as string[],
 };
 
-let mockHealth: object;
+/** Null while the core does not answer. */
+let mockHealth: object | null;
 jest.mock('@/services/attendanceCore/module', () => ({
   isAttendanceCoreNativeAvailable: () => true,
   attendanceCoreModule: {
-    getHealthSnapshot: async () => mockHealth,
+    getHealthSnapshot: () => (mockHealth ? Promise.resolve(mockHealth) : Promise.reject(new Error('No answer'))),
     getUiProjection: async () => ({}),
     setDisplayLanguage: async () => undefined,
   },
@@ -59,7 +60,7 @@ test.each<[name: string, HealthFindings, issues: string[], canHeal?: boolean]>([
   [
     'a core that cannot be read',
     findings(null, { trackingHealthReasons: ['permission_precise_missing'] }),
-    ['permissions_missing', 'permission_drift', 'location_services_disabled', 'background_tracking_inactive'],
+    ['permissions_missing', 'permission_drift', 'background_tracking_inactive'],
   ],
 ])('%s', (_name, found, issues, canHeal = false) => {
   const snapshot = describeTrackingHealth(found);
@@ -121,6 +122,21 @@ describe('the worker', () => {
       'tracking_health_resolved',
       3,
     ]);
+  });
+
+  test('hears nothing of a core that misses a few questions, and is told to open the application when it stays silent', async () => {
+    await service.start();
+    await pass(0);
+    mockHealth = null;
+    await pass(20 * MINUTE);
+    find();
+    await pass(2 * MINUTE);
+    mockHealth = null;
+    await pass(28 * MINUTE);
+    expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
+    await pass(6 * MINUTE);
+    expect(notices()).toBe(1);
+    expect(phone.notifications.state().shown.at(-1)!.content.body).toMatch(/Deschide aplicația/);
   });
 
   test('hears of a lasting issue also after the phone’s clock was set back', async () => {
