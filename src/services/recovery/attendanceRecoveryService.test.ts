@@ -53,6 +53,17 @@ test('the backend comes to hold exactly the ledger, and a visit recorded offline
   await checkUntilVerified();
 });
 
+test('one run copies what came meanwhile, and no pack on the way ends between a visit and its operation', async () => {
+  await copyEverything();
+  await recordVisits(70);
+  await runRecovery();
+  const { rows, packs } = world.copy();
+  expect(rows).toEqual(await exportedRows());
+  const sent = packs.filter(({ projectId, source }) => projectId === SITE && source === 'offline_v2');
+  expect(sent.slice(-3).map(({ records }) => records.length)).toEqual([198, 198, 24]);
+  expect(sent.slice(-3).map(({ records }) => records.at(-1)!.sourceTable)).toEqual(Array(3).fill('outbox_v2'));
+});
+
 test('a backend that keeps refusing asks for attention, and what waited arrives when it stops', async () => {
   await copyEverything();
   world.backend().controls.addFault({ target: '/api/recovery/packs', fault: { do: 'fail' } });

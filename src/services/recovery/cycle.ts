@@ -7,11 +7,19 @@ import { phoneTime } from '@/utils/time';
 import { advanceRecoveryLocalCoverage, type NativeCoverage } from './coverage';
 import { captureRecoveryBaselinePage } from './export/baseline';
 import { readSelectedEpoch } from './export/epochs';
-import { readRecoveryExportPackPage } from './export/packPage';
+import { type PackPage, readRecoveryExportPackPage } from './export/packPage';
 import { pruneRecoveryExportPage } from './export/prune';
 import { sealedPackId } from './export/sealReceipt';
 import { listStreamProjects } from './export/streams';
-import { buildPack, demand, importInteger, pick, type RecoveryExportPage, type RecoveryScope } from './formats';
+import {
+  buildPack,
+  demand,
+  importInteger,
+  pick,
+  type RecoveryExportPage,
+  type RecoveryScope,
+  visitRowsAtEnd,
+} from './formats';
 import { type AssignmentReader, discoverRecoveryAssignmentsPage } from './projects/assignments';
 import { exchangeRecoveryInventoryPage, type NativeInventory } from './projects/inventory';
 import { REBASE_TIME_MS, runAutomaticAttendanceRecoveryRebase } from './rebase/automatic';
@@ -26,6 +34,7 @@ import {
 } from './scope';
 
 const PROJECTS_PER_CYCLE = 10;
+const PACKS_PER_PROJECT = 5;
 const PRUNED_PER_CYCLE = 200;
 
 export interface RecoveryCycleInput {
@@ -93,7 +102,12 @@ export async function runAttendanceRecoveryCycle(input: RecoveryCycleInput): Pro
     if (drafts && !hasRebased) {
       hasRebased = await tryStep(runAutomaticAttendanceRecoveryRebase({ ...rebase, owner: project, native: drafts }));
     }
-    if (await tryStep(stageNextPack(cycle, project))) result.staged += 1;
+    // A copy can be offered that ends with any of them: the older it is, the more of the worker's day it lacks.
+    for (let packs = 0; packs < PACKS_PER_PROJECT; packs += 1) {
+      const staged = await tryStep(stageNextPack(cycle, project));
+      if (staged) result.staged += 1;
+      if (staged !== 'more') break;
+    }
   }
   if (!isCurrent()) return result;
 
@@ -104,7 +118,7 @@ export async function runAttendanceRecoveryCycle(input: RecoveryCycleInput): Pro
 }
 
 /** The native core says where the stream stands, so a pack that got lost on the way is simply made again. */
-async function stageNextPack(cycle: Cycle, project: ProjectOwner): Promise<boolean> {
+async function stageNextPack(cycle: Cycle, project: ProjectOwner): Promise<'all' | 'more' | null> {
   const { db, native, isCurrent, databaseEpoch } = cycle;
   const selected = await readSelectedEpoch(db, project);
   const scope: RecoveryProjectScope = { ...project, source: 'offline_v2', epoch: selected?.epoch ?? databaseEpoch };
@@ -117,15 +131,25 @@ async function stageNextPack(cycle: Cycle, project: ProjectOwner): Promise<boole
 
   const readPage = selected ? readRebasedRecoveryPackPage : readRecoveryExportPackPage;
   const page = await readPage(db, scope, cursor.afterSequence);
-  if (!page) return false;
-  const pack = buildPack(scope, cutToRange(page, cursor.preparing), cursor.previousPackId ?? null);
-  if (!isCurrent()) return false;
+  if (!page) return null;
+  const range = cursor.preparing ? cutToRange(page, cursor.preparing) : cutBeforeHalfStep(page);
+  const pack = buildPack(scope, range, cursor.previousPackId ?? null);
+  if (!isCurrent()) return null;
   sealedPackId(await native.stage(JSON.stringify(pack)), pack);
-  return true;
+  return page.isCut && page.baselineCompleteSequence !== null ? 'more' : 'all';
 }
 
-function cutToRange(page: RecoveryExportPage, range: RecoveryUploadCursor['preparing']): RecoveryExportPage {
-  if (!range) return page;
+/** A copy that ends between a visit and the operation that belongs to it would lack the visit. */
+function cutBeforeHalfStep(page: PackPage): RecoveryExportPage {
+  const length = page.records.length - visitRowsAtEnd(page.records).length;
+  if (!page.isCut || length === 0) return page;
+  return { ...page, toSequence: page.fromSequence + length - 1, records: page.records.slice(0, length) };
+}
+
+function cutToRange(
+  page: RecoveryExportPage,
+  range: NonNullable<RecoveryUploadCursor['preparing']>,
+): RecoveryExportPage {
   const { fromSequence, toSequence, baselineCompleteSequence } = range;
   demand(
     fromSequence === page.fromSequence &&

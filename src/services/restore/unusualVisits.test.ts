@@ -1,4 +1,5 @@
 import { OTHER_SITE, SITE } from '@/services/offlineSync/testing';
+import { attendanceRestoreForeground } from './runner';
 import { downloadCopy, finish, openFreshStaging, withRestores } from './testing';
 
 const world = withRestores();
@@ -58,4 +59,22 @@ test.each([
     { project_id: SITE },
   ]);
   await db.close();
+});
+
+test('a session whose visit the ledger has forgotten keeps nothing from being restored', async () => {
+  // A visit that was interrupted goes after three months, its session stays.
+  const statement = `
+    DELETE FROM outbox_v2 WHERE entry_id = $entry;
+    DELETE FROM time_entries_v2 WHERE entry_id = $entry;
+    UPDATE sessions SET status = 'interrupted_local', check_out_ts = NULL WHERE session_id = $session`;
+  await world.liveOnOldPhone(
+    [
+      { by: 'application', hoursAgo: 30, hours: 3, next: 'send' },
+      { by: 'application', hoursAgo: 20, hours: 2 },
+    ],
+    { damages: [{ visit: 0, statement }] },
+  );
+  const options = { isForeground: () => true, onProgress: () => undefined };
+  const end = await attendanceRestoreForeground.run(await world.approvedRestore(), 'restore', options);
+  expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 1, operations: 2 } });
 });

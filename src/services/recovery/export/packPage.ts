@@ -15,6 +15,11 @@ import { readStream } from './streams';
 
 type Heading = Omit<RecoveryPackRecord, 'record'>;
 
+export interface PackPage extends RecoveryExportPage {
+  /** More waits that found no room. */
+  isCut: boolean;
+}
+
 const bytesInPack = (entry: object) => utf8Bytes(JSON.stringify(entry)) + 1;
 
 /** The records after the cursor, as many as one pack holds; null when there are none. */
@@ -23,7 +28,7 @@ export async function readRecoveryExportPackPage(
   scope: WorkerScope & { projectId: string },
   cursor: number,
   limit?: number,
-): Promise<RecoveryExportPage | null> {
+): Promise<PackPage | null> {
   assertRecoveryOwner(scope);
   demand(isFilledText(scope.projectId) && importInteger(cursor), 'recovery_cursor_invalid');
   const read = <Row>(column: string, count: number) =>
@@ -52,6 +57,7 @@ export async function readRecoveryExportPackPage(
     const toSequence = cursor + records.length;
     const barrier = stream.baseline_complete_sequence;
     const baselineCompleteSequence = barrier !== null && barrier <= toSequence ? barrier : null;
-    return { fromSequence: cursor + 1, toSequence, records, baselineCompleteSequence };
+    const isCut = toSequence < stream.next_sequence;
+    return { fromSequence: cursor + 1, toSequence, records, baselineCompleteSequence, isCut };
   });
 }

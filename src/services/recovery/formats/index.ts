@@ -7,3 +7,4 @@ export * from './restorePack';
 export * from './restoreScope';
 export * from './restoreShapes';
 export * from './values';
+export * from './visitStep';

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { readSelectedEpoch } from '../export/epochs';
-import { readRecoveryExportPackPage } from '../export/packPage';
-import { BARRIER_TABLE, demand, importInteger, type RecoveryExportPage } from '../formats';
+import { type PackPage, readRecoveryExportPackPage } from '../export/packPage';
+import { BARRIER_TABLE, demand, importInteger } from '../formats';
 import { assertProjectOwner, type RecoveryProjectScope } from '../scope';
 
 /** The changes since the cut, in the selected epoch's numbering, which the cursor is in too. */
@@ -10,7 +10,7 @@ export async function readRebasedRecoveryPackPage(
   scope: RecoveryProjectScope,
   cursor: number,
   limit?: number,
-): Promise<RecoveryExportPage | null> {
+): Promise<PackPage | null> {
   assertProjectOwner(scope);
   const selected = await readSelectedEpoch(db, scope);
   demand(selected?.epoch === scope.epoch, 'recovery_epoch_cursor_invalid');
@@ -29,6 +29,7 @@ export async function readRebasedRecoveryPackPage(
     fromSequence: page.fromSequence + shift,
     toSequence: page.toSequence + shift,
     baselineCompleteSequence: selected.baseline_sequence,
+    isCut: page.isCut,
     records: page.records.map((entry) => ({ ...entry, sequence: entry.sequence + shift })),
   };
 }

@@ -39,13 +39,17 @@ export function importRestoreLedger(
   const { charge, current, digest } = context;
   const jobs = createLedgerJobs(db, scope, context);
 
-  async function requireLink({ ref, deleted }: RestoreRecord): Promise<void> {
+  /** Answers whether the record belongs into the ledger: a deleted one does not, nor does a session without a visit. */
+  async function requireLink({ ref, deleted }: RestoreRecord): Promise<boolean> {
     const { source_table, record_id } = ref;
     const key = { restore_id: restoreId, source_table, record_id };
     const link = await findRow<{ outcome: LinkOutcome; validation_version: number }>(db, 'restore_links_v1', key);
     const isOfRecord =
       link?.validation_version === RESTORE_LINK_VALIDATION_VERSION && agreeIn(link, ref, ['pack_id', 'record_offset']);
-    demand(isOfRecord && link.outcome !== 'review' && deleted === (link.outcome === 'tombstones'), INVALID);
+    demand(isOfRecord && link.outcome !== 'review', INVALID);
+    const isGone = link.outcome === 'tombstones';
+    demand(deleted === isGone || (isGone && source_table === 'sessions'), INVALID);
+    return !isGone;
   }
 
   async function judgeOperation({ ref, row, deleted }: RestoreRecord) {
@@ -114,9 +118,9 @@ export function importRestoreLedger(
       const record = await reader.read(ref);
       const bytes = utf8Bytes(JSON.stringify(record.row));
       if (taken > 0 && takenBytes + bytes > BYTES_PER_STEP) break;
-      await requireLink(record);
+      const isOfLedger = await requireLink(record);
       const columns = await columnsOf(record, now);
-      if (columns) {
+      if (columns && isOfLedger) {
         await charge(3 * (bytes + 4096) + 8192);
         current();
         const exported = Object.fromEntries(source.columns.map((column) => [column, record.row[column] ?? null]));

@@ -75,6 +75,19 @@ export function validateRestoreLinks(
     job.valid += 1;
   }
 
+  /** The ledger keeps some sessions for longer than their visits. Where no visit is unsound, none is left for the others. */
+  async function settleForgottenSessions(job: LinkJob): Promise<void> {
+    const unsoundVisit = { ...key, source_table: 'time_entries_v2', outcome: 'review' };
+    if (await findRow(db, LINKS, unsoundVisit)) return;
+    const { changes } = await db.run(
+      `UPDATE ${LINKS} SET outcome = 'tombstones', reason = NULL
+        WHERE restore_id = ? AND source_table = 'sessions' AND outcome = 'review' AND reason = ?`,
+      [scope.restoreId, WITHOUT_VISIT],
+    );
+    job.review -= changes;
+    job.tombstones += changes;
+  }
+
   async function settleNativeRecords(job: LinkJob, visit: RestoreRecord): Promise<void> {
     const facts = factsOfVisit(visit.row);
     const { changes } = await db.run(
@@ -161,7 +174,10 @@ export function validateRestoreLinks(
       // A visit leaves the old phone only once it has been sent.
       if (verdict.session_id || record.deleted) await settleNativeRecords(job, record);
     }
-    if (job.processed === total) job.phase = 'checked';
+    if (job.processed === total) {
+      await settleForgottenSessions(job);
+      job.phase = 'checked';
+    }
     await jobs.save(job);
     current();
     return toProgress(job);

@@ -37,7 +37,7 @@ interface Inspected {
   hint: { errorCode: string } | null;
   /** What is left to ask. */
   request: NativeReceiptIdentity | null;
-  isSettled: boolean;
+  state: unknown;
 }
 
 type Judged = Pick<Inspected, 'outcome'> & { hint: NativeIdentityHint | Inspected['hint'] };
@@ -46,15 +46,6 @@ const OUTCOME_OF_HINT: Record<NativeIdentityHint['status'], Outcome> = {
   identity_available: 'available',
   not_found: 'missing',
   needs_review: 'review',
-};
-
-/**
- * What the core had handed over was in the old phone's ledger, which forgets only what was sent: when the server knows
- * it there is nothing left to restore. The same holds for what that ledger had refused for good.
- */
-const OF_SETTLED: Partial<Record<NativeIdentityHint['status'], Judged>> = {
-  identity_available: { outcome: 'represented', hint: null },
-  not_found: { outcome: 'review', hint: { errorCode: 'native_terminal_without_ledger' } },
 };
 
 /** Learns of the next records of the native core whether the server knows their operations. */
@@ -108,8 +99,7 @@ export async function discoverRestoreNativeIdentities(
     });
     const allowed = record.deleted ? ['tombstones'] : ['valid', 'nativePending'];
     demand(link && allowed.includes(link.outcome), STATE);
-    const isSettled = NATIVE_ROW_STATES.settled.includes(record.row.state as string);
-    const known = { ref, hint: null, request: null, isSettled };
+    const known = { ref, hint: null, request: null, state: record.row.state };
     if (record.deleted) return { ...known, outcome: 'tombstones' };
     if (link.outcome === 'valid') return { ...known, outcome: 'represented' };
     const request = identityOf(record, scope);
@@ -190,9 +180,17 @@ export async function discoverRestoreNativeIdentities(
   );
 }
 
-function judge({ isSettled }: Inspected, hint: NativeIdentityHint): Judged {
-  const settled = isSettled ? OF_SETTLED[hint.status] : undefined;
-  return settled ?? { outcome: OUTCOME_OF_HINT[hint.status], hint };
+/**
+ * What the core had handed over was in the old phone's ledger, which forgets only what was sent: when the server knows
+ * it there is nothing left to restore. When it does not, the copy ends before the ledger's own rows, and the core's
+ * record stands for them. What that ledger had refused for good a person has to look at.
+ */
+function judge({ state }: Inspected, hint: NativeIdentityHint): Judged {
+  const isSettled = NATIVE_ROW_STATES.settled.includes(state as string);
+  if (isSettled && hint.status === 'identity_available') return { outcome: 'represented', hint: null };
+  const isRefused = isSettled && state !== 'done' && hint.status === 'not_found';
+  if (isRefused) return { outcome: 'review', hint: { errorCode: 'native_terminal_without_ledger' } };
+  return { outcome: OUTCOME_OF_HINT[hint.status], hint };
 }
 
 function isSound(job: Job, expected: number): boolean {

@@ -15,6 +15,7 @@ import {
 import { checkedBaseline, dependencyHashAfter, PACK_SOURCES, projectPointHash } from '../staging/chains';
 import { MOST_COUNTED_ROWS, MOST_RESTORE_RECORDS } from '../staging/limits';
 import type { RecordIndexProgress, RestoreRecordRef, RestoreStageContext } from '../types';
+import { countHalfStep } from './halfStep';
 import { findRecordRef } from './recordReader';
 import { findStoredPack, requireProject, verifyStoredPack } from './storedPacks';
 
@@ -171,7 +172,9 @@ export function indexRestoreRecords(
     demand(cursor.epoch === '' || cursor.epoch === metadata.epoch, INVALID);
     const baseline = checkedBaseline(cursor.baseline_sequence, metadata, INVALID);
 
-    const start = cursor.record_offset === -1 ? body.records.length - 1 : cursor.record_offset;
+    const isEndOfLedger = source === 'offline_v2' && cursor.next_to === 0 && cursor.record_offset === -1;
+    const leftOut = isEndOfLedger ? await countHalfStep(db, scope, ordinal, body.records) : 0;
+    const start = cursor.record_offset === -1 ? body.records.length - 1 - leftOut : cursor.record_offset;
     demand(start < body.records.length, INVALID);
     const stop = Math.max(-1, start - RECORDS_PER_STEP);
     const newest = new Map<string, { entry: RecoveryPackRecord; record_offset: number }>();

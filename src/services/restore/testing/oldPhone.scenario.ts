@@ -26,9 +26,10 @@ export interface OldVisit {
   endedByOfficeAfter?: number;
   /**
    * What happens right after it; otherwise nothing does. "take" only brings the core's records into the ledger. "retire"
-   * also sends them, and then the ledger drops all that was sent so far, as it does after a month.
+   * also sends them, and then the ledger drops all that was sent so far, as it does after a month. "copy" has all copied
+   * that was recorded so far.
    */
-  next?: 'take' | 'send' | 'retire';
+  next?: 'take' | 'send' | 'retire' | 'copy';
   /** More that the application's operations say. */
   details?: Record<string, unknown>;
 }
@@ -121,6 +122,10 @@ async function afterwards(engine: OfflineSyncService, { next }: OldVisit): Promi
   while ((await engine.materializeAttendanceCoreOutboxToLocal()).pushed > 0);
   if (next === 'take') return;
   phone.network.connect();
+  if (next === 'copy') {
+    phone.time.setWallError(0);
+    return copyEverything();
+  }
   for (let sent = 1; sent > 0; ) {
     const { pushed, errors } = await engine.pushOfflineV2Outbox({ forceReplay: true });
     // The office may still have to decide on it.
