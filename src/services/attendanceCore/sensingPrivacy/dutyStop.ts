@@ -1,39 +1,58 @@
-import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
+import type { AttendancePrivacyDutyStop, AttendancePrivacyInterval } from '#platform/attendanceCore';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { attendanceCorePartner } from '../partners';
 import { retainAttendancePrivacyHistory } from '../privacyPolicy';
 import { getAttendanceSensingEligibility } from './eligibility';
+import { nativeSensingPermission } from './nativePermission';
 import { getAttendancePrivacyNow } from './privacyClock';
 
-/** Names no duty: whoever works before the firm has published any hours ends none of those to come. */
-const UNPUBLISHED_DUTY = 'unpublished';
+/** The visit that the worker ends. */
+interface EndedVisit {
+  projectId?: string | null;
+  checkInTime?: number | null;
+}
 
-/**
- * The duty whose hours began last. Who leaves after the end of his hours ends that duty: a stop that names none would
- * forbid every later one too.
- */
-function latestDutyId({ companyId, workerId }: CompleteSessionOwner, projectId?: string | null): string | null {
-  const config = attendanceCorePartner('pontajModeService').getConfig();
-  const { privacyPolicy, privacyPolicyHistory, runtimeConfigHydration } = config;
-  const now = getAttendancePrivacyNow() || phoneTime.now();
-  const begun = retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
+/** Names no duty, and so ends none to come: a stop that names nothing would forbid them all. */
+const UNKNOWN_DUTY = 'unpublished';
+/** Whoever says so late that he has finished still speaks of the duty before. */
+const LATE_FINISH_MS = 30 * 60_000;
+
+/** The latest one first. */
+function dutiesBegun({ companyId, workerId }: CompleteSessionOwner, now: number): AttendancePrivacyInterval[] {
+  const { privacyPolicy, privacyPolicyHistory } = attendanceCorePartner('pontajModeService').getConfig();
+  return retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
     .filter((policy) => policy.companyId === companyId && policy.workerId === workerId)
     .flatMap(({ intervals }) => intervals)
     .filter(({ startTsUtc }) => startTsUtc < now)
     .sort((one, other) => other.startTsUtc - one.startTsUtc);
+}
+
+function findEndedDuty(owner: CompleteSessionOwner, { projectId, checkInTime }: EndedVisit) {
+  const now = getAttendancePrivacyNow() || phoneTime.now();
+  const begun = dutiesBegun(owner, now);
   // He may have hours at several sites: another's would leave those of this one open.
-  const latest = begun.find((interval) => interval.projectId === projectId) ?? begun[0];
-  if (!latest && runtimeConfigHydration === 'resolved') return UNPUBLISHED_DUTY;
-  return latest?.dutyId ?? null;
+  const ofSite = begun.filter((interval) => interval.projectId === projectId);
+  const candidates = ofSite.length > 0 ? ofSite : begun;
+  const latest = getAttendanceSensingEligibility({ ...owner, projectId }).interval ?? candidates[0];
+  if (!latest || !checkInTime || now - latest.startTsUtc >= LATE_FINISH_MS) return latest;
+  const cameFor = candidates.find(
+    ({ startTsUtc, endTsUtc }) => startTsUtc < latest.startTsUtc && checkInTime < endTsUtc,
+  );
+  return cameFor ?? latest;
+}
+
+/** Before the phone has read its configuration the core alone knows the hours. */
+function dutyOfCore(owner: CompleteSessionOwner) {
+  const { runtimeConfigHydration } = attendanceCorePartner('pontajModeService').getConfig();
+  return runtimeConfigHydration === 'resolved' ? null : nativeSensingPermission.of(owner);
 }
 
 /** The signed-in worker's own end of duty, as of now. Null while nobody is signed in. */
-export function createDutyStop(projectId?: string | null): AttendancePrivacyDutyStop | null {
+export function createDutyStop(visit: EndedVisit = {}): AttendancePrivacyDutyStop | null {
   const owner = readSignedInWorker();
   if (!owner) return null;
-  const { interval } = getAttendanceSensingEligibility({ ...owner, projectId });
-  const dutyId = interval ? (interval.dutyId ?? null) : latestDutyId(owner, projectId);
-  return { ...owner, dutyId, stoppedAt: phoneTime.now() };
+  const duty = findEndedDuty(owner, visit) ?? dutyOfCore(owner);
+  return { ...owner, dutyId: duty?.dutyId ?? UNKNOWN_DUTY, stoppedAt: phoneTime.now() };
 }

@@ -270,8 +270,31 @@ it('ends the duty of the site that the worker leaves late, not one that began af
   );
   await modeService.setConfig({ privacyPolicy: { ...policy, intervals } });
   (await atWork()).passUntil(at(10));
-  expect(createDutyStop(SITE_A.id)).toMatchObject({ dutyId: 'duty-0' });
-  expect(createDutyStop(SITE_B.id)).toMatchObject({ dutyId: 'duty-1' });
+  expect(createDutyStop({ projectId: SITE_A.id })).toMatchObject({ dutyId: 'duty-0' });
+  expect(createDutyStop({ projectId: SITE_B.id })).toMatchObject({ dutyId: 'duty-1' });
+});
+
+it.each<[string, { from: number; now: number; ended: string }]>([
+  ['who ends his morning a little late', { from: 1, now: 6.1, ended: 'duty-0' }],
+  ['who has stayed from the morning on', { from: 1, now: 8, ended: 'duty-1' }],
+  ['who has come early for the afternoon', { from: 5.5, now: 6.1, ended: 'duty-1' }],
+])('%s ends the duty that he speaks of', async (_case, { from, now, ended }) => {
+  const hours = [
+    { from: at(1), to: at(5) },
+    { from: at(6), to: at(10) },
+  ];
+  await modeService.setConfig({ privacyPolicy: publishedPolicy(hours) });
+  (await atWork(hours)).passUntil(at(now));
+  expect(createDutyStop({ projectId: SITE_A.id, checkInTime: at(from) })).toMatchObject({ dutyId: ended });
+});
+
+it('takes the duty to end from the core while the phone has no configuration', async () => {
+  const phone = await atWork();
+  await modeService.setConfig({ privacyPolicy: null, runtimeConfigHydration: 'unresolved' });
+  acceptAttendanceSensingPermission((await phone.module.getUiProjection()).privacySensingPermission);
+  expect(createDutyStop()).toMatchObject({ dutyId: 'duty-0' });
+  signIn({ ...WORKER, workerId: 'somebody else' });
+  expect(createDutyStop()?.dutyId).toBeTruthy();
 });
 
 describe('captured data', () => {

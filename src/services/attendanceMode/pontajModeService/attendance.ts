@@ -125,7 +125,7 @@ export class WorkerAttendance {
   async performCheckOut(options: PontajCheckOutOptions): Promise<boolean> {
     try {
       const isAutomatic = options.auto === true;
-      if (!isAutomatic) this.recordDutyStop(createDutyStop() ?? { invalid: true });
+      if (!isAutomatic) this.recordDutyStop(createDutyStop(this.currentSession ?? {}) ?? { invalid: true });
       const session = this.currentSession;
       const isNative = isMobileNativeAttendanceAuthorityActive();
       if (!session && !isNative) return false;

@@ -17,10 +17,11 @@ export async function stopExplicitDuty(
   service: TimeTrackingService,
   projectId = service.activeSession?.projectId,
 ): Promise<void> {
+  const checkInTime = service.activeSession?.checkInTime;
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
-  const privacyDutyStop = isByHand === 'by_hand' ? null : attempt(() => createDutyStop(projectId));
+  const privacyDutyStop = isByHand === 'by_hand' ? null : attempt(() => createDutyStop({ projectId, checkInTime }));
   const stored = privacyDutyStop && putDutyStop(privacyDutyStop);
   service.stopTrackingRuntime(service.activeSession);
   if (stored) await answerWithin(stored, SIDECAR_STOP_LIMIT_MS);
