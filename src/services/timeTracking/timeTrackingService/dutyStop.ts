@@ -40,13 +40,20 @@ export async function endDutyWith<Answer extends Pick<NativeManualFallbackAnswer
   const earlier = pontajModeService.getConfig().privacyDutyStop;
   await service.stopExplicitDuty(projectId);
   const stoppedAt = momentOfStop();
-  const answer = await submit();
-  const goesOn = answer?.accepted === false && answer.reason !== 'no_active_session';
-  if (goesOn && momentOfStop() === stoppedAt) {
+  const goOn = async () => {
+    if (momentOfStop() !== stoppedAt) return;
     await answerWithin(putDutyStop(earlier), SIDECAR_STOP_LIMIT_MS);
     if (held) void service.resumeTrackingAfterCheckoutFailure(held);
+  };
+  try {
+    const answer = await submit();
+    if (answer?.accepted === false && answer.reason !== 'no_active_session') await goOn();
+    return answer;
+  } catch (error) {
+    // It may have failed after its work.
+    if (await findOpenVisit().catch(() => null)) await goOn();
+    throw error;
   }
-  return answer;
 }
 
 function momentOfStop(): number | null {
@@ -88,6 +95,10 @@ export function resumeDutyWith(service: TimeTrackingService, { workerId, checkIn
 /** The process died before the core heard that the worker had finished: his visit goes on, and he has to be seen to leave. */
 export async function takeBackUnheardStop(service: TimeTrackingService): Promise<void> {
   if (momentOfStop() === null || !isAttendanceCoreNativeAvailable()) return;
-  const open = mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
+  const open = await findOpenVisit();
   if (open) await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);
+}
+
+async function findOpenVisit(): Promise<ActiveSession | null> {
+  return mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
 }

@@ -5,17 +5,19 @@ import { type ActiveWorkSession, stateRecoveryService } from '@/services/session
 import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
+import { answerWithin } from '@/utils/timeLimit';
 import { takeBackUnheardStop } from './dutyStop';
 import { forgetStoredSession, holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
 import { letGoOfForgotten } from './reset';
+import { SIDECAR_START_LIMIT_MS } from './sidecars';
 import type { ActiveSession } from './types';
 
 /** Takes up the visit that an earlier process left open. Listeners are told however it ends. */
 export async function initialize(service: TimeTrackingService): Promise<void> {
   try {
-    await takeBackUnheardStop(service).catch(() => undefined);
+    await answerWithin(takeBackUnheardStop(service), SIDECAR_START_LIMIT_MS).catch(() => undefined);
     await takeUpSession(service, (snapshot, isPreserved) => takeUpSnapshot(service, snapshot, isPreserved));
   } finally {
     service.notifyListeners();

@@ -163,6 +163,18 @@ test('a refused check-out leaves the visit held', async () => {
   expect(sensors.sensingAt).toBe(SITE_A.id);
 });
 
+test('a check-out that fails in the core leaves the duty standing, and the worker is seen to leave', async () => {
+  goTo(current.phone, SITE_A, CAME + HOUR);
+  await lookAtCore();
+  current.phone.core.misbehave('submitManualFallback', { fails: 'disk I/O error' });
+  await expect(service.checkOut()).rejects.toThrow('disk I/O error');
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+  await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
+  goTo(current.phone, FAR_AWAY, CAME + 2 * HOUR);
+  await lookAtCore();
+  expect(await states()).toEqual([[SITE_A.id, 'closed']]);
+});
+
 test.each<[string, () => unknown]>([
   [
     'a check-out',
