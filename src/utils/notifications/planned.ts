@@ -14,7 +14,8 @@ const isAsPlanned = ({ identifier, content, trigger }: Scheduled, planned: Plann
   trigger.type === 'date' &&
   trigger.at === planned.at &&
   content.title === planned.content.title &&
-  content.body === planned.content.body;
+  content.body === planned.content.body &&
+  Object.entries(planned.content.data ?? {}).every(([name, value]) => content.data?.[name] === value);
 
 /** Tries all of them, then rejects when one failed. */
 async function tryAll(changes: Promise<unknown>[]): Promise<void> {

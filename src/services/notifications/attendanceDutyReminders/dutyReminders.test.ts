@@ -3,6 +3,7 @@ import { WORKER } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { ModeServiceInMemory, onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
+import type { PontajConfigView } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { startAttendanceDutyReminders } from '.';
@@ -163,6 +164,27 @@ test.each([
   expect(planned()).toEqual([]);
   expect(tray().shown.map(({ content }) => content.title)).toEqual(['Programul publicat s-a schimbat']);
   expect(tray().shown[0]!.content.body).toContain('„Am terminat”');
+});
+
+test('a worker whom the office makes one by hand while he is at work hears that at once, and only once', async () => {
+  const record = (mode: string) =>
+    mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as Partial<PontajConfigView>);
+  await record('full_auto');
+  await open(FROM + 60 * MINUTE, { from: FROM, to: TO });
+  expect(rung()).toEqual([]);
+  await record('manual');
+  await pass(60 * MINUTE);
+  const told = rung();
+  expect(tray().shown.map(({ content }) => content.title)).toEqual(['De acum te pontezi manual']);
+  expect(planned()).toHaveLength(2);
+
+  stop();
+  await mockModeService.setConfig({ runtimeConfigHydration: 'unresolved' });
+  stop = startAttendanceDutyReminders();
+  await pass(10_000);
+  await record('manual');
+  await pass(10_000);
+  expect(rung()).toEqual(told);
 });
 
 test('an unchanged day plans nothing anew, also when the application is opened again for a moment', async () => {

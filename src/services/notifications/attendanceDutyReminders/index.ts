@@ -7,12 +7,13 @@ import {
   getAttendanceContinuationState,
   getPublishedAttendancePolicy,
 } from '@/services/attendanceMode/attendanceContinuationService';
+import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
-import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, planDutyReminders } from './plan';
+import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminders } from './plan';
 
 /** The worker is at work, outside of all published hours. */
 const WITHOUT_HOURS = 'without_hours';
@@ -30,7 +31,8 @@ let appliedPlan: string | null = null;
 async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null> {
   const { isLoading, trackingConsentAccepted: isAccepted } = useAuthStore.getState();
   if (isLoading) return null;
-  const { privacyDutyStop, runtimeConfigHydration } = pontajModeService.getConfig();
+  const config = pontajModeService.getConfig();
+  const { privacyDutyStop, runtimeConfigHydration } = config;
   const worker = readSignedInWorker();
   if (!worker || isAccepted === false || openSession === null) return [];
   // The core serves the last worker until the next one has made his choice.
@@ -39,7 +41,9 @@ async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null
   if (privacyDutyStop && !policy) return [];
   if (isAccepted === null || !openSession || (!policy && runtimeConfigHydration !== 'resolved')) return null;
   if (!policy) return WITHOUT_HOURS;
-  const duty = { policy, session: openSession, now: getAttendancePrivacyNow() };
+  const start = resolveAttendanceStart(config, isAccepted);
+  const isWatched = start && start !== 'by_hand';
+  const duty = { policy, session: openSession, now: getAttendancePrivacyNow(), isWatched };
   const { interval, rule } = findDuty(duty);
   // The stop of an earlier duty stays on the phone.
   if (isStoppedDuty(privacyDutyStop, worker, (interval ?? rule)?.dutyId)) return [];
@@ -52,13 +56,16 @@ const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled
 /** The phone rings a little late, and the two clocks differ. */
 const LATE_MS = 60_000;
 
-/** An end that was planned for later will not come any more: the office has withdrawn the hours. */
-async function hasLostHours(service: NotificationService): Promise<boolean> {
+/** What the office has changed in mid-visit, by the end that was planned for later. */
+async function findChange(service: NotificationService, found: PlannedNotice[] | typeof WITHOUT_HOURS) {
   const soon = getAttendancePrivacyNow() + LATE_MS;
-  return (await service.scheduled()).some(
+  const end = (await service.scheduled()).find(
     (one) =>
       isReminder(one) && one.content.data?.phase === 'cutoff' && one.trigger.type === 'date' && one.trigger.at > soon,
   );
+  if (found === WITHOUT_HOURS) return end && HOURS_WITHDRAWN;
+  const isByHand = found.some(({ content }) => content.data?.isWatched === false);
+  return isByHand && end?.content.data?.isWatched === true ? MADE_MANUAL : undefined;
 }
 
 const refresh = runOnceMoreWhenAsked(async () => {
@@ -69,7 +76,8 @@ const refresh = runOnceMoreWhenAsked(async () => {
   const signature = JSON.stringify(plan);
   if (signature === appliedPlan) return;
   appliedPlan = null;
-  if (found === WITHOUT_HOURS && (await hasLostHours(service))) await service.post(HOURS_WITHDRAWN);
+  const change = await findChange(service, found);
+  if (change) await service.post(change);
   await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;
 });

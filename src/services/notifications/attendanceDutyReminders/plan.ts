@@ -11,18 +11,22 @@ import { formatWorkerTime } from '@/utils/workerDate';
 
 export const DUTY_REMINDER_TYPE = 'attendance_duty_boundary';
 
-/** Nothing ends a visit whose hours are gone: the core no longer looks where the worker is. */
-export const HOURS_WITHDRAWN: NotificationRequest = {
-  identifier: 'attendance-duty:withdrawn',
+/** The phone was to end the visit, and no longer does. */
+const leftToHimself = (phase: string, title: string): NotificationRequest => ({
+  identifier: `attendance-duty:${phase}`,
   trigger: { type: 'now' },
   channelId: NOTIFICATION_CHANNELS.tracking,
   content: {
-    title: 'Programul publicat s-a schimbat',
+    title,
     body: 'Pontajul tău a rămas deschis și nu se mai încheie singur. Când pleci, deschide Pontaj și alege „Am terminat”.',
     sound: true,
-    data: { type: DUTY_REMINDER_TYPE, phase: 'withdrawn' },
+    data: { type: DUTY_REMINDER_TYPE, phase },
   },
-};
+});
+
+/** Nothing ends a visit whose hours are gone: the core no longer looks where the worker is. */
+export const HOURS_WITHDRAWN = leftToHimself('withdrawn', 'Programul publicat s-a schimbat');
+export const MADE_MANUAL = leftToHimself('made_manual', 'De acum te pontezi manual');
 
 const WARNING_MS = 5 * 60_000;
 
@@ -32,6 +36,8 @@ export interface Duty {
   policy: AttendancePrivacyPolicy;
   session: NativeActiveSession;
   now: number;
+  /** The phone sees the worker leave, and ends his visit. Null until that is known. */
+  isWatched: boolean | null;
 }
 
 const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
@@ -71,16 +77,17 @@ function clockTime(instant: number): string {
 
 /** What the worker is to be told of the end of a duty that is open, each at its time. */
 export function planDutyReminders(duty: Duty, state: DutyContinuationState | null): PlannedNotice[] {
-  const { policy, session, now } = duty;
+  const { policy, session, now, isWatched } = duty;
   const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
   if (!isOwn || !(now < policy.validUntil)) return [];
 
   const { interval, rule } = findEndingDuty(duty);
+  const known = isWatched !== null && { isWatched };
   const notice = (phase: Phase, at: number, title: string, body: string): PlannedNotice => ({
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
     at,
     channelId: NOTIFICATION_CHANNELS.tracking,
-    content: { title, body, sound: true, data: { type: DUTY_REMINDER_TYPE, phase } },
+    content: { title, body, sound: true, data: { type: DUTY_REMINDER_TYPE, phase, ...known } },
   });
 
   if (rule && isContinuing(duty, rule, state)) {
