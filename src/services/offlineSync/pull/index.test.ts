@@ -1,4 +1,5 @@
 import '../testing/backendAddress';
+import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { TABLES } from '@/database/asyncStorageDb/tables';
@@ -258,7 +259,13 @@ test('a visit that its worker forgot to end is over on his phone once the office
   stop();
 });
 
-test('a visit that began and ended at the kiosk ends here, too, unless the core decides alone', async () => {
+test.each<[string, Partial<AttendanceCoreUiProjection>]>([
+  ['his worker does', { mode: 'manual' }],
+  [
+    'nobody does, outside of his hours',
+    { mode: 'full_auto', privacySensingPermission: { reason: 'outside_authorized_window' } },
+  ],
+])('a visit that the server has ended ends here, too, unless the core does: %s', async (_, projection) => {
   const store = engine.offlineV2Store!;
   const openVisit = () => store.getOpenEntryForWorker(COMPANY, ION);
   const { openEntry, correctEntry } = backend().controls;
@@ -273,7 +280,7 @@ test('a visit that began and ended at the kiosk ends here, too, unless the core 
   const mode = jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'full_auto' });
   await engine.pullData();
   expect(await openVisit()).not.toBeNull();
-  mode.mockResolvedValue({ mode: 'manual' });
+  mode.mockResolvedValue(projection);
   await engine.pullData();
   expect(await openVisit()).toBeNull();
   const ended = {

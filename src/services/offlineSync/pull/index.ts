@@ -95,17 +95,21 @@ async function pullAttendanceRecords(
 
 /** Modes of the native core in which it begins no visit by itself. */
 const BY_HAND: unknown[] = ['manual', 'blocked'];
+/** Why a core that has a visit open does not look where its worker is. */
+const NOT_LOOKING: unknown[] = ['outside_authorized_window', 'duty_stopped'];
 
-/**
- * Whoever left by the kiosk must not read on his own phone that he is still at work. A core that decides alone ends the
- * visit when he leaves the site: told before, it would begin another one, as of his arrival.
- */
+/** Such a core ends the visit when its worker leaves the site: told before, it would begin another one. */
+async function isCoreWatching(): Promise<boolean> {
+  if (useAuthStore.getState().trackingConsentAccepted === false) return false;
+  const { mode, privacySensingPermission } = await attendanceCoreModule.getUiProjection();
+  return !BY_HAND.includes(mode) && !NOT_LOOKING.includes(privacySensingPermission?.reason);
+}
+
+/** Whoever left by the kiosk, or as the office has it, must not read on his own phone that he is still at work. */
 async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
-  if (!companyId || !workerId) return;
-  const hasRefused = useAuthStore.getState().trackingConsentAccepted === false;
-  if (!hasRefused && !BY_HAND.includes((await attendanceCoreModule.getUiProjection()).mode)) return;
+  if (!companyId || !workerId || (await isCoreWatching())) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
   if (forgotten > 0) void notifyVisitEndedByOffice();
