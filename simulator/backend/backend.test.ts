@@ -266,6 +266,20 @@ test.each<[string, arrived: number, left: number, reviews: string[]]>([
   },
 );
 
+test('a visit that was left to the office without an end does not keep the next one in review', async () => {
+  const { _id: serverEntryId } = backend.controls.openEntry({ workerId: workers.ion, projectId: sites.titan });
+  const interruption = { interruptedAt: now + 3 * HOUR, interruptionReason: 'max_shift_timeout' };
+  now += 4 * HOUR;
+  const results = await ingest(
+    connect(),
+    await signIn(workers.ion),
+    operation('session_interrupted', workers.ion, interruption, { mobileSessionId: 'forgotten', serverEntryId }),
+    operation('checkin_create', workers.ion, { check_in: now - 2 * HOUR }),
+    operation('checkout_update', workers.ion, { check_out: now }),
+  );
+  expect(results.map(({ status }: { status: string }) => status)).toEqual(['applied', 'applied', 'applied']);
+});
+
 test('the office can also keep what it has booked itself', async () => {
   const { _id: entryId } = backend.controls.openEntry({ workerId: workers.ion, projectId: sites.aviatiei });
   now += 8 * HOUR;

@@ -55,6 +55,8 @@ export function bookedBesides(
   return db.first('timeEntries', (booked) => {
     const isOffices = booked.source === 'manual' && !booked.mobileSessionId;
     if (!isOffices || booked.workerId !== workerId || booked._id === _id || booked.withdrawn) return false;
+    // Its end waits for the office: no hours of it are booked yet.
+    if (booked.operationalState === 'interrupted') return false;
     if (checkOut === undefined) {
       const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
       return checkIn >= booked.checkIn - ROUNDING && checkIn < until;
