@@ -266,6 +266,20 @@ test.each<[string, arrived: number, left: number, reviews: string[]]>([
   },
 );
 
+test('a departure that the office adopts moves the arrival that it has booked elsewhere meanwhile', async () => {
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const [{ serverEntryId: entryId }] = await ingest(client, sessionToken, checkIn(workers.ion));
+  now += 6 * HOUR;
+  backend.controls.correctEntry({ entryId, checkOut: now });
+  backend.controls.openEntry({ workerId: workers.ion, projectId: sites.titan });
+  now += HOUR / 2;
+  await ingest(client, sessionToken, operation('checkout_update', workers.ion, { check_out: now }));
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'adopt_phone' });
+  expect(entriesSince(now - 7 * HOUR)).toMatchObject([{ checkIn: now }, { checkOut: now }]);
+});
+
 test('a visit that was left to the office without an end does not keep the next one in review', async () => {
   const { _id: serverEntryId } = backend.controls.openEntry({ workerId: workers.ion, projectId: sites.titan });
   const interruption = { interruptedAt: now + 3 * HOUR, interruptionReason: 'max_shift_timeout' };

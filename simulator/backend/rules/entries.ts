@@ -44,26 +44,51 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
   );
 }
 
+/** The end of an interrupted one waits for the office: no hours of it are booked yet. */
+function isOfficesOwn({ source, mobileSessionId, withdrawn, operationalState }: Entry): boolean {
+  return source === 'manual' && !mobileSessionId && !withdrawn && operationalState !== 'interrupted';
+}
+
+/** Has what the office booked itself end where a phone's visit begins, or begin where that ends. */
+export function bookAround(db: Writer, { _id, workerId, checkIn, checkOut }: Entry): void {
+  if (checkOut === undefined) return;
+  const isTouched = (booked: Entry) =>
+    isOfficesOwn(booked) &&
+    booked.workerId === workerId &&
+    booked._id !== _id &&
+    booked.checkIn < checkOut &&
+    checkIn < (booked.checkOut ?? Number.POSITIVE_INFINITY);
+  for (const booked of db.all('timeEntries', isTouched)) {
+    const times = booked.checkIn < checkIn ? { ...booked, checkOut: checkIn } : { ...booked, checkIn: checkOut };
+    changeEntry(db, booked, {
+      checkIn: times.checkIn,
+      ...(times.checkOut !== undefined && {
+        checkOut: times.checkOut,
+        hoursWorked: hoursBetween(times.checkIn, times.checkOut),
+      }),
+    });
+  }
+}
+
 /**
  * What the office itself has booked of a time of which a phone tells, too: nobody works twice at once. A phone's visit may
  * have no end yet.
  */
 export function bookedBesides(
   db: Reader,
-  { _id, workerId, checkIn, checkOut }: Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn'>,
+  { _id, workerId, projectId, checkIn, checkOut }: Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn'>,
 ): Entry | null {
   return db.first('timeEntries', (booked) => {
-    const isOffices = booked.source === 'manual' && !booked.mobileSessionId;
-    if (!isOffices || booked.workerId !== workerId || booked._id === _id || booked.withdrawn) return false;
-    // Its end waits for the office: no hours of it are booked yet.
-    if (booked.operationalState === 'interrupted') return false;
+    if (!isOfficesOwn(booked) || booked.workerId !== workerId || booked._id === _id) return false;
     if (checkOut === undefined) {
       const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
       return checkIn >= booked.checkIn - ROUNDING && checkIn < until;
     }
     const phones = { checkInTs: checkIn, checkOutTs: checkOut };
     const offices = { checkInTs: booked.checkIn, checkOutTs: booked.checkOut ?? checkOut };
-    return isMostlyWithin(phones, offices) || isMostlyWithin(offices, phones);
+    // He may have been sent to another site before he left this one.
+    const isMove = booked.checkOut === undefined && booked.projectId !== projectId;
+    return isMostlyWithin(phones, offices) || (!isMove && isMostlyWithin(offices, phones));
   });
 }
 

@@ -1,6 +1,7 @@
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import {
+  bookAround,
   bookedBesides,
   changeEntry,
   checkInProblem,
@@ -212,12 +213,13 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
   })._id;
 }
 
-/** The phone's version takes the place of the office's own: both would be paid. */
+/** The phone's version takes the place of the office's own, as far as they tell of one time: both would be paid. */
 function replaceBooked(db: Writer, entryId: string | undefined): void {
   const entry = db.get('timeEntries', entryId);
   const booked = entry && bookedBesides(db, entry);
   // Its end may still wait for a decision, and until then the office's hours are all there are.
   if (entry && booked && (entry.checkOut !== undefined || booked.checkOut === undefined)) withdraw(db, booked, entry);
+  if (entry) bookAround(db, entry);
 }
 
 function withdraw(db: Writer, entry: Entry, replacement: Entry | null): void {

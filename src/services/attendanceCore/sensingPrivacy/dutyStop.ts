@@ -16,8 +16,11 @@ interface EndedVisit {
 
 /** Names no duty, and so ends none to come: a stop that names nothing would forbid them all. */
 const UNKNOWN_DUTY = 'unpublished';
-/** Whoever says so late that he has finished still speaks of the duty before. */
-const LATE_FINISH_MS = 30 * 60_000;
+/**
+ * Whoever says so late that he has finished still speaks of the duty before: published hours begin an hour before the
+ * shift. Checked in again for the next one all the same, he ends that one by another tap.
+ */
+const LATE_FINISH_MS = 90 * 60_000;
 
 /** The latest one first. */
 function dutiesBegun({ companyId, workerId }: CompleteSessionOwner, now: number): AttendancePrivacyInterval[] {

@@ -275,9 +275,9 @@ it('ends the duty of the site that the worker leaves late, not one that began af
 });
 
 it.each<[string, { from: number; now: number; ended: string }]>([
-  ['who ends his morning a little late', { from: 1, now: 6.1, ended: 'duty-0' }],
+  ['who ends his morning a little late', { from: 1, now: 7.2, ended: 'duty-0' }],
   ['who has stayed from the morning on', { from: 1, now: 8, ended: 'duty-1' }],
-  ['who has come early for the afternoon', { from: 5.5, now: 6.1, ended: 'duty-1' }],
+  ['who has come early for the afternoon', { from: 5.5, now: 7.2, ended: 'duty-1' }],
 ])('%s ends the duty that he speaks of', async (_case, { from, now, ended }) => {
   const hours = [
     { from: at(1), to: at(5) },
