@@ -79,6 +79,12 @@ export const attendanceTexts = {
   'Verifică ora telefonului': 'Check the time on your phone',
   'programul publicat pentru această zi': 'the schedule published for this day',
 
+  'Ai încheiat tura, iar telefonul nu te mai pontează singur. Te întorci la lucru? Apasă „Reiau munca”.':
+    'You have finished your shift, and your phone no longer checks you in by itself. Back at work? Press “Resume work”.',
+  'Reiau munca': 'Resume work',
+  'Ai reluat munca.': 'You have resumed work.',
+  'Telefonul te pontează din nou singur când ești la lucru.':
+    'Your phone checks you in by itself again when you are at work.',
   'Ai oprit colectarea locației. Pontajul salvat rămâne păstrat.':
     'You turned off location collection. Saved attendance is kept.',
   'Locația se colectează numai în programul autorizat de firmă.':

@@ -2,6 +2,7 @@ import { router } from 'expo-router';
 import { useState } from 'react';
 import { Dimensions, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { DUTY_TEXTS } from '@/components/pontaj/dutyPrompt';
 import { MapHeroPlaceholder } from '@/components/pontaj/MapHeroPlaceholder';
 import { INK_DARK_MAP_STYLE, SiteMap } from '@/components/pontaj/SiteMap';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -58,6 +59,18 @@ function Placeholder({ screen, height }: { screen: PontajScreenState; height: nu
   if (!pause) {
     const cure = CURES[kind];
     return <MapHeroPlaceholder {...shared} onPress={cure ? () => router.push(cure) : undefined} />;
+  }
+  if (screen.view.hasFinished) {
+    return (
+      <MapHeroPlaceholder
+        {...shared}
+        onHistoryPress={() => router.push('/attendance-review')}
+        onPress={screen.actions.handleCheckIn}
+        pausedActionLabel={DUTY_TEXTS.resume}
+        pausedMessage="Ai încheiat tura, iar telefonul nu te mai pontează singur. Te întorci la lucru? Apasă „Reiau munca”."
+        privacyPaused
+      />
+    );
   }
   return (
     <MapHeroPlaceholder

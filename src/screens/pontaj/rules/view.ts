@@ -82,6 +82,8 @@ export function derivePontajView(facts: ViewFacts) {
     isAutoIdle,
     /** Outside the published hours, and without a shift. */
     isResting,
+    /** He has ended his duty before its hours are over: back at work, he has to say so. */
+    hasFinished: !isCheckedIn && eligibility.reason === 'duty_stopped',
     position: isResting ? null : fix,
     map: derivePontajMapModel({
       isCheckedIn,

@@ -6,6 +6,7 @@ import { type AlertRequest, alertService } from '@/services/feedback/alertServic
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
 import { manualCheckInService } from '@/services/timeTracking/manualCheckInService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { CheckOutResult } from '@/services/timeTracking/timeTrackingService/types';
 import { type ActionFacts, PontajActions } from './actions';
 
@@ -46,6 +47,7 @@ beforeEach(() => {
     owner: BOGDAN,
     tracking: { activeSession: null, hasHydratedSession: true, checkIn, checkOut, forceReset },
     isCheckedIn: false,
+    hasFinished: false,
     isHistoryReady: true,
     isReadOnly: false,
     candidates: [{ _id: 'casa', name: 'Casa', companyId: 'firma-1', location: { lat: 44, lng: 26, radius: 100 } }],
@@ -87,6 +89,22 @@ describe('the start button', () => {
     [facts, config] = [{ ...facts, ...change }, rules];
     await actions.handleCheckIn();
     expect([checkIn.mock.calls, titles()]).toEqual([[], told]);
+  });
+
+  test.each<[string, Partial<PontajConfigView>, boolean, unknown[], string]>([
+    ['checks him in as soon as he is seen', {}, true, [['casa', 'Casa']], 'Check-in reușit!'],
+    ['leaves that to the phone where he may not', { canSelfClock: false }, true, [], 'Ai reluat munca.'],
+    ['leaves that to the phone while it does not see him', {}, false, [], 'Ai reluat munca.'],
+  ])('of who has ended his duty, and is back, %s', async (_, rules, isSeen, sent, title) => {
+    let hasStopped = true;
+    jest.spyOn(timeTrackingService, 'clearExplicitDutyStop').mockImplementation(async () => {
+      hasStopped = false;
+    });
+    jest.spyOn(clock, 'setTimeout').mockImplementation((run) => setImmediate(run) as never);
+    facts = { ...facts, hasFinished: true, readFix: () => (hasStopped || !isSeen ? null : fixAt(44)) };
+    config = rules;
+    await actions.handleCheckIn();
+    expect([checkIn.mock.calls, titles()]).toEqual([sent, [title]]);
   });
 
   test('says when the supervisor has to approve, and that he was sent it only with a network', async () => {

@@ -14,10 +14,12 @@ import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
 import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { isWaitOver, phoneTime } from '@/utils/time';
+import { sleep } from '@/utils/timeLimit';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { deriveShiftReceipt, type ShiftReceipt } from '../rules/shiftReceipt';
@@ -38,6 +40,8 @@ export interface ActionFacts {
   tracking: Pick<TimeTracking, 'activeSession' | 'hasHydratedSession' | 'checkIn' | 'checkOut' | 'forceReset'>;
   /** As the screen shows it, which may be ahead of the time tracking's own session. */
   isCheckedIn: boolean;
+  /** He has ended his duty before its hours are over, and the phone no longer looks where he is. */
+  hasFinished: boolean;
   isHistoryReady: boolean;
   isReadOnly: boolean;
   candidates: readonly ProjectRecord[];
@@ -57,6 +61,9 @@ export interface ActionState {
 }
 
 const LAST_FIX_LIFE_MS = 300_000;
+/** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
+const LOOKS_AFTER_RETURN = 20;
+const LOOKS_EVERY_MS = 500;
 const STILL_PENDING = 'ios_manual_materialization_pending';
 const NOT_RECORDED = 'Nu s-a putut înregistra pontajul';
 
@@ -116,7 +123,7 @@ export class PontajActions {
     const { tracking, isReadOnly, isHistoryReady, isCheckedIn } = facts;
     if (this.isInFlight || isReadOnly || !tracking.hasHydratedSession || !isHistoryReady || isCheckedIn) return;
     await this.checkingIn(
-      () => this.checkInAtPosition(facts),
+      () => (facts.hasFinished ? this.returnToWork(facts) : this.checkInAtPosition(facts)),
       () =>
         tellFailure(
           'Eroare pontaj',
@@ -222,6 +229,17 @@ export class PontajActions {
     const refusal = explainRefusal(result, NOT_RECORDED);
     if (/deja pontat|check-out/.test(refusal)) void this.resolveConflict(refusal);
     else tellFailure('Eroare', refusal);
+  }
+
+  /** The phone looks again, and records him as before. Once it sees him on a site he need not wait for it. */
+  private async returnToWork({ owner }: ActionFacts): Promise<void> {
+    await timeTrackingService.clearExplicitDutyStop(owner.companyId, owner.workerId);
+    const isSeen = () => this.readFacts().readFix() !== null || this.readFacts().isCheckedIn;
+    for (let looks = 0; !isSeen() && looks < LOOKS_AFTER_RETURN; looks += 1) await sleep(LOOKS_EVERY_MS);
+    const facts = this.readFacts();
+    const { canSelfClock } = resolveManualSelfCheckPolicy(pontajModeService.getConfig());
+    if (canSelfClock && facts.readFix() && !facts.isCheckedIn) return this.checkInAtPosition(facts);
+    tellSuccess('Ai reluat munca.', 'Telefonul te pontează din nou singur când ești la lucru.');
   }
 
   private async resolveConflict(error: string): Promise<void> {

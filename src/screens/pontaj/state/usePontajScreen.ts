@@ -67,6 +67,7 @@ export function usePontajScreen() {
     owner,
     tracking,
     isCheckedIn,
+    hasFinished: view.hasFinished,
     isHistoryReady,
     isReadOnly,
     candidates,
