@@ -156,7 +156,7 @@ function MagicLinkScreenContent() {
 /** Whoever sent the link may want the phone of a colleague to record for himself. */
 function TakeoverQuestion({ signedIn, invited, onAgree }: OtherWorker & { onAgree(): void }) {
   const { copy } = useMobileCopy();
-  const { displaySnapshot, isLoading } = useLocalAttendanceHistory();
+  const { displaySnapshot, enabled, loaded, error } = useLocalAttendanceHistory();
   const { activeSession } = useAttendanceDisplayTruth(displaySnapshot, { ticks: false });
   return (
     <>
@@ -188,7 +188,8 @@ function TakeoverQuestion({ signedIn, invited, onAgree }: OtherWorker & { onAgre
         />
         <Button
           variant="secondary"
-          isDisabled={isLoading}
+          // Not whenever it is read anew: that would swallow his press.
+          isDisabled={enabled && !loaded && !error}
           label={copy('Schimbă contul pe {{name}}', { name: invited })}
           onPress={onAgree}
           testID="magic-link-take-over-btn"
