@@ -30,7 +30,7 @@ export function DialogFrame({ onBack, onPressBeside, children }: DialogFrameProp
       onRequestClose={onBack}
     >
       <View style={[styles.window, { paddingTop: top + 20, paddingBottom: bottom + 20 }]}>
-        <Pressable {...decorative} focusable={false} onPress={onPressBeside} style={styles.scrim} />
+        <Pressable {...decorative} focusable={false} tabIndex={-1} onPress={onPressBeside} style={styles.scrim} />
         <View accessibilityViewIsModal style={[styles.card, { maxHeight: Math.max(48, height - top - bottom - 40) }]}>
           <ScrollView contentContainerStyle={styles.content}>{children}</ScrollView>
         </View>

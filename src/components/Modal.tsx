@@ -103,6 +103,7 @@ export function Modal({
           <Pressable
             {...decorative}
             focusable={false}
+            tabIndex={-1}
             onPress={dismissOnBackdrop ? onClose : undefined}
             style={styles.backdrop}
           />

@@ -14,6 +14,10 @@ test('a dispute that the server refuses can be given up, and only that one', asy
   queue.noteRefused(refused);
   await showSignedIn(<ContestatiiScreen />);
   await press(/^Renunță la contestația pentru/);
+  await press('Păstrează contestația');
+  expect(await queue.list('dispute')).toHaveLength(2);
+  await press(/^Renunță la contestația pentru/);
+  await press('Da, șterge contestația');
   await waitFor(() => expect(screen.queryByText(/^Serverul a refuzat/)).toBeNull());
   expect(await queue.list('dispute')).toEqual([waiting]);
 });

@@ -1,7 +1,9 @@
 import { router } from 'expo-router';
+import { useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
+import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
@@ -51,12 +53,7 @@ function ContestatiiScreenContent() {
               })}
             </FontScaleText>
             {refused.map((item) => (
-              <TextLink
-                key={item.id}
-                tone="amber"
-                label={copy('Renunță la contestația pentru {{day}}', { day: formatWorkerDate(item.payload.date) })}
-                onPress={() => void giveUp(item)}
-              />
+              <GiveUpLink key={item.id} day={formatWorkerDate(item.payload.date)} onGiveUp={() => void giveUp(item)} />
             ))}
           </View>
         )}
@@ -76,6 +73,30 @@ function ContestatiiScreenContent() {
         {isSignedIn && <DisputeList list={list} />}
       </ScrollView>
     </View>
+  );
+}
+
+function GiveUpLink({ day, onGiveUp }: { day: string; onGiveUp: () => void }) {
+  const { copy } = useMobileCopy();
+  const [isAsking, setAsking] = useState(false);
+  return (
+    <>
+      <TextLink
+        tone="amber"
+        label={copy('Renunță la contestația pentru {{day}}', { day })}
+        onPress={() => setAsking(true)}
+      />
+      <ConfirmDialog
+        visible={isAsking}
+        destructive
+        title={copy('Ștergi contestația pentru {{day}}?', { day })}
+        message={copy('Firma nu a primit-o. Ce ai scris în ea se pierde.')}
+        confirmLabel={copy('Da, șterge contestația')}
+        cancelLabel={copy('Păstrează contestația')}
+        onClose={() => setAsking(false)}
+        onConfirm={onGiveUp}
+      />
+    </>
   );
 }
 
