@@ -15,6 +15,7 @@ export interface SyncStatusView
     | 'criticalPendingCount'
     | 'offlineV2DeadLetterCount'
     | 'offlineV2NeedsReviewCount'
+    | 'waitingForUpdateCount'
     | 'attendanceReviewCount'
     | 'batteryLevel'
     | 'isLowBatteryMode'
@@ -46,6 +47,7 @@ function toView(status: SyncStatus): SyncStatusView {
     criticalPendingCount: status.criticalPendingCount,
     offlineV2DeadLetterCount: status.offlineV2DeadLetterCount,
     offlineV2NeedsReviewCount: status.offlineV2NeedsReviewCount,
+    waitingForUpdateCount: status.waitingForUpdateCount,
     attendanceReviewCount: status.attendanceReviewCount,
     batteryLevel: status.batteryLevel,
     isLowBatteryMode: status.isLowBatteryMode,

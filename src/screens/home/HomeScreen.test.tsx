@@ -10,6 +10,7 @@ import { phoneRow } from '@/services/hours/testing';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { notificationFeed } from '@/services/notifications/feed';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
@@ -84,6 +85,19 @@ test('an unreadable ledger is not a free day, and a press reads it again', async
   ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 4)], nextCursor: null });
   await press(/PONTAJ INDISPONIBIL/);
   await screen.findByLabelText('ZI ÎNCHEIATĂ. Ore azi: 4h 0m');
+});
+
+test('hours that wait for a newer version say so', async () => {
+  const show = (waitingForUpdateCount: number) =>
+    act(() => {
+      Object.assign(offlineSyncService.status, { waitingForUpdateCount });
+      offlineSyncService.notifyListeners();
+    });
+  await showSignedIn(<HomeScreen />);
+  expect(screen.queryByText('Actualizare necesară')).toBeNull();
+  show(2);
+  expect(screen.getByText(/^Actualizează aplicația la ultima versiune/)).toBeTruthy();
+  show(0);
 });
 
 test('the seconds of a second visit store nothing and draw no card again; its minutes reach card and week alike', async () => {

@@ -11,11 +11,13 @@ import { layout } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import type { SuspectDay } from '@/services/hours/suspectDays';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
+import { UpgradeBanner } from '../tabs/UpgradeBanner';
 import { DiscrepancyCard } from './DiscrepancyCard';
 import { Entering } from './Entering';
 import { HeroCard } from './HeroCard';
@@ -51,6 +53,11 @@ export function HomeScreen() {
   );
 }
 
+/** Otherwise his hours would stay on the phone, and he would not know why. */
+function UpdateNotice() {
+  return useSyncStatus().waitingForUpdateCount > 0 && <UpgradeBanner />;
+}
+
 function HomeScreenContent() {
   const { copy } = useMobileCopy();
   const home = useHome();
@@ -82,6 +89,7 @@ function HomeScreenContent() {
           <Entering accessibilityRole="summary" delay={100}>
             <HeroCard {...hero} isFocused={isFocused} onReadAgain={home.readHistoryAgain} />
           </Entering>
+          <UpdateNotice />
           <HomeUpdatesPanel work={home.work} />
           <DiscrepancyCard onVerify={setDisputed} visits={home.recordedVisits} />
           {pay && (

@@ -32,6 +32,7 @@ test("the worker's own work is counted apart from that of others", async () => {
   await recordVisit({ workerId: ANDREI, checkIn: clock.now() - HOUR, checkOut: null });
   const database = await offlineV2SqliteClient.getDb();
   await database.run(`UPDATE outbox_v2 SET retry_count = CASE event_type WHEN 'checkout_update' THEN 3 ELSE 2 END`);
+  await database.run(`UPDATE outbox_v2 SET state = 'retrying', last_error_code = 'upgrade_required'`);
   for (const [table, worker_id] of [
     ['daily_logs', ION],
     ['device_telemetry', ION],
@@ -47,6 +48,7 @@ test("the worker's own work is counted apart from that of others", async () => {
   expect(engine.getStatus()).toMatchObject({
     pendingCount: 2,
     failedCount: 2,
+    waitingForUpdateCount: 2,
     criticalPendingCount: 3,
     retryableCriticalPendingCount: 3,
     foreignWorkerSyncQueueCount: 1,

@@ -15,6 +15,7 @@ import { leavesWith } from './nativeRoad/rowSettlement';
 import type { OfflineSyncService } from './offlineSyncService';
 import { getOutboxActiveCount } from './outboxCounts';
 import { offlineSyncPartner } from './partners';
+import { VERSION_TOO_OLD } from './serverAnswers';
 import type { OfflineCapacityBudget, SyncStatus } from './status';
 
 const MAX_NATIVE_ROWS = 200;
@@ -104,6 +105,7 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
         legacy.foreign + expired.foreignTotal + ledger.foreignActive + ledger.foreignOpenEntries,
       offlineV2DeadLetterCount: ledger.deadLetters,
       offlineV2NeedsReviewCount: ledger.needsReview,
+      waitingForUpdateCount: ledger.outdated,
       attendanceReviewCount: reviews,
       offlineCapacityBudget: measureBudget(engine, now, { legacy, expired, ledger, native }),
     } satisfies Partial<SyncStatus>);
@@ -137,7 +139,8 @@ async function countLedger(
   const gps = { points: 0, oldest: null as number | null, isUnread: false };
   if (!store || !companyId || !workerId) {
     const health = getEmptyOfflineV2OutboxHealth();
-    return { active: 0, deadLetters: 0, needsReview: 0, foreignActive: 0, foreignOpenEntries: 0, gps, health };
+    const none = { active: 0, deadLetters: 0, needsReview: 0, outdated: 0, foreignActive: 0, foreignOpenEntries: 0 };
+    return { ...none, gps, health };
   }
   const own = await store.getOutboxCountsForWorker(companyId, workerId);
   const foreign = await store.getForeignWorkerOutboxCounts(companyId, workerId);
@@ -155,6 +158,7 @@ async function countLedger(
     active: getOutboxActiveCount(own) + ofKiosk,
     deadLetters: own.deadLetter,
     needsReview: await store.getNeedsReviewEntryCountForWorker(companyId, workerId),
+    outdated: own.retrying > 0 ? await store.countRetryingForWorker(companyId, workerId, VERSION_TOO_OLD) : 0,
     foreignActive: Math.max(0, getOutboxActiveCount(foreign) - ofKiosk),
     foreignOpenEntries: await store.getForeignWorkerOpenEntryCount(companyId, workerId),
     gps,

@@ -80,8 +80,12 @@ const PEOPLE_TEXTS = [
   'already checked out',
 ];
 
+/** The server takes nothing any more from a version such as this one. */
+export const VERSION_TOO_OLD = 'upgrade_required';
+/** The office has moved on to another way of recording. */
+export const CUTOVER_CODES = ['unified_cutover_active', VERSION_TOO_OLD];
 /** Said of all attendance alike, and not of the operation. */
-const OTHER_WAY_CODES = ['receipts_required', 'unified_cutover_active', 'upgrade_required'];
+const OTHER_WAY_CODES = ['receipts_required', ...CUTOVER_CODES];
 
 const REFUSAL_CODES = [
   'tenant_scope_mismatch',
@@ -132,14 +136,20 @@ const RULES: readonly [meaning: Meaning, applies: (answer: Answer) => boolean][]
   ['later', () => true],
 ];
 
-/** What the server's answer means, whichever way the operation went: in a batch, alone, by a direct call, or long ago. */
-export function meaningOf(error: unknown): Meaning {
+function answerOf(error: unknown): Answer {
   const failure = error instanceof SendFailure ? error : null;
-  const answer: Answer = {
+  return {
     error,
     status: failure?.receipt?.status ?? null,
     code: failure ? failure.code : extractStructuredSyncErrorCode(error),
     text: extractSyncErrorMessage(error).toLowerCase(),
   };
+}
+
+export const isVersionTooOld = (error: unknown) => says(answerOf(error), [VERSION_TOO_OLD], []);
+
+/** What the server's answer means, whichever way the operation went: in a batch, alone, by a direct call, or long ago. */
+export function meaningOf(error: unknown): Meaning {
+  const answer = answerOf(error);
   return RULES.find(([, applies]) => applies(answer))![0];
 }

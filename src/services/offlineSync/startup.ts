@@ -231,6 +231,7 @@ export function destroy(engine: OfflineSyncService): void {
     foreignWorkerOfflineV2OutboxCount: 0,
     offlineV2DeadLetterCount: 0,
     offlineV2NeedsReviewCount: 0,
+    waitingForUpdateCount: 0,
     offlineCapacityBudget: createEmptyCapacityBudget(),
   } satisfies Partial<OfflineSyncService['status']>);
   engine.lastOfflineV2Checkpoint = null;

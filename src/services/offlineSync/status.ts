@@ -52,6 +52,8 @@ export interface SyncStatus {
   foreignWorkerOfflineV2OutboxCount: number;
   offlineV2DeadLetterCount: number;
   offlineV2NeedsReviewCount: number;
+  /** Attendance that the server takes only from a newer version. */
+  waitingForUpdateCount: number;
   offlineCapacityBudget: OfflineCapacityBudget;
 }
 
@@ -100,6 +102,7 @@ export function createInitialStatus(): SyncStatus {
     foreignWorkerOfflineV2OutboxCount: 0,
     offlineV2DeadLetterCount: 0,
     offlineV2NeedsReviewCount: 0,
+    waitingForUpdateCount: 0,
     offlineCapacityBudget: createEmptyCapacityBudget(),
   };
 }

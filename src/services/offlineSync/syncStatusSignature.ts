@@ -36,6 +36,7 @@ const STATUS = {
   criticalPendingCount: count,
   offlineV2DeadLetterCount: count,
   offlineV2NeedsReviewCount: count,
+  waitingForUpdateCount: count,
   attendanceReviewCount: count,
   heartbeatIntervalSeconds: finiteOrNull,
   heartbeatReason: valueOrNull,

@@ -123,6 +123,7 @@ export class OfflineV2Store {
   readonly getForeignWorkerOpenEntryCount = this.bind(outboxHealth.getForeignWorkerOpenEntryCount);
   readonly getNeedsReviewEntryCountForWorker = this.bind(outboxHealth.getNeedsReviewEntryCountForWorker);
   readonly getOutboxHealth = this.bind(outboxHealth.getOutboxHealth);
+  readonly countRetryingForWorker = this.bind(outboxHealth.countRetryingForWorker);
   readonly getOutboxHealthForWorker = this.bind(outboxHealth.getOutboxHealthForWorker);
 
   readonly getNativeCheckoutClaim = this.bind(checkoutClaims.getNativeCheckoutClaim);

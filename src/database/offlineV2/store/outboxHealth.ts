@@ -186,6 +186,23 @@ export async function getOutboxHealthForWorker(
   return measureOutbox(context, OWNER, ownerOf(context, companyId, workerId, 'offline_v2_outbox_worker_health'));
 }
 
+/** How many rows wait for another try because of this error. */
+export async function countRetryingForWorker(
+  context: StoreContext,
+  companyId: string,
+  workerId: string,
+  errorCode: string,
+): Promise<number> {
+  const owner = ownerOf(context, companyId, workerId, 'offline_v2_outbox_retrying');
+  if (!owner) return 0;
+  const database = await context.getDb();
+  const row = await database.first<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM outbox_v2 WHERE ${OWNER} AND state = 'retrying' AND last_error_code = ?`,
+    [...owner, errorCode],
+  );
+  return row?.count ?? 0;
+}
+
 /** Null for a blank worker: nobody's rows are none, whatever the company. */
 function ownerOf(context: StoreContext, companyId: string, workerId: string, label: string): string[] | null {
   const worker = trimmedText(workerId);

@@ -1,4 +1,5 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { MutationTimeoutError } from '../errors';
 import { getOfflineV2RetryDelayMs, routeFailure } from './failureRoutes';
 import { buildNativeReceiptRequiredRetry, buildReceiptSyncError } from './receiptErrors';
 
@@ -80,7 +81,13 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
     'a version that is too old, after any number of tries',
     TIRED,
     coded('upgrade_required', 'Actualizează aplicația'),
-    'retry receipt_ingest_missing',
+    'retry upgrade_required',
+  ],
+  [
+    'silence after a version that is too old',
+    { ...TIRED, lastErrorCode: 'upgrade_required' },
+    new MutationTimeoutError(),
+    'retry upgrade_required',
   ],
   [
     'a server that takes no direct calls any more',

@@ -3,7 +3,7 @@ import { redactSecretsInString } from '@/config/redaction';
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { phoneTime } from '@/utils/time';
 import { inferSyncTelemetryErrorCode, MutationTimeoutError } from '../errors';
-import { type Meaning, meaningOf, SendFailure } from '../serverAnswers';
+import { isVersionTooOld, type Meaning, meaningOf, SendFailure, VERSION_TOO_OLD } from '../serverAnswers';
 import { extractSyncErrorMessage } from '../syncErrors';
 
 /** From this many retries on, a further failure is a matter for people. */
@@ -65,7 +65,7 @@ export function getOfflineV2RetryDelayMs(retryCount: number): number {
 
 /** The server did not take it, perhaps for something in this very row, which would spoil any batch. */
 export function waitsForReceiptIngest({ lastErrorCode }: OutboxRowV2): boolean {
-  return lastErrorCode === RECEIPT_INGEST_MISSING;
+  return lastErrorCode === RECEIPT_INGEST_MISSING || lastErrorCode === VERSION_TOO_OLD;
 }
 
 function retryLater({ row, message, receipt }: Failure, errorCode: string) {
@@ -116,12 +116,15 @@ const ROUTES: Record<Meaning, (failure: Failure) => FailureRoute> = {
   }),
   for_people: (failure) => giveUp(failure, failure.receipt ? 'needs_review' : 'DLQ', reasonCodeOf(failure), true),
   refused: (failure) => giveUp(failure, 'DLQ', reasonCodeOf(failure), false),
-  not_this_way: (failure) => ({ ...retryLater(failure, RECEIPT_INGEST_MISSING), isIngestRefusal: true }),
+  not_this_way: (failure) => ({
+    ...retryLater(failure, isVersionTooOld(failure.error) ? VERSION_TOO_OLD : RECEIPT_INGEST_MISSING),
+    isIngestRefusal: true,
+  }),
   later: (failure) => {
     const { row, error, message } = failure;
     // Such a row is soon past the limit, where the first silence would give it up. Silence tells nothing new of it.
     if (waitsForReceiptIngest(row) && error instanceof MutationTimeoutError) {
-      return { ...retryLater(failure, RECEIPT_INGEST_MISSING), isOrdinary: true };
+      return { ...retryLater(failure, row.lastErrorCode!), isOrdinary: true };
     }
     // When the phone itself could not write, tries do not count: that is no fault of the row either.
     const mayTryAgain = row.retryCount < MAX_RETRIES || LEDGER_FAILURES.some((known) => message.includes(known));

@@ -6,6 +6,7 @@ import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { VERSION_TOO_OLD } from '../serverAnswers';
 import {
   ANDREI,
   COMPANY,
@@ -103,6 +104,18 @@ test('attendance that the native core decided waits for receipts, however long t
   backend().controls.liftFault();
   expect(await drainUntilQuiet()).toBe(4);
   expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('hours that only a newer version can send wait for it, and can be told from others', async () => {
+  await signIn(ION);
+  const visits = await recordDay(1, ION, 'attendance_core_native_commit');
+  const waiting = () => offlineV2Store.countRetryingForWorker(COMPANY, ION, VERSION_TOO_OLD);
+  backend().controls.addFault({ target: INGEST, fault: { do: 'fail', data: { code: VERSION_TOO_OLD } } });
+  await drainUntilQuiet();
+  expect(await waiting()).toBe(2);
+  backend().controls.liftFault();
+  await drainUntilQuiet();
+  expect([await waiting(), visitsOnServer(visits)]).toEqual([0, visits]);
 });
 
 test('the interruption of a visit that the office opened names its entry', async () => {

@@ -1,4 +1,5 @@
 import { extractStructuredSyncErrorCode, isRateLimitError, isSessionError } from '../../errors';
+import { CUTOVER_CODES } from '../../serverAnswers';
 import { extractCheckInConflictInfo, extractSyncErrorMessage } from '../../syncErrors';
 
 export type AttendanceOperation = 'checkin' | 'checkout';
@@ -31,7 +32,6 @@ const says =
   ({ text }: Refusal) =>
     known.some((phrase) => text.includes(phrase));
 
-const CUTOVER_CODES = ['unified_cutover_active', 'upgrade_required'];
 const isCutover = (refusal: Refusal) => CUTOVER_CODES.includes(refusal.code ?? '') || says(...CUTOVER_CODES)(refusal);
 
 const isInvalidPayload = says('argumentvalidationerror', 'value does not match validator', 'invalid');
