@@ -10,6 +10,7 @@ export const leaveTexts = {
   înregistrate: 'recorded',
   'Cererile în așteptare nu sunt scăzute din acest sold.': 'Pending requests are not deducted from this balance.',
   'Se verifică soldul înregistrat…': 'Checking the recorded balance…',
+  'Soldul de concediu apare când revine internetul.': 'Your leave balance appears when the internet is back.',
   'Cererile și soldul nu pot fi verificate acum. Nu presupunem că lipsesc sau că au fost aprobate.':
     'Your requests and balance cannot be checked right now. We do not assume that they are missing or approved.',
 

@@ -24,6 +24,7 @@ export const safetyTexts = {
   'Lista locațiilor este parțială. Cere firmei să verifice locația care lipsește.':
     'The list of sites is partial. Ask your company to check the missing site.',
   'Se încarcă evaluarea locației…': 'Loading the site assessment…',
+  'Evaluarea locației apare când revine internetul.': 'The site assessment appears when the internet is back.',
   'Evaluarea locației nu poate fi confirmată. Cere responsabilului SSM să verifice configurația.':
     'The site assessment cannot be confirmed. Ask the safety coordinator to check the setup.',
   'Nu mai ai acces la această locație. Alege o locație atribuită sau contactează firma.':

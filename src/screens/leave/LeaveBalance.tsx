@@ -1,12 +1,14 @@
 import { StyleSheet, View } from 'react-native';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import type { AnnualLeaveBalance } from './leaveRules';
 import { Remark } from './Remark';
 
 export function LeaveBalance({ balance, year }: { balance: AnnualLeaveBalance | undefined; year: number }) {
   const { copy } = useMobileCopy();
+  const isOnline = usePhoneIsOnline();
   const { t } = useTranslation();
   if (balance?.kind === 'unavailable') {
     const isMissing = balance.reason === 'missing';
@@ -20,7 +22,13 @@ export function LeaveBalance({ balance, year }: { balance: AnnualLeaveBalance | 
       </View>
     );
   }
-  if (balance?.kind !== 'available') return <CopyText style={type.muted}>Se verifică soldul înregistrat…</CopyText>;
+  if (balance?.kind !== 'available') {
+    return (
+      <CopyText style={type.muted}>
+        {isOnline ? 'Se verifică soldul înregistrat…' : 'Soldul de concediu apare când revine internetul.'}
+      </CopyText>
+    );
+  }
   return (
     <View style={[layout.card, styles.card]}>
       <FontScaleText style={type.kicker}>{`${copy('Sold CO înregistrat ·')} ${balance.year}`}</FontScaleText>

@@ -6,6 +6,7 @@ import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
@@ -39,12 +40,13 @@ export function Siguranta() {
 
 function SafetyContent({ sessionToken, retry }: { sessionToken: string; retry(): void }) {
   const safety = useMySafety(sessionToken);
+  const isOnline = usePhoneIsOnline();
   if (safety.hasFailed) return <SafetyFailure retry={retry} />;
   return (
     <>
       <SiteRequirements safety={safety} />
       {safety.records === undefined ? (
-        <ActivityIndicator color={TONES.blue.base} size="large" />
+        isOnline && <ActivityIndicator color={TONES.blue.base} size="large" />
       ) : (
         <Records records={safety.records} />
       )}

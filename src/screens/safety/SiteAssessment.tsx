@@ -3,6 +3,7 @@ import { View } from 'react-native';
 import { ActionButton, IconLine } from '@/components/fieldWork/pieces';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import {
   equipmentWords,
@@ -20,10 +21,11 @@ const WITHOUT_ASSESSMENT = {
 
 export function SiteAssessment({ records }: { records: WorkerSafetyRecords | undefined }) {
   const { copy } = useMobileCopy();
+  const isOnline = usePhoneIsOnline();
   if (records === undefined) {
     return (
       <CopyText accessibilityLiveRegion="polite" style={type.muted}>
-        Se încarcă evaluarea locației…
+        {isOnline ? 'Se încarcă evaluarea locației…' : 'Evaluarea locației apare când revine internetul.'}
       </CopyText>
     );
   }

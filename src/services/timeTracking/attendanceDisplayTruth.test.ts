@@ -148,6 +148,15 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     { source: 'server', isCheckedIn: true, todayHours: 7 },
   ],
   [
+    'and since when, or he would read at work that he has not begun',
+    {
+      canonical: ledger(),
+      entries: [{ ...row('a'), date: NOW, checkIn: NOW - 2 * HOUR, checkOut: null, operationalState: 'active' }],
+      server: { isCheckedIn: true, todayHours: 0 },
+    },
+    { source: 'server', isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR },
+  ],
+  [
     'and not to one that knows yesterday',
     { canonical: ledger({ rows: [row('a', { checkIn: NOW - 30 * HOUR })] }), server: served },
     { source: 'server', isCheckedIn: false, todayHours: 7 },

@@ -90,30 +90,33 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const local = (isReady && held) || null;
   const activeSession = local ?? native;
 
+  const isToldToBeHere = isReady && !activeSession && ledger.isEmpty && server?.isCheckedIn === true;
+  const servedVisit = isToldToBeHere ? visits.find((visit) => visit.checkIn && isOpen(visit)) : undefined;
+  const runningFrom = finiteOrNull(activeSession?.checkInTime ?? servedVisit?.checkIn);
+
   const today = toRomaniaDateKey(now);
   const serverHours = knownHours(server?.todayHours);
   const endedNight = isReady && !activeSession && serverHours === 0 ? findNightEndedOn(today, visits) : null;
-  const dayKey = toRomaniaDateKey(activeSession?.checkInTime ?? endedNight?.date ?? now);
+  const dayKey = toRomaniaDateKey(runningFrom ?? endedNight?.date ?? now);
   const day = readDay(visits, dayKey);
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? Math.max(day.closedHours, isToldByServer ? serverHours : 0) : 0;
-  const checkInTime = finiteOrNull(activeSession?.checkInTime);
   const offsetThenMs = local ? ledger.open?.clockOffsetMs : undefined;
-  const runningSince = checkInTime === null ? null : asClockStandsNow(checkInTime, offsetThenMs);
+  const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
-  const arrivals = [...day.arrivals, ...(activeSession ? [activeSession.checkInTime] : [])];
+  const arrivals = [...day.arrivals, ...(runningFrom === null ? [] : [runningFrom])];
   const isShownByCore = sessionsMatch(activeSession, native);
 
   return {
     source: (local && 'local') ?? (native && 'native') ?? (server ? 'server' : 'none'),
     activeSession,
-    isCheckedIn: activeSession !== null || (isReady && ledger.isEmpty && server?.isCheckedIn === true),
+    isCheckedIn: activeSession !== null || isToldToBeHere,
     runningSince,
     dayKey,
-    todayHours: activeSession ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
+    todayHours: runningSince !== null ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
     workedFrom: isReady ? earliestOf(arrivals) : null,
-    workedUntil: isReady && !activeSession ? latestOf(day.departures) : null,
+    workedUntil: isReady && runningFrom === null ? latestOf(day.departures) : null,
     hoursCompleteness: isPartial ? 'partial' : 'complete',
     unknownDepartureToday: day.hasUnknownDeparture,
     pendingCheckIn: (isReady && !activeSession && projection?.pendingCheckIn) || null,
@@ -165,7 +168,7 @@ function knownHours(value: unknown): number {
   return Math.max(0, finiteOrNull(value) ?? 0);
 }
 
-function isOpen({ checkOut, operationalState }: AttendanceHistoryRow): boolean {
+function isOpen({ checkOut, operationalState }: ShownEntry): boolean {
   return isAttendanceOperationallyActive(checkOut, operationalState);
 }
 
