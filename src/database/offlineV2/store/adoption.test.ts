@@ -1,8 +1,11 @@
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { ServerCheckInMirrorCommand } from './adoption';
 import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from './testing';
 
 const { operationId: _, idempotencyKey: __, sessionGeneration: ___, ...REMEMBERED } = checkIn('x');
+
+afterEach(() => jest.restoreAllMocks());
 
 test('a remembered visit that the ledger lacks is recorded and sent', async () => {
   const { store, sessions, entries, outbox, journalStages } = await openTestStore();
@@ -86,6 +89,27 @@ test('a visit that the kiosk has left to the office does not go on here', async 
     { operational_state: 'interrupted', check_out_ts: null, interrupted_at: NINE + 16 * HOUR },
   ]);
 });
+
+test.each<[string, number, number]>([
+  ['right', 0, NINE + 8 * HOUR],
+  ['two hours behind', 2 * HOUR, NINE + 6 * HOUR],
+])(
+  'a visit whose arrival the office has corrected ends when it did, on a clock that is %s',
+  async (_, behindMs, end) => {
+    const { store, entries, database } = await openTestStore();
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(behindMs);
+    await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - behindMs });
+    await prepareOfficialAttendanceTables(database);
+    const official = { checkIn: NINE - HOUR, checkOut: NINE + 8 * HOUR, hoursWorked: 9, operationalState: 'closed' };
+    await database.run(
+      `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
+      VALUES ('', ?, 1, '', 'row', ?, 0)`,
+      [ON_SERVER.serverEntryId, JSON.stringify(official)],
+    );
+    expect(await store.endMirroredVisits(OWNER)).toBe(1);
+    expect(await entries()).toMatchObject([{ check_out_ts: end, hours_worked: 9 }]);
+  },
+);
 
 test('a visit that its worker forgot to end here ends as the office says afterwards', async () => {
   const { store, entries, database, time } = await openTestStore();

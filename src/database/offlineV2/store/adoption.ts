@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { applyClockOffset, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
@@ -7,7 +8,7 @@ import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
-import { findEntryForAttendanceCommit } from './openSessions';
+import { CLOCK_OFFSET, findEntryForAttendanceCommit } from './openSessions';
 import { backfillSessionRuntimeContext, normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { toNumberOrNull, toSessionGeneration, trimmedText } from './values';
 
@@ -214,9 +215,8 @@ export async function endMirroredVisits(
   { until = null, ...worker }: Worker & { until?: number | null },
 ): Promise<number> {
   const isOfServer = 'NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)';
-  return endAsOfficial(context, worker, `${isOfServer} AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`, [
-    until,
-  ]);
+  const condition = `${isOfServer} AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`;
+  return endAsOfficial(context, worker, phoneIsAheadMs(), condition, [until]);
 }
 
 /** The office tells afterwards when somebody left. What it ends at the moment may still go on, and end here. */
@@ -230,6 +230,7 @@ export function endForgottenVisits(context: StoreContext, worker: Worker): Promi
   return endAsOfficial(
     context,
     worker,
+    `-ifnull(${CLOCK_OFFSET}, 0)`,
     `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
       AND NOT isForgotten AND hours >= 0 AND endTs <= ?
       AND json_extract(o.body_json, '$.approvedAt') - json_extract(o.body_json, '$.checkOut') >= ?`,
@@ -242,9 +243,20 @@ interface Worker {
   workerId: string;
 }
 
+/**
+ * By how much the phone's clock is ahead, for the database. Until the phone has learnt it the arrival tells, if the office
+ * has not corrected that.
+ */
+function phoneIsAheadMs(): string {
+  const offsetMs = serverTimeOffsetService.currentOffsetMs();
+  if (offsetMs === null) return "e.check_in_ts - json_extract(o.body_json, '$.checkIn')";
+  return String(applyClockOffset(0, -Math.round(offsetMs)).corrected);
+}
+
 async function endAsOfficial(
   context: StoreContext,
   { companyId, workerId }: Worker,
+  aheadMs: string,
   condition: string,
   values: (number | null)[],
 ): Promise<number> {
@@ -268,12 +280,13 @@ async function endAsOfficial(
       // The few open visits first: each copied entry would have to be taken apart otherwise.
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, json_extract(o.body_json, '$.hoursWorked') AS hours,
           json_extract(o.body_json, '$.checkOut') IS NULL AS isForgotten,
-          e.check_in_ts - json_extract(o.body_json, '$.checkIn') + ifnull(json_extract(o.body_json, '$.checkOut'),
-            iif(json_extract(o.body_json, '$.operationalState') = 'interrupted',
-              json_extract(o.body_json, '$.interruptedAt'), NULL)) AS endTs
+          max(e.check_in_ts, ${aheadMs}
+            + ifnull(json_extract(o.body_json, '$.checkOut'),
+              iif(json_extract(o.body_json, '$.operationalState') = 'interrupted',
+                json_extract(o.body_json, '$.interruptedAt'), NULL))) AS endTs
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
-          AND o.kind = 'row' AND endTs >= e.check_in_ts AND ${condition}`,
+          AND o.kind = 'row' AND endTs IS NOT NULL AND ${condition}`,
       [companyId, workerId, ...values],
     );
     const now = context.now();
