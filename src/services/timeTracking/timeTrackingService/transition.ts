@@ -41,8 +41,10 @@ async function move(
 ): Promise<CheckInResult> {
   const inTransition = { allowDuringTransition: true, automatic: true };
   const left = await service.checkOut(`auto_transition_to_${projectId}`, { ...inTransition, decisionTimestampMs });
+  // A visit that he forgot to end is over, too: its hours are left to the office.
+  const hasLeft = left.success || !service.activeSession;
   // A check-in beside a check-out that may still come would end the new visit.
-  if (!left.success || isOutcomeOpen(left)) {
+  if (!hasLeft || isOutcomeOpen(left)) {
     const { error = 'Tranziție eșuată la check-out.', fallbackStep, needsReview, fallbackReason, operationId } = left;
     return { success: false, error, fallbackStep, needsReview, fallbackReason, operationId };
   }

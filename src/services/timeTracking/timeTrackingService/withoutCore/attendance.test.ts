@@ -286,6 +286,22 @@ describe('a change of site', () => {
     expect(service.getActiveSession()).toMatchObject({ projectId: SITE_A.id, checkInTime: now });
   });
 
+  test('ends a visit that its worker forgot, and leaves its hours to the office', async () => {
+    now += 24 * HOUR;
+    expect(await move()).toMatchObject({ success: true });
+    expect((await visitsInLedger()).map(({ projectId, state }) => [projectId, state])).toEqual([
+      [SITE_A.id, 'interrupted'],
+      [SITE_B.id, null],
+    ]);
+  });
+
+  test('that finds no room for a forgotten visit has the worker free some', async () => {
+    now += 24 * HOUR;
+    jest.spyOn(offlineV2Store, 'commitSessionInterruption').mockRejectedValueOnce(storageFull());
+    expect(await move()).toMatchObject({ error: expect.stringContaining('Eliberează spațiu') });
+    expect(service.getActiveSession()).toMatchObject({ projectId: SITE_A.id });
+  });
+
   test('that fails altogether says so, and holds no visit that is closed', async () => {
     refuseCheckIns(2);
     expect(await move()).toMatchObject({ success: false, fallbackReason: 'transition_compensation_failed' });

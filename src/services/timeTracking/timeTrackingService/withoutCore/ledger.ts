@@ -98,7 +98,17 @@ export async function commitCheckOut(
   const { checkInTime } = session;
   const { checkOutTime } = ending;
   const isLeftToOffice = beganAhead(checkInTime, checkOutTime) || (await isForgotten(checkInTime, checkOutTime));
-  return (isLeftToOffice && (await leaveToOffice(store, visit, ending))) || commit(store, session, visit, ending);
+  try {
+    const left = isLeftToOffice && (await leaveToOffice(store, visit, ending));
+    return left || (await commit(store, session, visit, ending));
+  } catch (error) {
+    reportFailure(error, 'offline_v2_checkout_commit_failed');
+    return notSaved(
+      error,
+      'Check-out-ul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
+      'Check-out-ul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
+    );
+  }
 }
 
 interface Visit {
@@ -147,46 +157,37 @@ async function commit(
   session: ActiveSession,
   visit: Visit,
   { companyId, checkOutTime, hoursWorked, location, notes }: Ending,
-): Promise<Recorded | Refusal> {
+): Promise<Recorded> {
   const { workerId, projectId } = session;
   const operationId = generateOperationId('checkout');
   const clockOffset = serverTimeOffsetService.currentOffsetMs();
   const generation = session.sessionGeneration ?? resolveCriticalTelemetryContext().sessionGeneration ?? null;
-  try {
-    await store.commitCheckOut({
-      ...visit,
+  await store.commitCheckOut({
+    ...visit,
+    companyId,
+    workerId,
+    projectId,
+    checkOutTs: checkOutTime,
+    hoursWorked,
+    operationId,
+    idempotencyKey: createIdempotencyKey('checkout', workerId, checkOutTime),
+    sessionGeneration: generation,
+    fallbackStep: 'A',
+    payload: {
       companyId,
-      workerId,
-      projectId,
-      checkOutTs: checkOutTime,
-      hoursWorked,
-      operationId,
-      idempotencyKey: createIdempotencyKey('checkout', workerId, checkOutTime),
+      company_id: companyId,
+      worker_id: workerId,
+      project_id: projectId,
+      check_out: checkOutTime,
+      ...(clockOffset !== null && { device_clock_offset_ms: clockOffset }),
+      hours_worked: hoursWorked,
+      location_check_out: toLocationText(location),
+      notes,
       sessionGeneration: generation,
-      fallbackStep: 'A',
-      payload: {
-        companyId,
-        company_id: companyId,
-        worker_id: workerId,
-        project_id: projectId,
-        check_out: checkOutTime,
-        ...(clockOffset !== null && { device_clock_offset_ms: clockOffset }),
-        hours_worked: hoursWorked,
-        location_check_out: toLocationText(location),
-        notes,
-        sessionGeneration: generation,
-        session_generation: generation,
-      },
-    });
-    return { fallbackStep: 'A', needsReview: false, operationId };
-  } catch (error) {
-    reportFailure(error, 'offline_v2_checkout_commit_failed');
-    return notSaved(
-      error,
-      'Check-out-ul nu a fost salvat: spațiul de stocare este plin. Eliberează spațiu și încearcă din nou.',
-      'Check-out-ul nu a fost salvat în baza locală durabilă. Încearcă din nou.',
-    );
-  }
+      session_generation: generation,
+    },
+  });
+  return { fallbackStep: 'A', needsReview: false, operationId };
 }
 
 function notSaved(error: unknown, whenFull: string, otherwise: string): Refusal {
