@@ -36,6 +36,9 @@ export const kioskTexts = {
   'Check-out reușit!': 'Check-out successful!',
   'Ai lucrat {{hours}}': 'You worked {{hours}}',
   'Pleci deja?': 'Leaving already?',
+  'Vii sau pleci?': 'Arriving or leaving?',
+  'Ultima ta tură a rămas fără plecare. Biroul îi trece ora.':
+    'Your last shift has no departure. The office will enter its time.',
   'Ești pontat de la {{time}}.': 'You have been checked in since {{time}}.',
   'Plec acum': 'I am leaving now',
   'Rămân la lucru': 'I am staying at work',

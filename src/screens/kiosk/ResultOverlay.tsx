@@ -22,6 +22,7 @@ interface ResultOverlayProps {
 const LOOKS = {
   arrival: { tone: TONES.green, icon: 'enter-outline', title: 'Check-in reușit!' },
   departure: { tone: TONES.amber, icon: 'exit-outline', title: 'Check-out reușit!' },
+  doubt: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Vii sau pleci?' },
   question: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Pleci deja?' },
   failure: { tone: TONES.red, icon: 'close-circle', title: 'Eroare' },
 } as const;
@@ -54,6 +55,9 @@ export function ResultOverlay({ result, onLeave, onStay }: ResultOverlayProps) {
         </FontScaleText>
       )}
       {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
+      {kind === 'doubt' && (
+        <FontScaleText style={line}>{copy('Ultima ta tură a rămas fără plecare. Biroul îi trece ora.')}</FontScaleText>
+      )}
       {worker && leavesSoonAfter !== undefined && (
         <>
           <FontScaleText style={line}>
@@ -67,7 +71,8 @@ export function ResultOverlay({ result, onLeave, onStay }: ResultOverlayProps) {
   );
 }
 
-function kindOf({ success, isCheckOut, leavesSoonAfter }: KioskAuthResult): keyof typeof LOOKS {
+function kindOf({ success, isCheckOut, leavesSoonAfter, isLastLeftToOffice }: KioskAuthResult): keyof typeof LOOKS {
+  if (isLastLeftToOffice) return 'doubt';
   if (leavesSoonAfter !== undefined) return 'question';
   if (!success) return 'failure';
   return isCheckOut ? 'departure' : 'arrival';

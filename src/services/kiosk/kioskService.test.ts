@@ -97,7 +97,8 @@ test('a visit that the core has cut off is recorded as interrupted, and the next
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('eva', EVA.pin);
   pass(30 * HOUR);
-  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({ success: true, isCheckOut: false });
+  const arrival = { success: true, isCheckOut: false, leavesSoonAfter: current.phone.now, isLastLeftToOffice: true };
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject(arrival);
 
   const engine = createEngine();
   await engine.pushAttendanceCoreOutbox();

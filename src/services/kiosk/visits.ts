@@ -44,6 +44,16 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
   return { success: true, worker: workerOf(visitor), isCheckOut: false };
 }
 
+/**
+ * He forgot to check out and has just come back, or leaves after more than any shift lasts. His arrival stands, and he is
+ * asked which it is.
+ */
+async function beginAnew(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
+  const arrival = await checkIn(store, visitor);
+  const leavesSoonAfter = store.sessions.value.get(visitor.workerId)?.checkInTime;
+  return arrival.success ? { ...arrival, leavesSoonAfter, isLastLeftToOffice: true } : arrival;
+}
+
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
   const now = phoneTime.now();
   const hoursWorked = Math.max(0, (now - asClockStandsNow(session.checkInTime, session.clockOffsetMs)) / HOUR_MS);
@@ -54,8 +64,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
       // Else the worker would be present for ever, and could never check in again.
       store.sessions.value.delete(visitor.workerId);
       await store.saveSessions();
-      // He forgot to check out, and has just come back.
-      if (!session.isOffRoster && (await isForgotten(session.checkInTime, now))) return checkIn(store, visitor);
+      if (!session.isOffRoster && (await isForgotten(session.checkInTime, now))) return beginAnew(store, visitor);
     }
     return failure(KIOSK_ERRORS.handOff);
   }
