@@ -2,7 +2,8 @@ import { memo, useMemo } from 'react';
 import { type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
-import { monthOfDay, noonOfDay } from '@/utils/calendarMonth';
+import { monthOfDay } from '@/utils/calendarMonth';
+import { phoneTime } from '@/utils/time';
 import { RhythmInkCard, type RhythmInkCardProps } from './RhythmInkCard';
 
 interface RhythmProps extends Omit<RhythmInkCardProps, 'monthLedger' | 'monthComplete'> {
@@ -25,7 +26,7 @@ function RhythmOfMonth(props: RhythmProps & { feed: WorkerCalendarFeed }) {
     if (!enabled) return null;
     return buildWorkerCalendar({
       monthKey: monthOfDay(todayKey),
-      now: noonOfDay(todayKey),
+      now: phoneTime.now(),
       localEntries,
       localComplete,
       serverEntries: feed.entries,

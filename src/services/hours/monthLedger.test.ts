@@ -112,6 +112,13 @@ describe('suspect days', () => {
       seen(day, 60, hours * 60).map((stamp) => ({ ...stamp, timestamp: stamp.timestamp + 15 * 3_600_000 }));
     const days = (suspects: ReturnType<typeof find>) => suspects.map(({ dayKey }) => dayKey);
 
+    test('who lives where he is seen away from any site was not at work yesterday until noon', () => {
+      const evening = seen(DAY, 25, 480);
+      const atHome = seen(DAY, 90, 16 * 60, null).map((one) => ({ ...one, timestamp: one.timestamp + 8 * 3_600_000 }));
+      const [day, next] = groupSampleRowsByDay([...evening, ...atHome]);
+      expect([day!.dayKey, next?.dayKey]).toEqual([DAY, '2026-06-11']);
+    });
+
     test('a night counts for the day on which it began, also while it lasts', () => {
       const nights = ['2026-06-11', '2026-06-12', '2026-06-13'];
       const visits = nights.map((day) => phoneRow(day, 22, 8));

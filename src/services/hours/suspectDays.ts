@@ -35,7 +35,7 @@ export interface NightShift {
 
 const MOST_SUSPECTS = 3;
 const NEVER_SUSPECT: readonly DayState[] = ['future', 'open', 'leave'];
-/** Who is seen again so soon has not left in between. */
+/** Who is seen at a site again so soon has not left in between. */
 const PAUSE_MS = 3_600_000;
 const HALF_DAY_MS = 12 * 3_600_000;
 
@@ -51,12 +51,12 @@ export function nightShiftsOf(visits: readonly VisitTimes[]): NightShift[] {
  * The day on which the worker came. A month has tens of thousands of stamps, in order: nearly each lies on the day of
  * the one before.
  */
-function createDayFinder(nights: readonly NightShift[]): (time: number) => string {
+function createDayFinder(nights: readonly NightShift[]): (time: number, isInZone: boolean) => string {
   let day = { key: '', start: 0, end: 0 };
-  let latest = 0;
-  return (time) => {
-    const hasStayed = time >= day.start && time < day.end + HALF_DAY_MS && time - latest <= PAUSE_MS;
-    latest = time;
+  let latestInZone = 0;
+  return (time, isInZone) => {
+    const hasStayed = time >= day.start && time < day.end + HALF_DAY_MS && time - latestInZone <= PAUSE_MS;
+    if (isInZone) latestInZone = time;
     const night = nights.find(({ from, until }) => time >= from && time <= until);
     const isSameDay = (time >= day.start && time < day.end) || hasStayed;
     if (night ? night.dayKey !== day.key : !isSameDay) {
@@ -75,7 +75,7 @@ export function groupSampleRowsByDay(
   const days = new Map<string, Omit<SampleDayGroup, 'presenceSpanMinutes'>>();
   const dayOf = createDayFinder(nights);
   for (const { timestamp, projectId } of Array.isArray(rows) ? rows : []) {
-    const dayKey = (finiteOrNull(timestamp) ?? 0) > 0 && dayOf(timestamp);
+    const dayKey = (finiteOrNull(timestamp) ?? 0) > 0 && dayOf(timestamp, Boolean(projectId));
     if (!dayKey) continue;
     const day = days.get(dayKey) ?? { dayKey, samples: 0, inZoneSamples: 0, firstSeen: timestamp, lastSeen: timestamp };
     day.samples += 1;
