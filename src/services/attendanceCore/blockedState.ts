@@ -71,6 +71,10 @@ export const BLOCKED_HEALTH_SNAPSHOT: AttendanceCoreHealthSnapshot = {
   },
 };
 
+/** Nobody can tell from it how the phone is: it only stands in for an answer that did not come. */
+export const isHealthUnknown = (health: AttendanceCoreHealthSnapshot | null): boolean =>
+  !health || health.eligibilityState === BLOCKED_HEALTH_SNAPSHOT.eligibilityState;
+
 export const BLOCKED_PROJECTION: AttendanceCoreUiProjection = {
   trackingEnabled: false,
   mode: 'blocked',

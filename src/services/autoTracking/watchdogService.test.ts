@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { offlineDb } from '@/database/asyncStorageDb';
 import * as authority from '@/services/attendanceCore/authoritySubmit';
+import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { toastService } from '@/services/feedback/toastService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
@@ -28,7 +29,7 @@ const spied = {
   rows: jest.spyOn(offlineDb, 'queueSyncOperation').mockResolvedValue(1),
   events: jest.spyOn(criticalOperationTelemetryService, 'captureEvent').mockResolvedValue({} as never),
   health: jest.spyOn(attendanceCoreModule, 'getHealthSnapshot').mockImplementation(async () => {
-    if (!permissions) throw new Error('core silent');
+    if (!permissions) return BLOCKED_HEALTH_SNAPSHOT;
     return { permissions, providerRuntime: 'fused', providerHealthy: true, servicesEnabled: true } as never;
   }),
 };

@@ -3,6 +3,7 @@ import type { AttendanceCoreHealthSnapshot } from '#platform/attendanceCore';
 import { device } from '#platform/device';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
+import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { toastService } from '@/services/feedback/toastService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
@@ -119,8 +120,7 @@ export class WatchdogService {
 
   private async checkPermissions(isStopped: () => boolean): Promise<void> {
     const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
-    // Silence tells nothing of the permissions.
-    if (isStopped() || !health) return;
+    if (isStopped() || !health || isHealthUnknown(health)) return;
     const classify = (isGranted: boolean | undefined): Permission => (isGranted === true ? 'granted' : 'blocked');
     const foreground = classify(health.permissions?.foreground);
     const background = classify(health.permissions?.background);

@@ -1,4 +1,5 @@
 import { resolveMapStatus } from '@/components/pontaj/mapStatus';
+import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { publishedPolicy } from '@/services/attendanceCore/testing';
 import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
 import { derivePontajView, resolveMapHeight, resolveModeBadge, type ViewFacts } from './view';
@@ -55,6 +56,7 @@ test.each<[Partial<ViewFacts>, string]>([
   [{ isRecovering: true }, 'O clipă…: Verificăm pontajul salvat pe telefon'],
   [{ health: { ...health, servicesEnabled: false } }, 'GPS oprit: Pornește locația din setări'],
   [{ health: { ...health, servicesEnabled: undefined } }, 'GPS în căutare: Așteptăm o poziție recentă'],
+  [{ health: BLOCKED_HEALTH_SNAPSHOT }, 'GPS în căutare: Așteptăm o poziție recentă'],
   [{ health: { ...health, providerHealthy: false } }, 'GPS indisponibil: Așteptăm o poziție recentă'],
   [{ fix: away }, 'O clipă…: Identificăm locul de muncă pentru pontaj'],
   [{ health: { ...health, sitesInRangeCount: 1 } }, 'Ești la Casa: Verificăm semnalul pentru pontaj'],

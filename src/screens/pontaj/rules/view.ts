@@ -1,6 +1,7 @@
 import { resolvePontajGpsPresentation } from '@/components/pontaj/gpsPresentation';
 import type { MapHeroPlaceholderKind } from '@/components/pontaj/MapHeroPlaceholder';
 import type { MapStatusFacts } from '@/components/pontaj/mapStatus';
+import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import type { DisplayEligibility, NativeDisplayFix } from '@/services/attendanceCore/displayEligibility';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
 import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
@@ -36,11 +37,12 @@ export function derivePontajView(facts: ViewFacts) {
   const automatic = resolveAutomaticState(facts);
   const { blockingReasonCode, hasNativeReading, doesNativeDecide } = automatic;
   const pause = resolvePontajPrivacyPause({ config, owner, eligibility, blockingReasonCode });
+  const known = isHealthUnknown(health) ? null : health;
   const gps = resolvePontajGpsPresentation({
     fix,
-    servicesEnabled: health?.servicesEnabled,
-    foregroundGranted: health?.permissions?.foreground,
-    providerHealthy: health?.providerHealthy,
+    servicesEnabled: known?.servicesEnabled,
+    foregroundGranted: known?.permissions?.foreground,
+    providerHealthy: known?.providerHealthy,
     providerRequired: hasNativeReading,
     blockingReasonCode,
     privacyPaused: pause !== null,

@@ -1,5 +1,6 @@
 import { appState } from '#platform/appState';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
+import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -186,11 +187,12 @@ export class TrackingHealthReminderService {
 
 async function look(): Promise<Finding> {
   const isNative = isMobileNativeAttendanceAuthorityActive();
-  const [health, projection] = isNative
+  const [answer, projection] = isNative
     ? await Promise.all([attendanceCoreModule.getHealthSnapshot(), attendanceCoreModule.getUiProjection()]).catch(
         () => [null, null],
       )
     : [null, null];
+  const health = isHealthUnknown(answer) ? null : answer;
   const snapshot = describeTrackingHealth({ isNative, health, projection, diagnostics: await readDiagnostics() });
   return { snapshot, issues: getIssueCodes(snapshot), hasAnswered: !isNative || health !== null };
 }

@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { useAuthStore } from '@/store/authStore';
 import { trackingDiagnosticSnapshotService } from '../trackingDiagnosticSnapshotService';
@@ -16,10 +17,11 @@ const HEALTHY = {
 
 /** Null while the core does not answer. */
 let mockHealth: object | null;
+const mockSilence = BLOCKED_HEALTH_SNAPSHOT;
 jest.mock('@/services/attendanceCore/module', () => ({
   isAttendanceCoreNativeAvailable: () => true,
   attendanceCoreModule: {
-    getHealthSnapshot: () => (mockHealth ? Promise.resolve(mockHealth) : Promise.reject(new Error('No answer'))),
+    getHealthSnapshot: async () => mockHealth ?? mockSilence,
     getUiProjection: async () => ({}),
     setDisplayLanguage: async () => undefined,
   },
