@@ -44,10 +44,19 @@ function isScopeLoading({ scopeTruth, health }: AutomationUiState): boolean {
   return isUnsettled && counts.some((count) => Number(count) > 0);
 }
 
+function reasonCodesOf(health: AttendanceCoreHealthSnapshot | null, projection: AttendanceCoreUiProjection | null) {
+  return normalizeTrackingReasonCodes([projection?.blockingReasonCode, ...(health?.reasonCodes ?? [])]);
+}
+
+/** The worker presses the button, and the core records him also when he forgets to. */
+export function isBackedUp({ mode, health, projection }: AutomaticFacts): boolean {
+  const isBlind = reasonCodesOf(health, projection).some((code) => BLINDING_CODES.includes(code));
+  return mode === 'semi_auto' && projection?.trackingEnabled === true && !isBlind;
+}
+
 function findObstacle({ health, projection, automation }: AutomaticFacts) {
   if (!health || !projection) return { code: automation.blockingReasonCode, message: automation.blockingReasonMessage };
-  const codes = normalizeTrackingReasonCodes([projection.blockingReasonCode, ...(health.reasonCodes ?? [])]);
-  const code = pickPrimaryTrackingReasonCode(codes);
+  const code = pickPrimaryTrackingReasonCode(reasonCodesOf(health, projection));
   const message = getWorkerFacingTrackingReasonMessage(code) ?? projection.blockingReasonMessage;
   return { code, message: message ?? automation.blockingReasonMessage };
 }

@@ -147,10 +147,15 @@ test('only automatic attendance is promised for a consent, and only a core that 
   const noConsent = { isConsentMissing: true, projection: null };
   const kinds = ['full_auto', 'manual'].map((mode) => view({ ...noConsent, mode }).placeholderKind);
   expect(kinds).toEqual(['consent', 'consent_for_map']);
-  expect([view({ mode: 'semi_auto' }), view({ ...noConsent, mode: 'semi_auto' })]).toMatchObject([
-    { isBackedUp: true },
-    { isBackedUp: false },
-  ]);
+  const blind = { health: { ...health, reasonCodes: ['permission_background_missing'] } };
+  const cores = [{}, noConsent, blind].map((core) => view({ ...core, mode: 'semi_auto' }).isBackedUp);
+  expect(cores).toEqual([true, false, false]);
+});
+
+test('a worker who has ended his duty is told how he begins again, until he has', () => {
+  const eligibility = { allowed: false, reason: 'duty_stopped' } as const;
+  expect(view({ eligibility }).hasFinished).toBe(true);
+  expect(view({ eligibility, truth: { ...idle, isCheckedIn: true } }).hasFinished).toBe(false);
 });
 
 test('a mode without a badge of its own is spelt out', () => {

@@ -14,7 +14,7 @@ import {
 import { resolveNearestProjectByDistance, resolveScopedProjectZone } from '@/services/sites/projectPlace';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { type AttendanceOwner, resolvePontajPrivacyPause } from '@/services/timeTracking/manualRescue';
-import { type AutomaticFacts, resolveAutomaticState } from './automaticState';
+import { type AutomaticFacts, isBackedUp, resolveAutomaticState } from './automaticState';
 
 export interface ViewFacts extends AutomaticFacts {
   owner: AttendanceOwner;
@@ -96,8 +96,7 @@ export function derivePontajView(facts: ViewFacts) {
       candidateProject: zone,
     }),
     placeholderKind: placeholderKindOf(gps.kind, facts.isConsentMissing, automatic.isAutoMode),
-    /** The worker presses the button, and the core records him also when he forgets to. */
-    isBackedUp: facts.mode === 'semi_auto' && projection?.trackingEnabled === true,
+    isBackedUp: isBackedUp(facts),
     card: cardOf(facts, isAutoIdle || isResting),
   };
 }
