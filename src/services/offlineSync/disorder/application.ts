@@ -123,6 +123,7 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
       if (!(await isKnown())) await FORMS[paper!].fillIn(owner(), number);
       return isKnown();
     },
+    openForm: () => FORMS[paper!].fillIn(owner(), null),
     async papers() {
       await FORMS[paper!].fillIn(owner(), null);
       return FORMS[paper!].list(owner());

@@ -11,6 +11,8 @@ import { type Paper, WORKERS, type Worker } from './story';
 export interface HandedIn {
   worker: Worker;
   number: number;
+  /** The office had ended what it is about before it came: then it may refuse it. */
+  mayBeRefused?: boolean;
   /** A signature under another's document, or under other words than it bears. */
   wronglySigned?: string;
 }
@@ -60,6 +62,21 @@ export function changeDocuments({ controls }: Backend, revision: number): void {
       controls.changeDocumentToSign({ signIntentId, notes: `${wordsOf(number)}, varianta ${revision}` });
     }
   }
+}
+
+/** The thread is closed, the worker no longer on the site. */
+export function endSubject({ change }: Backend, paper: Paper, worker: Worker): void {
+  const workerId = DEMONSTRATION.workers[worker];
+  change((db) => {
+    if (paper === 'message' || paper === 'photo') {
+      for (const { _id } of db.all('threads', (thread) => thread.workerId === workerId))
+        db.patch('threads', _id, { state: 'closed' });
+      return;
+    }
+    const isThere = (one: { workerId: string; projectId: string }) =>
+      one.workerId === workerId && one.projectId === DEMONSTRATION.sites.aviatiei;
+    for (const { _id } of db.all('assignments', isThere)) db.remove('assignments', _id);
+  });
 }
 
 /** Some things a worker hands in only when the office has asked for them. */

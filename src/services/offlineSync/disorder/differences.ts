@@ -6,6 +6,8 @@ import { SITE_IDS, SPOILT_SITE } from './story';
 
 /** What a phone says of a paper that the office has. */
 const DELIVERED = /^(done|sent|accepted|duplicate)$/;
+/** And of one that the office has refused. */
+const REFUSED = /^(rejected|refused|failed|needs_review|dead_letter|cancelled|blocked)$/;
 /** The core looks once a minute. */
 const TOLERANCE_MS = 60_000;
 
@@ -54,12 +56,18 @@ export function findPaperDifferences({
   const isSame = (one: HandedIn) => (other: HandedIn) =>
     one.worker === other.worker && one.number === other.number && !other.wronglySigned;
   const unknownPapers = [...onDesk];
+  const refused = papers.filter(({ worker, number, mayBeRefused }) =>
+    onPhone.some((one) => mayBeRefused && one.worker === worker && one.number === number && REFUSED.test(one.state)),
+  );
   const lostPapers = papers.filter((paper) => {
     const place = unknownPapers.findIndex(isSame(paper));
     if (place !== -1) unknownPapers.splice(place, 1);
-    return place === -1;
+    return place === -1 && !refused.includes(paper);
   });
-  const shownOtherwise = onPhone.filter(({ state }) => !DELIVERED.test(state) || lostPapers.length > 0);
+  const shownOtherwise = onPhone.filter(
+    ({ state, number }) =>
+      lostPapers.length > 0 || (!DELIVERED.test(state) && !refused.some((paper) => paper.number === number)),
+  );
   return tell({ lostPapers, unknownPapers, onPhone: shownOtherwise });
 }
 

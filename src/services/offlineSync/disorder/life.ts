@@ -6,7 +6,7 @@ import { phone } from '@simulator/testing/phone';
 import type { AttendancePrivacyPolicy } from '#platform/attendanceCore';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import type { Application } from './application';
-import { askFor, changeDocuments, readDesk, readTrack } from './desk';
+import { askFor, changeDocuments, endSubject, readDesk, readTrack } from './desk';
 import type { Progress } from './life.scenario';
 import {
   type CoreMember,
@@ -145,6 +145,10 @@ class Life {
         return this.handIn();
       case 'changeDocuments':
         return changeDocuments(this.backend, this.progress.steps);
+      case 'openForm':
+        return this.openForm();
+      case 'endSubject':
+        return this.endSubject();
       case 'outlastServer':
         return this.outlastServer();
       case 'wait':
@@ -334,6 +338,22 @@ class Life {
       await time.pass(MINUTE);
     }
     throw new Error(`The phone never takes the ${paper}`);
+  }
+
+  private async openForm(): Promise<void> {
+    const { application, progress, time } = this;
+    if (!application.workerId()) await this.signIn(progress.worker);
+    await time.until(application.openForm()).catch((error) => console.log(error));
+  }
+
+  private endSubject(): void {
+    const { backend, paper, progress } = this;
+    const known = readDesk(backend, paper);
+    const last = progress.papers.at(-1)!;
+    for (const one of progress.papers) {
+      one.mayBeRefused ||= one.worker === last.worker && !known.some(({ number }) => number === one.number);
+    }
+    endSubject(backend, paper, last.worker);
   }
 
   private async comeByOffice(site: Site): Promise<void> {

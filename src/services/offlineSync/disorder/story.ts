@@ -71,8 +71,12 @@ export type Step =
   | { do: 'forgetToGo' }
   /** Something of the story's kind of paper. */
   | { do: 'handIn' }
+  /** The worker looks whether his last one has gone, and sends what is still in its form. */
+  | { do: 'openForm' }
   /** The office has changed what no signature has reached yet. */
   | { do: 'changeDocuments' }
+  /** The office puts an end to what the papers are about, while some of them may be on their way. */
+  | { do: 'endSubject' }
   /** For a whole evening the phone tries in vain, as often as it is looked at. */
   | { do: 'outlastServer' }
   | { do: 'wait'; minutes: number }
@@ -102,6 +106,8 @@ export interface Story {
   phone: PhoneKind;
   paper: Paper;
   steps: Step[];
+  /** How many of the steps come before the papers of the next morning. */
+  evening: number;
 }
 
 const SITES: Site[] = ['aviatiei', 'titan'];
@@ -211,8 +217,34 @@ export function tell(number: number): Story {
   const papers = Object.keys(PAPERS) as Paper[];
   const paper = papers[number % papers.length]!;
   const day = withEndsOfJavaScript(withPapers(steps, paper, number), number);
-  return { phone, paper, steps: [...day, ...eveningWithoutServer(phone, paper, number)] };
+  const untilEvening = [...day, ...eveningWithoutServer(phone, paper, number)];
+  return { phone, paper, steps: [...untilEvening, ...nextMorning(paper, number)], evening: untilEvening.length };
 }
+
+/** Two papers on one thing, without an answer or without a network, which the office may end meanwhile. Other dice again. */
+function nextMorning(paper: Paper, number: number): Step[] {
+  const { below, oneIn } = createDice(number + 2 ** 28);
+  // A signature is drawn under what the server shows.
+  const isOffline = paper !== 'signature' && oneIn(2);
+  const loseAnswer = (target: string): Step => ({
+    do: 'meetFault',
+    target,
+    fault: { do: 'drop' },
+    times: 1 + below(2),
+  });
+  return [
+    ...(isOffline ? [{ do: 'network', isThere: false } as const] : PAPERS[paper].map(loseAnswer)),
+    { do: 'handIn' },
+    ...(oneIn(2) ? [{ do: 'openForm' } as const] : []),
+    ...(oneIn(3) ? [{ do: 'failStorage', fault: DEATH } as const] : []),
+    { do: 'handIn' },
+    // The report of a cancelled task waits, as nobody says that it is refused for good.
+    ...(paper !== 'taskReport' && oneIn(2) ? [{ do: 'endSubject' } as const] : []),
+    { do: 'openForm' },
+  ];
+}
+
+const DEATH: StorageFault = { store: 'databases', operation: 'write', after: 3, times: 1, effect: 'die' };
 
 /** The workers have gone, and one of them hands something in that nobody answers. These dice are others again. */
 function eveningWithoutServer(phone: PhoneKind, paper: Paper, number: number): Step[] {

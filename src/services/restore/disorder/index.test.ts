@@ -24,10 +24,10 @@ async function play(number: number): Promise<object | null> {
 }
 
 async function findAllDifferences(number: number): Promise<string[]> {
-  const { steps } = tell(number);
+  const { evening } = tell(number);
   const [oldPhone, newPhone] = [newTemporaryPhoneFolder(), newTemporaryPhoneFolder()];
   try {
-    const lostAt = 1 + createDice(number).below(steps.length);
+    const lostAt = 1 + createDice(number).below(evening);
     const { worker, visits, now } = await phones.live(oldPhone, 'liveAndCopy', number, lostAt);
     const { restored, ...end } = await phones.run(newPhone, 'restore', join(oldPhone, 'backend'), worker, now);
     if (restored.stage !== 'complete') return [JSON.stringify(restored)];
