@@ -4,11 +4,13 @@ import type { Fault } from '@simulator/backend/faults';
 import { STORAGE_PATHS } from '@simulator/backend/storage';
 import { clock } from '#platform/clock';
 import { http } from '#platform/http';
-import { offlineV2Store } from '@/database/offlineV2';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
+import { getMobileAgentRelease1VerifiedEvidence } from '@/services/mobileAgent/bridge';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { recordVisit } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { ANDREI, COMPANY, HOUR, ION, MINUTE, withEvidence } from '../testing';
 import { buildGpsArchiveChunk } from './protocol';
 import { gpsArchiveRemote, putGpsArchiveObject } from './remote';
@@ -75,6 +77,15 @@ test.each([-5, -40 * 24, 14, 20 * 24])(
     expect(evidence().livePosition).toMatchObject({ latitude: 44.48 });
   },
 );
+
+test.each([-20, 20])('a phone whose clock is %i minutes off gives its last position as evidence', async (minutes) => {
+  const capturedAt = clock.now() - 2 * MINUTE;
+  await world.addSamples(1, capturedAt);
+  await drain('checkout');
+  world.setPhoneClock(minutes * MINUTE);
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-minutes * MINUTE);
+  expect(await getMobileAgentRelease1VerifiedEvidence()).toMatchObject({ locationState: 'coarse', capturedAt });
+});
 
 test('what may not be sent, or is unsound, stays behind and keeps nothing back', async () => {
   await world.addSamples(260, world.shiftStart - 3 * HOUR);
@@ -156,7 +167,7 @@ test('a delayed verification ends with a receipt, and nothing is uploaded twice'
 });
 
 /** The same worker, signed in on another phone, archives one point as the next chunk. */
-async function archiveFromAnotherPhone(localId: string): Promise<void> {
+async function archiveFromAnotherPhone(localId: string, isGivenUp = false): Promise<void> {
   const { sessionToken } = useAuthStore.getState();
   const opened = await gpsArchiveRemote.openStream({ sessionToken, protocolVersion: 1 });
   const place = { streamId: `${opened.streamId}`, sequence: Number(opened.nextSequence), previousChunkHash: null };
@@ -166,6 +177,7 @@ async function archiveFromAnotherPhone(localId: string): Promise<void> {
   const { schemaVersion: _, ...manifest } = chunk.header;
   const object = { objectSha256: chunk.objectSha256, byteLength: chunk.byteLength };
   const { uploadId, uploadUrl } = await gpsArchiveRemote.beginUpload({ sessionToken, ...manifest, ...object });
+  if (isGivenUp) return;
   await putGpsArchiveObject(`${uploadUrl}`, { 'Content-Type': 'application/gzip' }, chunk.compressedBytes);
   await gpsArchiveRemote.commitUpload({ sessionToken, uploadId, ...object });
 }
@@ -180,6 +192,34 @@ test('a chunk whose place another phone has filled meanwhile is taken apart, and
   expect(await waiting()).toBe(2);
   expect(await drain()).toEqual({ synced: 2 });
   expect(archivedIds()).toEqual(['from the other phone', ...ids]);
+});
+
+test('a place that another phone has taken and never filled keeps no points waiting', async () => {
+  const ids = await world.addSamples(2);
+  world.fault(BEGIN, { do: 'fail' }, 1);
+  await drain();
+  await archiveFromAnotherPhone('never sent', true);
+
+  await drain();
+  expect(await drain()).toEqual({ synced: 2 });
+  expect(archivedIds()).toEqual(ids);
+});
+
+test('chunks from outside the authorised hours, however many, hold back none that may go', async () => {
+  await world.addSamples(21);
+  world.fault(BEGIN, { do: 'fail' }, 1);
+  await drain();
+  const ledger = await offlineV2SqliteClient.getDb();
+  const columns = await ledger.all<{ name: string }>(`SELECT name FROM pragma_table_info('gps_archive_chunks_v1')`);
+  const early = { chunk_id: `'early' || n`, sequence: '100 + n', created_at: '1' };
+  const hours = { recorded_from: `recorded_from - ${3 * HOUR}`, recorded_to: `recorded_to - ${3 * HOUR}` };
+  const values: Record<string, string> = { ...early, ...hours };
+  await ledger.run(
+    `WITH RECURSIVE place(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM place WHERE n < 20)
+      INSERT INTO gps_archive_chunks_v1 (${columns.map(({ name }) => name).join(', ')})
+        SELECT ${columns.map(({ name }) => values[name] ?? name).join(', ')} FROM gps_archive_chunks_v1, place`,
+  );
+  expect(await drain()).toMatchObject({ synced: 21 });
 });
 
 test('what was built behind such a chunk is built again too, closes with its check-outs, and continues the chain', async () => {

@@ -10,6 +10,8 @@ import type { Drain } from './drain';
 type Chunk = GpsArchiveChunkRow;
 type Move = Omit<GpsArchiveChunkTransition, 'companyId' | 'chunkId'>;
 
+const PLACE_TAKEN = 'archive_sequence_conflict';
+
 const confirms = (status: unknown) => status === 'verified' || status === 'duplicate';
 /** A receipt names only a place in the stream. One for a chunk that never left is for another phone of this worker. */
 const hasLeft = ({ state }: Chunk) => CHUNK_STATES.sent.includes(state);
@@ -66,9 +68,13 @@ function liesInAuthorisedHours({ companyId, workerId }: Drain, { recordedFrom, r
   });
 }
 
+/** Not when its bytes have arrived already, nor when nobody was allowed to ask for its points. */
+export const mayUpload = (drain: Drain, chunk: Chunk) =>
+  chunk.state !== 'pending_verification' && liesInAuthorisedHours(drain, chunk);
+
 /** Takes a chunk as far as it goes, from whatever state a kill left it in. True when it is verified. */
 export async function uploadChunk(drain: Drain, listed: Chunk): Promise<boolean> {
-  if (listed.state === 'pending_verification' || !liesInAuthorisedHours(drain, listed)) return false;
+  if (!mayUpload(drain, listed)) return false;
   if (listed.state === 'uploaded' && listed.uploadId) {
     try {
       return await commitChunk(drain, listed);
@@ -138,7 +144,10 @@ async function beginUpload(drain: Drain, chunk: Chunk) {
     });
   } catch (error) {
     // The points need a new place. Refused for anything else, they would only draw later ones into their refusal.
-    if (findFinalRefusal(error) && !hasLeft(chunk) && (await isPlaceTaken(drain, chunk)) && mayGoOn(drain, chunk)) {
+    const refusal = hasLeft(chunk) ? null : findFinalRefusal(error);
+    // A phone that took the place and never filled it has no receipt either.
+    const isTaken = refusal && (refusal.code === PLACE_TAKEN || (await isPlaceTaken(drain, chunk)));
+    if (isTaken && mayGoOn(drain, chunk)) {
       const released = await drain.store.releaseGpsArchiveChunk(chunk.companyId, chunk.chunkId);
       for (const id of released) drain.released.add(id);
     }

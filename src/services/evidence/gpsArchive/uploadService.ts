@@ -7,7 +7,7 @@ import { phoneTime } from '@/utils/time';
 import { asNumber, asText } from '../values';
 import { bindNextDurableCloseRequest, forceClose } from './boundaries';
 import { materializeReadyChunk } from './chunking';
-import { applyReceipts, uploadChunk } from './chunkUpload';
+import { applyReceipts, mayUpload, uploadChunk } from './chunkUpload';
 import type { Drain, GpsArchiveDrainResult, GpsArchiveTools } from './drain';
 import { publishLivePulse } from './livePulse';
 import { GPS_ARCHIVE_PROTOCOL_VERSION } from './protocol';
@@ -91,11 +91,18 @@ async function openStream(drain: Drain, request: GpsArchiveDrainRequest): Promis
   return force ? forceClose(drain, stream, force, forceDayKey) : stream;
 }
 
+/** The oldest. Those that cannot go, however many, hold back none that can. */
 async function listUnconfirmedChunks(drain: Drain, streamId: string): Promise<Chunk[]> {
-  drain.assertOwner();
-  const listed = await drain.store.listPendingGpsArchiveChunks(drain.companyId, MOST_LISTED_CHUNKS, streamId);
-  const sendable = listed.filter((chunk) => chunk.state !== 'tenant_quarantined' && canUploadRawEvidence(chunk));
-  return applyReceipts(drain, streamId, sendable);
+  const found: Chunk[] = [];
+  let after: Chunk | undefined;
+  do {
+    drain.assertOwner();
+    const listed = await drain.store.listPendingGpsArchiveChunks(drain.companyId, MOST_LISTED_CHUNKS, streamId, after);
+    found.push(...listed.filter((chunk) => chunk.state !== 'tenant_quarantined' && canUploadRawEvidence(chunk)));
+    await readHours(drain, found);
+    after = listed.length === MOST_LISTED_CHUNKS ? listed.at(-1) : undefined;
+  } while (after && found.filter((chunk) => mayUpload(drain, chunk)).length < MOST_LISTED_CHUNKS);
+  return applyReceipts(drain, streamId, found);
 }
 
 async function buildChunks(drain: Drain, opened: GpsArchiveStreamRow): Promise<Chunk[]> {
@@ -126,10 +133,15 @@ function streamAfter(stream: GpsArchiveStreamRow, chunk: Chunk): GpsArchiveStrea
   };
 }
 
-async function uploadChunks(drain: Drain, chunks: readonly Chunk[]): Promise<void> {
-  const { companyId, workerId, result } = drain;
+/** In which hours the worker was to be followed then. */
+function readHours({ companyId, workerId }: Drain, chunks: readonly Chunk[]): Promise<void> {
   const ends = chunks.flatMap(({ recordedFrom, recordedTo }) => [recordedFrom, recordedTo]);
-  await ensureAttendanceCaptureHistory(ends.map((at) => ({ companyId, workerId, at })));
+  return ensureAttendanceCaptureHistory(ends.map((at) => ({ companyId, workerId, at })));
+}
+
+async function uploadChunks(drain: Drain, chunks: readonly Chunk[]): Promise<void> {
+  const { result } = drain;
+  await readHours(drain, chunks);
   for (const chunk of chunks) {
     drain.assertOwner();
     if (drain.released.has(chunk.chunkId) || !canUploadRawEvidence(chunk)) continue;

@@ -85,8 +85,9 @@ export async function getMobileAgentRelease1VerifiedEvidence(): Promise<FieldEvi
   const now = officeTime.now();
   const found =
     session &&
+    // Points bear the office's time: by a clock that is ahead one could lie in its future, which refuses a signature.
     (await findOfflineV2Store()
-      ?.getLatestVerifiedGpsArchiveEvidence(session.companyId, session.workerId, EVIDENCE_LIFE_MS)
+      ?.getLatestVerifiedGpsArchiveEvidence(session.companyId, session.workerId, EVIDENCE_LIFE_MS, now)
       .catch(() => null));
   if (!found) return { capturedAt: now, locationState: 'unavailable', mockState: 'unknown' };
   const { capturedAt, locationState, mockState, accuracyMeters, provider, archiveRef } = found;

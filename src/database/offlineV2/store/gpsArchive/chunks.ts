@@ -227,6 +227,7 @@ export async function listPendingGpsArchiveChunks(
   companyId: string,
   limit = 10,
   streamId?: string | null,
+  after?: Pick<GpsArchiveChunkRow, 'createdAt' | 'sequence'>,
 ): Promise<GpsArchiveChunkRow[]> {
   const company = context.requireCompanyId(companyId, 'gps_archive_chunk_list');
   const stream = trimmedText(streamId);
@@ -235,8 +236,13 @@ export async function listPendingGpsArchiveChunks(
     `SELECT ${CHUNK_SELECT} FROM gps_archive_chunks_v1
       WHERE +company_id = ? ${stream ? 'AND +stream_id = ?' : ''} AND ${IS_UNFINISHED}
         AND (next_retry_at IS NULL OR next_retry_at <= ?) AND ${readableRawSql()}
+        AND (created_at, sequence) > (?, ?)
       ORDER BY created_at, sequence LIMIT ?`,
-    [company, ...(stream ? [stream] : []), context.now(), wholeWithin(limit, 1, MOST_CHUNKS_OF_A_LIST, 10)],
+    [
+      ...[company, ...(stream ? [stream] : []), context.now()],
+      ...[after?.createdAt ?? -1, after?.sequence ?? -1],
+      wholeWithin(limit, 1, MOST_CHUNKS_OF_A_LIST, 10),
+    ],
   );
   return rows.map(toGpsArchiveChunkRow);
 }
