@@ -49,6 +49,13 @@ test('a kill while chunks are folded doubles no line', async () => {
   expect(await contents()).toEqual([['compacted.jsonl', '0\n1\n2\n3\n']]);
 });
 
+test('the same event twice in one millisecond is told twice', async () => {
+  await appendChunkFile(FOLDER, 'runtime', ['tap', 'tap', 'tap']);
+  expect(await readNewestChunkLines(FOLDER, 10)).toEqual(['tap', 'tap', 'tap']);
+  await pruneChunkDirectory(FOLDER, LOG_BOUNDS);
+  expect(await contents()).toEqual([['compacted.jsonl', 'tap\ntap\ntap\n']]);
+});
+
 test('of too many chunks the oldest go', async () => {
   await appendEach(25, 2);
   await pruneChunkDirectory(FOLDER, LOG_BOUNDS);

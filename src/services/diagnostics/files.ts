@@ -57,12 +57,16 @@ async function collectLines(
 ): Promise<string[]> {
   let collected: string[] = [];
   for (const name of names) {
-    const lines = (await read(name)).split('\n').map((line) => line.trim());
-    collected = [...lines.filter(Boolean), ...collected];
+    const lines = (await read(name))
+      .split('\n')
+      .map((line) => line.trim())
+      .filter(Boolean);
+    // A kill between the folding of chunks and their removal leaves their lines in both files.
+    const folded = new Set(name === COMPACTED ? lines : []);
+    collected = [...lines, ...collected.filter((line) => !folded.has(line))];
     if (collected.length > limit) break;
   }
-  // A kill between the folding of chunks and their removal leaves their lines in both files.
-  return [...new Set(collected)].slice(-limit);
+  return collected.slice(-limit);
 }
 
 /** Never rejects. A chunk that cannot be read is left out. */
