@@ -1,5 +1,6 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { isSignedIn } from '@/store/signedIn';
+import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { buildOfflineV2TransitionSeq, type OutboundReceiptPayload } from '../receiptWire';
@@ -108,7 +109,10 @@ async function refuseCheckIn(
 ): Promise<never> {
   const conflict = extractCheckInConflictInfo(error);
   const activeProjectId = trimmedOrNull(conflict?.activeProjectId);
-  if (!conflict) throw error;
+  if (!conflict) {
+    if (errorText(error).includes('unified_cutover_active')) await noteCutover(engine, direct, projectId);
+    throw error;
+  }
   if (activeProjectId === null || activeProjectId === projectId) {
     throw conflictWith('duplicate_checkin_without_resolvable_server_entry');
   }
@@ -117,6 +121,25 @@ async function refuseCheckIn(
 }
 
 const conflictWith = (code: string) => new SendFailure(`SYNC_CONFLICT:${code}`, { code });
+
+/** The server takes receipts only, and this phone found no way to send one. */
+function noteCutover(
+  engine: OfflineSyncService,
+  { item, outbound, workerId }: DirectCall,
+  projectId: string,
+): Promise<void> {
+  return engine.captureServerVisibleTransitionEvidence({
+    operationId: item.operationId,
+    transitionType: 'checkin',
+    workerId,
+    projectId,
+    projectName: outbound.payload.project_name,
+    outcome: 'ineligible',
+    failureMode: 'unified_cutover_active_without_exact_receipt',
+    syncTruthState: 'local_only',
+    metadata: { origin: 'offline_v2_sync', outboxId: item.outboxId },
+  });
+}
 
 function noteOtherActiveProject(
   engine: OfflineSyncService,

@@ -341,6 +341,24 @@ describe('on a server that takes no receipts', () => {
     expect(engine.notifyOfflineV2NeedsReview).toHaveBeenCalledTimes(notices);
   });
 
+  test('a check-in that it takes by no other way either waits, and the evidence says so', async () => {
+    const data = { code: 'unified_cutover_active', message: 'Receipts only' };
+    backend().controls.addFault({ target: 'timeEntries:checkIn', fault: { do: 'fail', data } });
+    await recordVisit({ workerId: VASILE, checkIn: clock.now() - HOUR, checkOut: null });
+    const engine = createEngine();
+    const capture = jest.spyOn(engine, 'captureServerVisibleTransitionEvidence');
+    await engine.pushOfflineV2Outbox();
+    expect(capture.mock.calls).toMatchObject([
+      [
+        {
+          outcome: 'ineligible',
+          failureMode: 'unified_cutover_active_without_exact_receipt',
+          syncTruthState: 'local_only',
+        },
+      ],
+    ]);
+  });
+
   test.each([
     ['shown to its worker', VASILE, [[[alert]]]],
     ['not shown to the next worker', ANDREI, []],
