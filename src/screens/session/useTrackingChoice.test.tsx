@@ -32,11 +32,21 @@ beforeEach(() => {
     sessionToken: 'token',
     workerId: 'ana',
     user,
+    hasTrackingConsent: false,
     setTrackingConsent,
   });
 });
 
 const choice = () => renderHook(useTrackingChoice).result;
+
+test('an earlier choice that is loaded late takes the worker on', async () => {
+  useAuthStore.setState({ hasTrackingConsent: null, trackingConsentAccepted: null });
+  choice();
+  act(() => useAuthStore.setState({ hasTrackingConsent: false }));
+  expect(mockRouter.replace).not.toHaveBeenCalled();
+  act(() => useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true }));
+  expect(mockRouter.replace.mock.calls).toEqual([['/']]);
+});
 
 test('two quick taps make one choice', async () => {
   const result = choice();

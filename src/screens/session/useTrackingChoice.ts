@@ -17,9 +17,12 @@ export function useTrackingChoice() {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const isRunning = useRef(false);
   const [isBusy, setBusy] = useState(false);
+  const isGiven = useAuthStore(({ hasTrackingConsent }) => hasTrackingConsent === true);
+  const mayComeLate = useRef(!isGiven);
 
   const run = async (answer: () => Promise<void>) => {
     isRunning.current = true;
+    mayComeLate.current = false;
     setBusy(true);
     await answer();
     isRunning.current = false;
@@ -55,6 +58,11 @@ export function useTrackingChoice() {
       void alertService.show({ title: copy('Eroare'), message: copy(message) });
     }
   }
+
+  // The worker was led here because his earlier answer took too long to load.
+  useEffect(() => {
+    if (isGiven && mayComeLate.current && isCurrent()) router.replace('/');
+  }, [isGiven, isCurrent]);
 
   useEffect(() => {
     if (!isEndToEndAutomationEnabled() || !isCurrent()) return;
