@@ -46,13 +46,15 @@ test('the worker sees what his site asks and what is on his record, and a failur
 });
 
 test('a fall offline outlives a kill, an ended session and another worker, and reaches the office once', async () => {
-  // A screen that was opened by its address has no tabs beneath it, and so nothing that knows the worker's hours.
   await phone.open();
   await phone.part('home-ready-anchor').waitFor();
   phone.standOn(aviatiei);
   await phone.pass(15 * MINUTE);
   await phone.entry(ion);
 
+  // There are no tabs beneath a screen that was opened by its address.
+  await open('/siguranta');
+  await sees('Lucru la înălțime');
   phone.control.network.disconnect();
   await fallUntilAlarm();
   expect(alarms()).toMatchObject([{ content: { body: expect.stringContaining('a fost salvat pentru transmitere') } }]);

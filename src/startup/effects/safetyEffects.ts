@@ -1,6 +1,7 @@
 import { appState } from '#platform/appState';
 import { network } from '#platform/network';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
 import { isOnline } from '@/services/offlineSync/network';
 import { safetyIncidentRuntime } from '@/services/safety/incidents';
@@ -59,6 +60,8 @@ export const runSafetyIncidents: StartupEffect = {
       await safetyIncidentRuntime.reconcile(context).then(faults.recovered, faults.failed);
     });
     void cycle();
+    // Nothing is sensed before the worker's hours are known, and a screen that a link has opened has no tabs to read them.
+    void pontajModeService.initialize(workerId).then(cycle);
 
     const stops = [
       appState.subscribe((state) => (state === 'active' ? void cycle() : safetyIncidentRuntime.stopMonitoring())),
