@@ -40,6 +40,18 @@ test('a visit is sampled faster while the worker walks, and its stop takes the l
   expect([world.listening, collection.getState().isCollecting]).toEqual([0, false]);
 });
 
+test('who stands still is sampled once a minute, though two timers ask for it', async () => {
+  const fix = { lastEvaluatedFix: null } as never;
+  jest
+    .mocked(attendanceCoreModule.getUiProjection)
+    .mockImplementation(() => new Promise((answer) => setTimeout(() => answer(fix), SECOND)));
+  await start();
+  await pass(31 * SECOND + 4 * 60 * SECOND);
+  expect(world.rows.map(({ timestamp }) => timestamp - world.rows[0]!.timestamp)).toEqual(
+    [0, 1, 2, 3, 4].map((minutes) => minutes * 60 * SECOND),
+  );
+});
+
 test('nothing starts for a visit that is not the open one', async () => {
   await start('south');
   await start('north', 'older');

@@ -57,6 +57,8 @@ export class CollectionRun implements SensorHost {
   /** What the segments have been told so far. */
   told = { steps: 0, distance: 0, floors: 0 };
   backgroundSamples = 0;
+  /** A sample has begun, and nothing of it is kept yet. */
+  isTaking = false;
   lastStored: { sample: ActivitySample | null; at: number; pressure?: number } = { sample: null, at: this.startedAt };
   private readonly schedule = new SampleSchedule(this);
 
@@ -99,7 +101,9 @@ export class CollectionRun implements SensorHost {
 
   /** Never rejects: a sample that fails is followed by the next. */
   async collectSample(reason: SampleReason): Promise<void> {
+    this.isTaking = true;
     await this.takeSample(reason).catch(() => undefined);
+    this.isTaking = false;
   }
 
   generateDailySummary(): DailyActivitySummary | null {
@@ -142,6 +146,7 @@ export class CollectionRun implements SensorHost {
     if (!isAskedFor && !shouldPersistSample(sample, { sample: stored, ageMs: now - at, pressure }, context.geofence))
       return;
     this.lastStored = { sample, at: now, pressure: sample.pressureHpa ?? pressure };
+    this.isTaking = false;
     await around.writer.retry();
     if (!isValid()) return;
     await around.writer.store(toLocationSample(taken, now));

@@ -55,7 +55,7 @@ export class SampleSchedule {
   private watchGap(): void {
     const now = getAttendancePrivacyNow();
     const [gapMs, watchdogMs] = [now - this.run.lastStored.at, getActivitySampleGapWatchdogMs()];
-    if (gapMs <= watchdogMs) return;
+    if (gapMs <= watchdogMs || this.run.isTaking) return;
     if (now - this.gapWarnedAt >= GAP_WARNING_EVERY_MS) {
       this.gapWarnedAt = now;
       const currentActivity = this.run.classified.activity;
@@ -65,6 +65,8 @@ export class SampleSchedule {
         currentActivity,
       });
     }
+    // It stands for the one that the clock would ask for a moment later.
+    this.scheduleSamples();
     void this.run.collectSample('gap_watchdog');
   }
 

@@ -131,7 +131,6 @@ test.each([
   ['transitionGpsArchiveChunk', 0],
   ['transitionGpsArchiveChunk', 1],
   ['transitionGpsArchiveChunk', 2],
-  ['transitionGpsArchiveChunk', 3],
 ] as const)(
   'a process that gets no further than %s number %i is followed by one that finishes',
   async (write, done) => {

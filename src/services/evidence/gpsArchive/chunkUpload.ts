@@ -29,9 +29,8 @@ function mayGoOn(drain: Drain, chunk: Chunk): boolean {
 async function markVerified(drain: Drain, chunk: Chunk, verifiedAt: number): Promise<boolean> {
   const sampleIds = await drain.store.listGpsArchiveChunkSampleIds(chunk.companyId, chunk.chunkId);
   if (!mayGoOn(drain, chunk)) return false;
-  if (chunk.state !== 'pending_verification') await move(drain, chunk, { toState: 'pending_verification' });
-  drain.assertOwner();
-  await move(drain, chunk, { toState: 'verified', verifiedAt });
+  const through = chunk.state === 'pending_verification' ? undefined : 'pending_verification';
+  await move(drain, chunk, { toState: 'verified', through, verifiedAt });
   drain.result.verified += 1;
   drain.result.verifiedPoints += chunk.pointCount;
   drain.result.verifiedSampleIds.push(...sampleIds);

@@ -50,6 +50,8 @@ export interface GpsArchiveChunkTransition {
   companyId: string;
   chunkId: string;
   toState: GpsArchiveChunkState;
+  /** A state on the way, which needs no write of its own. */
+  through?: GpsArchiveChunkState;
   uploadId?: string | null;
   uploadedAt?: number | null;
   verifiedAt?: number | null;
@@ -292,7 +294,7 @@ export async function transitionGpsArchiveChunk(
   input: GpsArchiveChunkTransition,
 ): Promise<GpsArchiveChunkRow> {
   const companyId = context.requireCompanyId(input.companyId, 'gps_archive_chunk_transition');
-  const { toState } = input;
+  const { toState, through = toState } = input;
   const scope = [companyId, trimmedText(input.chunkId)];
   const database = await context.getDb();
   return runAtomicTransaction(database, 'gps_archive_chunk_transition', async () => {
@@ -300,10 +302,12 @@ export async function transitionGpsArchiveChunk(
     demand(chunk, 'gps_archive_chunk_not_found');
     if (chunk.rawRetiredReason === 'raw_retention_expired') return chunk;
     demand(canReadRawEvidence(chunk), 'raw_retention_hold');
-    demand(ALLOWED_TRANSITIONS[chunk.state]?.includes(toState), 'gps_archive_invalid_state_transition');
+    const isAllowed =
+      ALLOWED_TRANSITIONS[chunk.state]?.includes(through) && ALLOWED_TRANSITIONS[through].includes(toState);
+    demand(isAllowed, 'gps_archive_invalid_state_transition');
 
     const now = context.now();
-    const isUploaded = CHUNK_STATES.sent.includes(toState);
+    const isUploaded = CHUNK_STATES.sent.includes(through);
     const uploadedAt = input.uploadedAt ?? (isUploaded ? now : null);
     const verifiedAt = input.verifiedAt ?? (toState === 'verified' ? now : null);
     await database.run(

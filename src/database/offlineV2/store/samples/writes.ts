@@ -191,7 +191,8 @@ function markSamples(label: string, change: string) {
     await runQueuedWrite(database, () =>
       database.run(
         `UPDATE ${SAMPLES_TABLE} SET ${change}, updated_at = ?
-          WHERE sample_id IN (SELECT value FROM json_each(?)) AND +company_id = ? AND ${readableRawSql()}`,
+          WHERE sample_id IN (SELECT value FROM json_each(?)) AND +company_id = ? AND NOT (${change})
+            AND ${readableRawSql()}`,
         [context.now(), JSON.stringify(sampleIds), company],
       ),
     );
