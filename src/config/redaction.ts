@@ -42,9 +42,12 @@ const SECRETS_IN_TEXT = [
   /(bearer\s+)[\w.~+/=-]+()/gi,
 ];
 
+/** What each of them needs: most texts have none of it. */
+const MAY_HOLD_SECRET = /[=:/]|bearer\s/i;
+
 export function redactSecretsInString<T>(value: T): T;
 export function redactSecretsInString(value: unknown): unknown {
-  if (typeof value !== 'string') return value;
+  if (typeof value !== 'string' || !MAY_HOLD_SECRET.test(value)) return value;
   return SECRETS_IN_TEXT.reduce((text, secret) => text.replace(secret, `$1${REDACTED}$2`), value);
 }
 

@@ -13,10 +13,12 @@ function parseRecords(text: string | null): object[] {
 /**
  * A list that lives in memory and is stored whole under one key. Storage faults never reach the caller.
  * Records may be added before the stored ones have been read, which then take the older end of the list.
+ * A record that changes is replaced by another: all others keep their texts from one write to the next.
  */
 export class StoredRecords<T extends object> {
-  records: T[] = [];
+  records: Readonly<T>[] = [];
 
+  private readonly texts = new WeakMap<object, string>();
   private isLoaded = false;
   /** Something was to be written and is not yet. */
   private isOwed = false;
@@ -53,12 +55,23 @@ export class StoredRecords<T extends object> {
       this.waitingWrite = null;
       this.isOwed = false;
       try {
-        await keyValue.setItem(this.key, JSON.stringify(this.records));
+        await keyValue.setItem(this.key, this.toText());
       } catch {
         this.isOwed = true;
       }
     });
     await this.waitingWrite;
+  }
+
+  private toText(): string {
+    const last = this.records.length - 1;
+    const texts = this.records.map((record, index) => {
+      const text = this.texts.get(record) ?? JSON.stringify(record);
+      this.texts.set(record, text);
+      // Around the whole, the brackets would have a megabyte copied once more.
+      return `${index === 0 ? '[' : ''}${text}${index === last ? ']' : ''}`;
+    });
+    return texts.join() || '[]';
   }
 
   /** Tries once more to write what an earlier save could not. */

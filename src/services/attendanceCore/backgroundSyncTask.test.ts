@@ -31,11 +31,12 @@ const SENT = { success: true, errors: [] as string[] };
 const refused = (error: string) => ({ success: false, errors: [error] });
 
 /** An engine in which only the members named here do nothing of their own. */
-function useEngine({ native = NOTHING_TO_COMMIT, isOnline = true, sync = SENT, left = 0 }) {
+function useEngine({ native = NOTHING_TO_COMMIT, isOnline = true, sync = SENT, left = 0, isUpToDate = false }) {
   const engine = {
     initialize: jest.fn(async () => undefined),
     materializeAttendanceCoreOutboxToLocal: jest.fn(async () => native),
     refreshNetworkStatus: jest.fn(async () => isOnline),
+    isUpToDate: async () => isUpToDate,
     sync: jest.fn(async (_options: object) => sync),
     refreshPendingStatus: jest.fn(async () => ({ retryableCriticalPendingCount: left, criticalPendingCount: 9 })),
   };
@@ -59,6 +60,8 @@ test.each<[string, Parameters<typeof useEngine>[0], string | null, { syncs: numb
   ['all is sent', {}, null, { syncs: 1, refreshes: 1 }],
   ['critical work is left', { left: 1 }, 'critical_attendance_backlog_remaining', { syncs: 1, refreshes: 1 }],
   ['the count makes no sense', { left: Number.NaN }, null, { syncs: 1, refreshes: 1 }],
+  ['the open application has just sent all', { isUpToDate: true }, null, { syncs: 0, refreshes: 1 }],
+  ['new attendance right after a pass', { isUpToDate: true, native: COMMITTED }, null, { syncs: 1, refreshes: 1 }],
   ['offline with nothing new', { isOnline: false }, null, { syncs: 0, refreshes: 1 }],
   [
     'offline with new attendance',

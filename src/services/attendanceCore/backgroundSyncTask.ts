@@ -29,6 +29,7 @@ interface SyncEngine {
   ): Promise<NativeMaterializationResult>;
   sync(options: SyncOptions): Promise<Pick<SyncResult, 'success' | 'errors'>>;
   waitForRunningPass?(): Promise<void>;
+  isUpToDate?(): Promise<boolean>;
   refreshNetworkStatus?(): Promise<boolean>;
   refreshPendingStatus?(): Promise<PendingWork>;
 }
@@ -120,7 +121,10 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
 
   const hasCommitted = native.pushed > 0 || native.rowResults.some(({ pushed }) => pushed);
   if (await isOnline()) {
-    const sync = await synchronise({ forceReplay: true });
+    await engine.waitForRunningPass?.();
+    // With the application open, its own pass has often ended a moment ago.
+    const hasNews = hasCommitted || !(await engine.isUpToDate?.());
+    const sync = hasNews ? await synchronise({ forceReplay: true }) : { success: true, errors: [] };
     if (!sync.success) {
       const message = sync.errors[0] || 'background_sync_failed';
       // The sync that is under way may have begun before these rows were there.

@@ -1,4 +1,5 @@
 import { crypto } from '#platform/crypto';
+import { isWaitOver } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { isSessionError } from './errors';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -63,4 +64,12 @@ export async function waitForRunningPass(engine: OfflineSyncService): Promise<vo
   });
   await withBoundedTimeout(ended, SYNC_LOCK_TIMEOUT_MS, 'running_sync').catch(() => undefined);
   stop();
+}
+
+/** A pass of this worker has just brought everything through, and nothing has come since: another would find nothing. */
+export async function isUpToDate(engine: OfflineSyncService): Promise<boolean> {
+  const { upToDate } = engine;
+  if (!upToDate?.session.isCurrent() || isWaitOver(upToDate.life)) return false;
+  await engine.updatePendingCounts();
+  return !engine.hasPendingAutoSyncWork();
 }

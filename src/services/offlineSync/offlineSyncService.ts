@@ -21,9 +21,10 @@ import { syncCriticalOperationTelemetry } from '@/services/evidence/telemetry/cr
 import { syncDiagnosticsIncidents } from '@/services/evidence/telemetry/incidents';
 import { syncRuntimeHealthSnapshot } from '@/services/evidence/telemetry/runtimeHealth';
 import { onSessionOwnerChange } from '@/store/authStore';
+import type { CapturedSession } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { either } from '@/utils/either';
-import type { TimerHandle } from '@/utils/time';
+import type { TimerHandle, Wait } from '@/utils/time';
 import * as autoSync from './autoSync';
 import * as checkpoint from './checkpoint';
 import * as complianceAlerts from './complianceAlerts';
@@ -133,6 +134,8 @@ export class OfflineSyncService {
   /** A check-out went that way: the next pass closes the GPS archive for it. */
   wasCheckoutLate = false;
   hasLastPassSucceeded = true;
+  /** Of the last pass, when it brought everything through. */
+  upToDate: { session: CapturedSession; life: Wait } | null = null;
   autoSyncAdaptiveEnabled = false;
   autoSyncBaseIntervalMs = 0;
   lastAutoSyncRunAt = 0;
@@ -353,6 +356,7 @@ export class OfflineSyncService {
   readonly resolveAutoSyncHerdIdentity = this.bind(autoSync.resolveAutoSyncHerdIdentity);
   readonly syncWithReconnectRetry = this.bind(occasions.syncWithReconnectRetry);
   readonly waitForRunningPass = this.bind(occasions.waitForRunningPass);
+  readonly isUpToDate = this.bind(occasions.isUpToDate);
   readonly startAndForceSync = this.bind(occasions.startAndForceSync);
   readonly prepareForMediaUpload = this.bind(mediaGate.prepareForMediaUpload);
   readonly hasAttendanceWorkBeforeMedia = this.bind(mediaGate.hasAttendanceWorkBeforeMedia);

@@ -1,3 +1,4 @@
+import { WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -66,6 +67,26 @@ async function syncWithin(ms: number, options?: Parameters<OfflineSyncService['s
   await jest.advanceTimersByTimeAsync(ms);
   return await pass;
 }
+
+test.each<[string, boolean, () => unknown]>([
+  ['right after it', true, () => undefined],
+  ['a minute later', false, () => jest.setSystemTime(clock.now() + MINUTE)],
+  ['after a change on the phone', false, () => Object.assign(engine.status, { pendingCount: 1 })],
+  ['for whoever signs in after him', false, () => signIn({ ...WORKER, workerId: 'maria' })],
+  [
+    'after one that failed',
+    false,
+    async () => {
+      Object.assign(engine, { pushChanges: step('legacy', { pushed: 0, errors: ['refused'] }) });
+      await syncWithin(0);
+    },
+  ],
+])('a pass leaves the phone up to date: %s that is %p', async (_, expected, happen) => {
+  expect(await engine.isUpToDate()).toBe(false);
+  await syncWithin(0);
+  await happen();
+  expect(await engine.isUpToDate()).toBe(expected);
+});
 
 test('attendance goes first, in the order in which it was recorded, and the server’s view comes last', async () => {
   const result = await syncWithin(0, { forceReplay: true });

@@ -1,9 +1,9 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
-import { hasUsableSession, readSignedInWorker } from '@/store/signedIn';
+import { captureSession, hasUsableSession, readSignedInWorker } from '@/store/signedIn';
 import { dismissNotificationsByType } from '@/utils/notifications';
-import { phoneTime } from '@/utils/time';
+import { phoneTime, startWait } from '@/utils/time';
 import { lettingAttendanceBy } from './lateAttendance';
 import type { NativeMaterializationResult } from './nativeRoad';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -26,6 +26,7 @@ const MAX_NATIVE_ROWS = 25;
 const NATIVE_LIMIT_MS = 30_000;
 const HOUSEKEEPING_LIMIT_MS = 15_000;
 const PASSES_PER_BACKUP = 10;
+const UP_TO_DATE_MS = 60_000;
 
 /** One pass: the attendance goes to the backend, its evidence follows, then the backend's view comes to the phone. Never rejects. */
 export async function sync(engine: OfflineSyncService, options: SyncOptions = {}): Promise<SyncResult> {
@@ -35,6 +36,7 @@ export async function sync(engine: OfflineSyncService, options: SyncOptions = {}
   if (refusal) return { success: false, ...counts, errors: [refusal] };
 
   const pass = engine.takeSyncLock()!;
+  const session = captureSession();
   engine.status.lastError = null;
   engine.offlineV2AttendancePushFailedWorkerIds.clear();
   engine.notifyListeners();
@@ -44,6 +46,7 @@ export async function sync(engine: OfflineSyncService, options: SyncOptions = {}
   } catch (error) {
     await settleFailure(engine, result, error);
   } finally {
+    engine.upToDate = result.success ? { session, life: startWait(UP_TO_DATE_MS) } : null;
     end(engine, pass, result.success);
   }
   return result;

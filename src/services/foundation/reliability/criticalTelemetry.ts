@@ -112,9 +112,10 @@ export class CriticalOperationTelemetryService {
 
   async markSynced(ids: readonly string[] | null | undefined): Promise<void> {
     const uploaded = new Set(ids);
-    const changed = this.events.records.filter((event) => event.synced === 0 && uploaded.has(event.id));
-    if (changed.length === 0) return;
-    for (const event of changed) event.synced = 1;
+    const isNew = (event: CriticalOperationEvent) => event.synced === 0 && uploaded.has(event.id);
+    const { records } = this.events;
+    if (!records.some(isNew)) return;
+    this.events.records = records.map((event) => (isNew(event) ? { ...event, synced: 1 } : event));
     await this.saveEvents();
   }
 

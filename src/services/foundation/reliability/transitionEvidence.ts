@@ -356,7 +356,7 @@ function findTransitionEvidenceIndex(
     (transitionId !== undefined && record.transition_id === transitionId) ||
     (record.transition_type === input.transitionType &&
       (record.evidence_ref === evidenceRef || record.operation_id === operationId));
-  return records.map(isSameTransition).lastIndexOf(true);
+  return records.findLastIndex(isSameTransition);
 }
 
 /** Takes one report into the list: into the record of its transition when there is one, else as a new record. */
