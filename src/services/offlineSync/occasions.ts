@@ -66,10 +66,10 @@ export async function waitForRunningPass(engine: OfflineSyncService): Promise<vo
   stop();
 }
 
-/** A pass of this worker has just brought everything through, and nothing has come since: another would find nothing. */
+/** A pass of this worker has just brought everything through, and no attendance has come since. */
 export async function isUpToDate(engine: OfflineSyncService): Promise<boolean> {
-  const { upToDate } = engine;
+  const { upToDate, status } = engine;
   if (!upToDate?.session.isCurrent() || isWaitOver(upToDate.life)) return false;
   await engine.updatePendingCounts();
-  return !engine.hasPendingAutoSyncWork();
+  return status.pendingCount === 0 && status.criticalPendingCount === 0;
 }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SqliteConnection } from '#platform/sqlite';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
@@ -559,4 +559,20 @@ test('an isolated transaction writes into the very file of the client, or not at
     'existing_connection_epoch_unavailable',
   );
   await android.destroy();
+});
+
+test.each<[string, (phone: Phone, ledger: string) => unknown]>([
+  ['is gone', () => undefined],
+  ['has another in its place', (_, ledger) => copyFileSync(`${ledger}.moved`, ledger)],
+])('nothing is read aside of a ledger that %s, and none is made', async (_, happen) => {
+  const phone = newPhone();
+  const client = phone.client();
+  const { databasePath: ledger } = await client.getDb();
+  await client.readAside((db) => db.first('SELECT * FROM sessions'));
+  renameSync(ledger, `${ledger}.moved`);
+  await happen(phone, ledger);
+  const before = readdirSync(phone.file(''));
+  await expect(client.readAside((db) => db.first('SELECT 1'))).rejects.toThrow();
+  expect(readdirSync(phone.file(''))).toEqual(before);
+  await client.destroy();
 });

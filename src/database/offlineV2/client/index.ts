@@ -84,10 +84,12 @@ export class OfflineV2SqliteClient {
   }
 
   private async readOnConnectionOfItsOwn<T>(work: (connection: SqliteConnection) => Promise<T>): Promise<T> {
-    const { databasePath } = await this.getDb();
-    const key = await this.opener.keyForFile(databasePath);
-    const connection = await this.storage().sqlite.open(OFFLINE_V2_DB_NAME);
+    const ledger = await this.getDb();
+    const key = await this.opener.keyForFile(ledger.databasePath);
+    const connection = await this.storage().sqlite.open(OFFLINE_V2_DB_NAME, { existingOnly: true });
     try {
+      // A file that was put in the ledger's place says nothing of it.
+      await ledger.assertFileIdentity?.();
       if (key) await connection.applyKey(key);
       for (const setting of [...PRAGMA_STATEMENTS, 'PRAGMA query_only = ON', 'BEGIN']) await connection.exec(setting);
       return await work(connection);
