@@ -53,6 +53,8 @@ const INTERVAL_MS = 5000;
 const MIN_INTERVAL_MS = 1000;
 /** A core that never answers must not end the watching. */
 const READ_LIMIT_MS = 5000;
+/** The failure of a core that has not answered in time, and may be well. */
+export const HEALTH_TIMEOUT = 'native_health_timeout';
 /** A worker who looks at his phone on arrival must not wait for a ledger that is busy sending. */
 const PREPARATION_LIMIT_MS = 1000;
 
@@ -178,7 +180,7 @@ export class AttendanceCoreSnapshotCoordinator {
 
     const scope = attempt(this.options.readDisplayScope) ?? null;
     const [health, projection] = await Promise.all([
-      settle(async () => withTimeLimit(this.options.readHealth(), READ_LIMIT_MS, 'native_health_timeout')),
+      settle(async () => withTimeLimit(this.options.readHealth(), READ_LIMIT_MS, HEALTH_TIMEOUT)),
       settle(async () => withTimeLimit(this.options.readProjection(), READ_LIMIT_MS, 'native_projection_timeout')),
     ]);
     const snapshot: AttendanceCoreSnapshot = {

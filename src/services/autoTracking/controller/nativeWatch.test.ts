@@ -1,10 +1,11 @@
 import '@simulator/testing/coreOnBoard';
 import { SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
-import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
+import { attendanceCoreSnapshotCoordinator, HEALTH_TIMEOUT } from '@/services/attendanceCore/snapshotCoordinator';
 import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { type ActiveSession, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { phoneTime } from '@/utils/time';
 import { NativeWatch } from './nativeWatch';
 
 const CHECK_IN = 1_781_492_400_000;
@@ -68,6 +69,17 @@ test('each trouble is told once, and again after it had gone', async () => {
   await look();
   expect(watch.isHealthUnavailable).toBe(false);
   expect(told.slice(2)).toEqual(['native_health_snapshot_unavailable']);
+});
+
+test('a question that the core leaves unanswered is no news for the office, a long silence is', async () => {
+  let now = 0;
+  jest.spyOn(phoneTime, 'monotonic').mockImplementation(() => now);
+  onBoard.replaced = { getHealthSnapshot: () => Promise.reject(new Error(HEALTH_TIMEOUT)) };
+  for (const seconds of [3600, 3605, 3719, 3720, 3725]) {
+    now = seconds * 1000;
+    await look();
+    expect([watch.isHealthUnavailable, told.length]).toEqual([true, seconds < 3720 ? 0 : 1]);
+  }
 });
 
 test.each([

@@ -5,6 +5,7 @@ import { isAttendanceCoreNativeAvailable, isAttendanceCoreProjectionCleared } fr
 import {
   type AttendanceCoreSnapshot,
   attendanceCoreSnapshotCoordinator,
+  HEALTH_TIMEOUT,
 } from '@/services/attendanceCore/snapshotCoordinator';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
@@ -12,12 +13,15 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { type ActiveSession, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, type PlainRecord } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { readTrackingOwner } from './owner';
 import type { NativeShadow } from './types';
 
 /** How many of the core's transitions are taken into the ledger at a time. */
 export const MAX_NATIVE_ROWS = 25;
 const STALE_OUTBOX_MS = 900_000;
+/** Time limits also run out while Android holds the application still: only what lasts is news for the office. */
+const LONGEST_SILENCE_MS = 120_000;
 const UNAVAILABLE = 'native_health_snapshot_unavailable';
 const NOTHING: NativeShadow = { health: null, projection: null };
 
@@ -65,6 +69,8 @@ function report(errorCode: string, metadata: PlainRecord, evidence: PlainRecord)
 export class NativeWatch {
   shadow = NOTHING;
   isHealthUnavailable = false;
+  private isLossTold = false;
+  private unansweredSince: number | null = null;
   private isOutboxStale = false;
   private hasShownVisit = false;
   private isLive = false;
@@ -101,6 +107,8 @@ export class NativeWatch {
     const isHealthy = !healthError && isRecord(health);
     if (isHealthy) {
       this.isHealthUnavailable = false;
+      this.isLossTold = false;
+      this.unansweredSince = null;
       this.watchOutbox(readNativeOutbox(health));
     } else {
       this.loseHealth(healthError ?? new Error('Attendance Core health snapshot returned null'));
@@ -137,9 +145,12 @@ export class NativeWatch {
     const isNew = !this.isHealthUnavailable;
     this.isHealthUnavailable = true;
     this.publish(NOTHING);
-    if (!isNew) return;
-    this.onChange();
+    if (isNew) this.onChange();
     const errorMessage = errorText(error);
+    this.unansweredSince ??= phoneTime.monotonic();
+    const isShort = phoneTime.monotonic() - this.unansweredSince < LONGEST_SILENCE_MS;
+    if (this.isLossTold || (errorMessage === HEALTH_TIMEOUT && isShort)) return;
+    this.isLossTold = true;
     report(UNAVAILABLE, { errorMessage }, { errorCode: UNAVAILABLE, errorMessage });
   }
 
