@@ -8,7 +8,8 @@ import type { SyncStatus } from './status';
 import { deterministicSyncJitterMs } from './syncJitter';
 
 const FALLBACK_INTERVAL_MS = 300_000;
-const IDLE_AUTO_SYNC_INTERVAL_MS = 120_000;
+/** How often a phone with nothing to send synchronises. */
+export const IDLE_AUTO_SYNC_INTERVAL_MS = 120_000;
 
 function isInterval(value: unknown): value is number {
   return Number.isFinite(value) && (value as number) > 0;

@@ -70,7 +70,7 @@ async function syncWithin(ms: number, options?: Parameters<OfflineSyncService['s
 
 test.each<[string, boolean, () => unknown]>([
   ['right after it', true, () => undefined],
-  ['a minute later', false, () => jest.setSystemTime(clock.now() + MINUTE)],
+  ['two minutes later', false, () => jest.setSystemTime(clock.now() + 2 * MINUTE)],
   ['after a change on the phone', false, () => Object.assign(engine.status, { pendingCount: 1 })],
   ['for whoever signs in after him', false, () => signIn({ ...WORKER, workerId: 'maria' })],
   [

@@ -4,6 +4,7 @@ import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
 import { captureSession, hasUsableSession, readSignedInWorker } from '@/store/signedIn';
 import { dismissNotificationsByType } from '@/utils/notifications';
 import { phoneTime, startWait } from '@/utils/time';
+import { IDLE_AUTO_SYNC_INTERVAL_MS } from './autoSync';
 import { lettingAttendanceBy } from './lateAttendance';
 import type { NativeMaterializationResult } from './nativeRoad';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -26,7 +27,6 @@ const MAX_NATIVE_ROWS = 25;
 const NATIVE_LIMIT_MS = 30_000;
 const HOUSEKEEPING_LIMIT_MS = 15_000;
 const PASSES_PER_BACKUP = 10;
-const UP_TO_DATE_MS = 60_000;
 
 /** One pass: the attendance goes to the backend, its evidence follows, then the backend's view comes to the phone. Never rejects. */
 export async function sync(engine: OfflineSyncService, options: SyncOptions = {}): Promise<SyncResult> {
@@ -46,7 +46,7 @@ export async function sync(engine: OfflineSyncService, options: SyncOptions = {}
   } catch (error) {
     await settleFailure(engine, result, error);
   } finally {
-    engine.upToDate = result.success ? { session, life: startWait(UP_TO_DATE_MS) } : null;
+    engine.upToDate = result.success ? { session, life: startWait(IDLE_AUTO_SYNC_INTERVAL_MS) } : null;
     end(engine, pass, result.success);
   }
   return result;
