@@ -52,6 +52,13 @@ test('who stands still is sampled once a minute, though two timers ask for it', 
   );
 });
 
+test('a question to the core that ran out of time costs the sample no position', async () => {
+  jest.mocked(attendanceCoreModule.getUiProjection).mockRejectedValueOnce(new Error('getUiProjection_timeout'));
+  await start();
+  await pass(30 * SECOND);
+  expect(world.rows[0]).toMatchObject({ latitude: 44.48 });
+});
+
 test('nothing starts for a visit that is not the open one', async () => {
   await start('south');
   await start('north', 'older');

@@ -154,7 +154,8 @@ export class CollectionRun implements SensorHost {
   }
 
   private async refreshFix(): Promise<void> {
-    const fix = await readNativeFix();
+    // Time limits also run out while Android holds the application still: asked again, the core answers at once.
+    const fix = await readNativeFix().catch(readNativeFix);
     if (!fix || !this.isActive() || !this.mayKeep(fix)) return;
     this.positions.accept(fix);
     sensorFusionService.updateGpsData(fix.coords.speed ?? 0, fix.coords.latitude, fix.coords.longitude);
