@@ -6,7 +6,7 @@ import { isInstant, optionalText, recordOrEmpty, requiredText } from './wire';
 const FIELD_RECEIPT_STATUSES = ['accepted', 'duplicate', 'review_required', 'rejected'] as const;
 
 export const isPermanentRejection = (code: string) =>
-  /invalid|mismatch|collision|not_found|unsupported|too_old|required|scope/i.test(code);
+  /invalid|mismatch|collision|not_found|unsupported|too_old|required|scope|task_state_conflict/i.test(code);
 
 export function rejection<Id extends string>(idName: Id, id: string, code: string) {
   return { [idName]: id, code, message: code, retryable: !isPermanentRejection(code) } as MobileAgentRejection<Id>;

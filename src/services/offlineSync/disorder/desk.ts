@@ -64,9 +64,13 @@ export function changeDocuments({ controls }: Backend, revision: number): void {
   }
 }
 
-/** The thread is closed, the worker no longer on the site. */
-export function endSubject({ change }: Backend, paper: Paper, worker: Worker): void {
+/** The thread is closed, the task cancelled, the worker no longer on the site. */
+export function endSubject({ change, controls }: Backend, paper: Paper, { worker, number }: HandedIn): void {
   const workerId = DEMONSTRATION.workers[worker];
+  if (paper === 'taskReport') {
+    controls.cancelTask({ taskId: taskOf(workerId, number) });
+    return;
+  }
   change((db) => {
     if (paper === 'message' || paper === 'photo') {
       for (const { _id } of db.all('threads', (thread) => thread.workerId === workerId))

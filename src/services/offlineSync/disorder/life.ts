@@ -353,7 +353,7 @@ class Life {
     for (const one of progress.papers) {
       one.mayBeRefused ||= one.worker === last.worker && !known.some(({ number }) => number === one.number);
     }
-    endSubject(backend, paper, last.worker);
+    endSubject(backend, paper, last);
   }
 
   private async comeByOffice(site: Site): Promise<void> {

@@ -238,8 +238,7 @@ function nextMorning(paper: Paper, number: number): Step[] {
     ...(oneIn(2) ? [{ do: 'openForm' } as const] : []),
     ...(oneIn(3) ? [{ do: 'failStorage', fault: DEATH } as const] : []),
     { do: 'handIn' },
-    // The report of a cancelled task waits, as nobody says that it is refused for good.
-    ...(paper !== 'taskReport' && oneIn(2) ? [{ do: 'endSubject' } as const] : []),
+    ...(oneIn(2) ? [{ do: 'endSubject' } as const] : []),
     { do: 'openForm' },
   ];
 }
