@@ -29,9 +29,9 @@ interface CountedHour {
 const MAY_NOT_GROW = 1.25;
 
 const HOURS: readonly CountedHour[] = [
-  // A pass that finds nothing new still notes two things, and goes above this goal with them: when the copy of the
-  // official entries was last whole, and how far the server's copy of the ledger is checked.
-  { name: 'off shift, with the screen on', before: [142, 4425, 138, 1.1, 820, 189], goals: { commits: 0.3 } },
+  // A pass that finds nothing new commits two notes, which have to outlive the process: when the copy of the official
+  // entries was last whole, and how far the server's copy of the ledger is checked.
+  { name: 'off shift, with the screen on', before: [142, 4425, 138, 1.1, 820, 189], goals: { commits: 0.5 } },
   {
     name: 'on site, with the screen on',
     before: [361, 9790, 829, 42, 1563, 1008],
