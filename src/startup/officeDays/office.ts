@@ -59,6 +59,10 @@ export class Office {
       const until = this.dayBegan + 2 * DAY_MS;
       this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at });
     }
+    // It says how long its own booking lasted, whenever he had left.
+    if (act.do === 'endVisit' && openBefore?.source === 'manual') {
+      this.truth.orders.push({ from: openBefore.checkIn, until: at, counts: 'asBooked', at });
+    }
     return isDone;
   }
 
