@@ -105,6 +105,11 @@ export class Office {
     ].join('\n');
   }
 
+  /** Nothing runs, and nothing waits for a decision. */
+  isSettled(): boolean {
+    return !this.openEntry() && this.reviews().length === 0;
+  }
+
   minutesBooked(): number {
     const finished = this.entries().filter(
       ({ checkOut, payrollStatus }) => checkOut && payrollStatus !== 'shadowed_by_canonical',

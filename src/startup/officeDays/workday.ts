@@ -150,7 +150,7 @@ class Workday {
       last.left[1] = time.now();
       return;
     }
-    const isSettled = isDayOver && office.reviews().length === 0;
+    const isSettled = isDayOver && office.isSettled();
     const wrong = [
       ...findWrongWords(progress.truth, says, time.now()),
       ...(isSettled ? findWrongHours(office, says) : []),
