@@ -39,6 +39,7 @@ export function phoneProcesses<Scenario extends object>(modulePath: string) {
     import * as scenario from ${JSON.stringify(modulePath)};
     import { playScenario } from './simulator/testing/scenario';
     playScenario(scenario);
+    export * from ${JSON.stringify(modulePath)};
   `;
 
   const start = async <N extends Name>(folder: string, operation: N, args: Args<N>, stopAt: string | null = null) =>

@@ -7,16 +7,16 @@ import { decode, encode } from '../simulated/wire';
 import { phoneFolder } from './phoneFolder';
 import { ownStorageFaults } from './storageFaults';
 
-const KEPT = Symbol.for('orvanta.phone');
-
 let link: PhoneLink | null = null;
 let isPhoneElsewhere = false;
 
-/** The phone lives longer than the application: also when a test loads the application's modules anew. */
+/** The phone of this storage folder lives longer than the application: also when a test loads its modules anew. */
 export function phoneOfThisProcess(): Phone {
-  const kept = globalThis as { [KEPT]?: Phone };
-  kept[KEPT] ??= createPhone({ folder: phoneFolder() });
-  return kept[KEPT];
+  const folder = phoneFolder();
+  const kept = globalThis as { [name: symbol]: Phone | undefined };
+  const name = Symbol.for(`orvanta.phone:${folder}`);
+  kept[name] ??= createPhone({ folder });
+  return kept[name];
 }
 
 /** The phone of this process, unless the process was linked to another one before the application started. */

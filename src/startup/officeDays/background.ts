@@ -8,8 +8,14 @@ import { phoneLink } from '@/platform/node/phoneLink';
 /** The phone lies still for most of a day, and Android then puts off what only comes round again. */
 const REST_MS = 3 * 3_600_000;
 
+/** To be called before anything else of the application is loaded: its modules keep the timers that they find. */
+export async function beginWithRestingTimers(): Promise<void> {
+  letTimersRest();
+  await import('../entry');
+}
+
 /** From now on the application's timers rest while it is in the background and none of its tasks runs, as on Android. */
-export function letTimersRest(): void {
+function letTimersRest(): void {
   let running = 0;
   let lastRun = 0;
   const timers = createTimers({ ...clock }, () => running > 0 || phone.application.state() === 'active');

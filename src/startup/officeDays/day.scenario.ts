@@ -10,10 +10,20 @@ const BEGINNING: Progress = {
   lives: 0,
   now: DAY_BEGAN + 6 * 3_600_000,
   happened: 0,
-  truth: { stays: [], orders: [] },
+  truth: { stays: [], orders: [], endings: [] },
+  began: null,
   isLeftToHimself: false,
+  hasToStayAway: false,
   differences: [],
 };
+
+/** On the kiosk's phone. */
+export async function openKiosk(site: { _id: string; name: string }) {
+  const { beginWithRestingTimers } = await import('./background');
+  await beginWithRestingTimers();
+  const { startKiosk } = await import('./kiosk');
+  return startKiosk(site);
+}
 
 /** Lives through the whole day, and answers what does not agree. */
 export async function live(number: number, isToldAloud: boolean) {
@@ -24,9 +34,12 @@ export async function live(number: number, isToldAloud: boolean) {
   while (progress.happened < day.happenings.length) {
     const happening = day.happenings[progress.happened]!;
     await workday.waitUntil(happening.at);
-    console.log(`\n${happening.at} ${JSON.stringify(happening)}`);
+    console.log(`\n${happening.at} ${JSON.stringify(happening)}${progress.began ? ', once more' : ''}`);
+    progress.began ??= time.now();
+    keep();
     if (happening.do !== 'endApplication') await workday.take(happening);
     progress.happened += 1;
+    progress.began = null;
     keep();
     if (happening.do === 'endApplication') process.kill(process.pid, 'SIGKILL');
   }

@@ -2,8 +2,10 @@ import type { EntryVerdict } from '@simulator/backend/controls/payroll';
 import type { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { createDice } from '@simulator/testing/dice';
 
-/** Who records a worker's attendance: the phone's core, the core by his published hours, or he himself. */
-const KINDS = ['automatic', 'scheduled', 'byHand'] as const;
+/** Who records a worker's attendance: the phone's core, the core by his published hours, he himself, or the site's kiosk. */
+const KINDS = ['automatic', 'scheduled', 'byHand', 'atKiosk'] as const;
+/** From this day on all that is told below can happen. The days before it stay as they were, to be played again. */
+const FIRST_FULL_DAY = 301;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -12,6 +14,7 @@ export const WORKERS = {
   automatic: { name: 'ion', site: 'aviatiei', from: 8 * 60, until: 17 * 60 },
   scheduled: { name: 'andrei', site: 'titan', from: 7 * 60, until: 15 * 60 + 30 },
   byHand: { name: 'mihai', site: 'aviatiei', from: 7 * 60, until: 16 * 60 },
+  atKiosk: { name: 'mihai', site: 'aviatiei', from: 7 * 60, until: 16 * 60 },
 } as const satisfies Record<
   Kind,
   { name: keyof typeof DEMONSTRATION.workers; site: Site; from: number; until: number }
@@ -19,8 +22,15 @@ export const WORKERS = {
 
 type WorkersAct = { do: 'come'; to: Site } | { do: 'go' } | { do: 'look' };
 
-/** Android may end the application while it is in the background, or the worker does. */
-type PhonesAct = { do: 'loseSignal' } | { do: 'findSignal' } | { do: 'endApplication' };
+/**
+ * Android may end the application while it is in the background, or the worker does. It may also die while it writes: at
+ * one of its next writes, and what happens just then is tried again by the next process. The kiosk has the same net.
+ */
+type PhonesAct =
+  | { do: 'loseSignal' }
+  | { do: 'findSignal' }
+  | { do: 'endApplication' }
+  | { do: 'dieWriting'; afterWrites: number; phone: 'own' | 'kiosk' };
 
 /** All that the office can do from its panel. What needs a visit takes the worker's latest. */
 export type OfficesAct =
@@ -33,7 +43,12 @@ export type OfficesAct =
   | { do: 'judge'; verdict: EntryVerdict }
   | { do: 'deductBreak'; minutes: number }
   | { do: 'withdrawHours' }
-  | { do: 'makeManual' };
+  | { do: 'makeManual' }
+  | { do: 'publishHours'; from: string; until: string }
+  | { do: 'takeOffSite' }
+  | { do: 'takeOutOfFirm' }
+  | { do: 'forbidOwnCheckIn' }
+  | { do: 'giveLeaveDay' };
 
 export type Happening = { at: string } & (WorkersAct | PhonesAct | OfficesAct);
 
@@ -53,7 +68,8 @@ const clockTime = (minute: number) =>
 /** The same number always tells the same day. */
 export function tell(number: number): Day {
   const { below, oneIn, anyOf } = createDice(number);
-  const kind = KINDS[number % KINDS.length]!;
+  const isFull = number >= FIRST_FULL_DAY;
+  const kind = KINDS[number % (isFull ? 4 : 3)]!;
   const { site, from, until } = WORKERS[kind];
   const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
   const happenings: Happening[] = [];
@@ -88,10 +104,31 @@ export function tell(number: number): Day {
     () => ({ do: 'withdrawHours' }),
     () => ({ do: 'makeManual' }),
   ];
+  if (isFull) {
+    const moved = (minute: number) => clockTime(minute + anyOf([-60, 0, 60]));
+    officeActs.push(
+      () => ({ do: 'publishHours', from: moved(from), until: moved(until) }),
+      () => ({ do: 'takeOffSite' }),
+      () => ({ do: kind === 'atKiosk' ? 'takeOutOfFirm' : 'takeOffSite' }),
+      () => ({ do: 'forbidOwnCheckIn' }),
+      () => ({ do: 'giveLeaveDay' }),
+    );
+  }
   for (let acts = 1 + below(2); acts > 0; acts -= 1) note(between(from, EVENING), anyOf(officeActs)());
 
   const decision = anyOf(['adopt_phone', 'keep_official'] as const);
-  return { kind, happenings: inOrder(withoutNet(happenings, kind, number)), decision };
+  const day = inOrder(withoutNet(happenings, kind, number));
+  return { kind, happenings: isFull ? withDeath(day, kind, number) : day, decision };
+}
+
+/** On some days the process dies in the middle of whatever is going on. */
+function withDeath(happenings: Happening[], kind: Kind, number: number): Happening[] {
+  const { below, oneIn } = createDice(number + 2 ** 29);
+  if (!oneIn(2)) return happenings;
+  const place = below(happenings.length);
+  const phone = kind === 'atKiosk' && oneIn(2) ? 'kiosk' : 'own';
+  const death: Happening = { at: happenings[place]!.at, do: 'dieWriting', afterWrites: below(40), phone };
+  return happenings.toSpliced(place, 0, death);
 }
 
 const inOrder = (happenings: Happening[]) => happenings.sort((one, other) => one.at.localeCompare(other.at));

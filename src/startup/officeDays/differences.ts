@@ -1,7 +1,7 @@
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Office } from './office';
 import type { Says } from './says';
-import { isAtWork, shouldCount, type Truth } from './truth';
+import { hasToBeShownAtWork, isAtWork, shouldCount, type Truth } from './truth';
 
 type Stretch = { from: number; until: number };
 
@@ -32,13 +32,27 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
 }
 
 /** What the screens say against what is so, and against one another. */
-export function findWrongWords(truth: Truth, says: Says, now: number): string[] {
+export function findWrongWords(truth: Truth, says: Says, now: number, isOnline: boolean): string[] {
   const isThere = isAtWork(truth, now);
   const answers = Object.values(says.isAtWork);
   const wrong: string[] = [];
   if (new Set(answers).size > 1) wrong.push(`the screens contradict each other: ${JSON.stringify(says.isAtWork)}`);
   if (isThere === false && answers.includes(true))
     wrong.push(`told to be at work when he is not: ${JSON.stringify(says.isAtWork)}`);
+  if (hasToBeShownAtWork(truth, now, isOnline) && !answers.includes(true))
+    wrong.push('told to be absent while he works');
+  return wrong;
+}
+
+/** Each visit that waits for a decision stands there once, at the office as on the phone. */
+export function findWrongReviews(office: Office, { reviews }: Says): string[] {
+  const waiting = office.reviews().map(({ operation }) => `${operation.mobileSessionId} ${operation.eventType}`);
+  const visits = new Set(office.reviews().map(({ operation }) => operation.mobileSessionId));
+  const wrong: string[] = [];
+  if (new Set(waiting).size < waiting.length) wrong.push(`the office has the same in review twice: ${waiting}`);
+  if (new Set(reviews).size < reviews.length) wrong.push(`the worker has the same in review twice: ${reviews}`);
+  if (reviews.length !== visits.size)
+    wrong.push(`the office has ${visits.size} visits in review, the worker reads of ${reviews.length}`);
   return wrong;
 }
 

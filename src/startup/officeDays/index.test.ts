@@ -16,13 +16,19 @@ const LIMIT_MS = 120_000 + numbers.length * 30_000;
 
 const scenario = phoneProcesses<typeof import('./day.scenario')>(require.resolve('./day.scenario'));
 
+/** As somebody can read it who looks for the cause. */
+function retold(number: number) {
+  const { happenings, ...day } = tell(number);
+  return { ...day, story: happenings.map(({ at, ...what }) => `${at} ${JSON.stringify(what)}`) };
+}
+
 async function play(number: number): Promise<object | null> {
   const folder = newTemporaryPhoneFolder();
   try {
     const differences = await scenario.live(folder, 'live', number, numbers.length === 1);
-    return differences.length > 0 ? { replayWith: `OFFICE_DAYS=${number}`, differences, ...tell(number) } : null;
+    return differences.length > 0 ? { replayWith: `OFFICE_DAYS=${number}`, differences, ...retold(number) } : null;
   } catch (error) {
-    return { replayWith: `OFFICE_DAYS=${number}`, error: String(error), ...tell(number) };
+    return { replayWith: `OFFICE_DAYS=${number}`, error: String(error), ...retold(number) };
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -2,7 +2,7 @@ import type { Backend } from '@simulator/backend';
 import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { type Day, type OfficesAct, WORKERS } from './day';
-import { MINUTE, stretchesWhere, type Truth } from './truth';
+import { DAY_KEY, MINUTE, stretchesWhere, type Truth } from './truth';
 
 const DAY_MS = 86_400_000;
 
@@ -55,6 +55,7 @@ export class Office {
       const order = isOwnTakenBack ? 'asWorked' : counts;
       this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts: order, at }) as const));
     }
+    if (openBefore && !openAfter) this.truth.endings.push(at);
     if (openAfter && openAfter._id !== openBefore?._id) {
       const until = this.dayBegan + 2 * DAY_MS;
       this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at });
@@ -217,6 +218,27 @@ export class Office {
         return true;
       case 'makeManual':
         controls.setAttendanceRules({ workerId, attendanceMode: 'manual' });
+        return true;
+      case 'publishHours': {
+        const weekdays = [1, 2, 3, 4, 5];
+        const projectId = sites[site];
+        controls.publishShift({ workerId, projectId, weekdays, startTime: act.from, endTime: act.until });
+        return true;
+      }
+      case 'takeOffSite':
+        for (const { _id: shiftId, weekdays } of controls.listShifts({ workerId })) {
+          if (weekdays.length > 0) controls.withdrawShift({ shiftId });
+          controls.withdrawShift({ shiftId });
+        }
+        return true;
+      case 'takeOutOfFirm':
+        controls.setWorkerActive({ workerId, isActive: false });
+        return true;
+      case 'forbidOwnCheckIn':
+        controls.setAttendanceRules({ workerId, canSelfClock: false });
+        return true;
+      case 'giveLeaveDay':
+        controls.giveLeaveDay({ workerId, dayKey: DAY_KEY });
         return true;
     }
   }

@@ -7,7 +7,8 @@ export interface Says {
   isAtWork: Record<'home' | 'attendance' | 'hours' | 'calendar' | 'visit', boolean>;
   /** Today's minutes. */
   today: Record<'home' | 'week' | 'hours' | 'calendar', number | null>;
-  reviews: number;
+  /** The visits that wait for a decision. */
+  reviews: string[];
 }
 
 const minutesIn = (hours: number | null | undefined) => (typeof hours === 'number' ? Math.round(hours * 60) : null);
@@ -45,6 +46,6 @@ export function whatScreensSay(
       hours: minutesIn(counted.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0)),
       calendar: minutesIn(day.serverHours),
     },
-    reviews: review.items.length,
+    reviews: review.items.map(({ recordId, id }) => recordId ?? id),
   };
 }

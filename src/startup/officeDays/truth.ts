@@ -10,7 +10,7 @@ export interface Stay {
   site: Site;
   came: [from: number, until: number];
   left: [from: number, until: number] | null;
-  isByHand: boolean;
+  by: 'core' | 'hand' | 'kiosk' | 'office';
 }
 
 /** The office's own word on a stretch of time. The later one counts. */
@@ -30,6 +30,8 @@ export interface Order {
 export interface Truth {
   stays: Stay[];
   orders: Order[];
+  /** When the office has ended or withdrawn a visit that was running. */
+  endings: number[];
 }
 
 /** The core looks once a minute, and is sure after a few looks. */
@@ -70,6 +72,14 @@ export function isAtWork(truth: Truth, moment: number): boolean | null {
   const order = lastOrder(truth, moment);
   const isBookedWithoutEnd = order?.counts === 'untilHeLeaves' && !departureAfter(truth, order.from);
   return isBookedWithoutEnd ? null : wasAtWork(truth, moment);
+}
+
+/** Whether his phone has to show him at work. Where the office has ended his visit it may follow either of them. */
+export function hasToBeShownAtWork(truth: Truth, moment: number, isOnline: boolean): boolean {
+  const stay = truth.stays.at(-1);
+  if (!stay || wasAtWork(truth, moment) !== true) return false;
+  const isKnownToPhone = isOnline || stay.by === 'core' || stay.by === 'hand';
+  return isKnownToPhone && !truth.endings.some((ending) => ending >= stay.came[0]);
 }
 
 /** Joins the minutes of which it is true. */

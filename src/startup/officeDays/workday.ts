@@ -4,28 +4,36 @@ import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import type { LivedSoFar } from '@simulator/testing/heldLife';
 import type { HeldTime } from '@simulator/testing/heldTime';
 import { phone } from '@simulator/testing/phone';
+import { loadForSecondPhone } from '@simulator/testing/secondPhone';
 import { allowEverything, standOn } from '@simulator/testing/workersPhone';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import { DUTY_REMINDER_TYPE } from '@/services/notifications/attendanceDutyReminders/plan';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import type { Application } from './application';
 import type { Day, Happening, Site } from './day';
 import { WORKERS } from './day';
-import { findDifferences, findWrongHours, findWrongWords } from './differences';
+import { findDifferences, findWrongHours, findWrongReviews, findWrongWords } from './differences';
+import type { Kiosk, KiosksAnswer } from './kiosk';
 import { Office } from './office';
-import { DAY_BEGAN, DAY_KEY, MINUTE, type Truth } from './truth';
+import { DAY_BEGAN, DAY_KEY, MINUTE, type Stay, type Truth } from './truth';
+import type { WorkersPhone } from './workersPhone';
 
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
 const MOST_TRIES = 4;
+const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite']);
+const PIN = '4567';
 const MOST_LAST_PASSES = 10;
 const SHORT_LOOK_MS = 20_000;
 
 export interface Progress extends LivedSoFar {
   /** So many happenings of the day. */
   happened: number;
+  /** When the present one began, in whichever process. */
+  began: number | null;
   truth: Truth;
   /** The phone no longer records him by itself: the office has changed his hours, or how he is recorded. */
   isLeftToHimself: boolean;
+  /** He is no longer of the firm. */
+  hasToStayAway: boolean;
   differences: string[];
 }
 
@@ -46,15 +54,20 @@ export async function startWorkday(day: Day, time: HeldTime, progress: Progress)
       for (const { _id } of db.all('timeEntries')) db.remove('timeEntries', _id);
     });
   }
-  const { letTimersRest } = await import('./background');
-  letTimersRest();
-  await import('../entry');
-  const { startApplication } = await import('./application');
-  const application = await time.until(startApplication(DAY_KEY));
-  const workday = new Workday(day, time, backend, application, progress);
+  const { beginWithRestingTimers } = await import('./background');
+  await beginWithRestingTimers();
+  const { startWorkersPhone } = await import('./workersPhone');
+  const application = await time.until(startWorkersPhone(DAY_KEY));
+  const kiosk = day.kind === 'atKiosk' ? await time.until(startKiosk(backend, WORKERS.atKiosk.site)) : null;
+  const workday = new Workday(day, time, backend, application, kiosk, progress);
   if (isFirst) await workday.begin();
   else application.leave();
   return workday;
+}
+
+function startKiosk({ controls }: Backend, site: Site): Promise<Kiosk> {
+  const { openKiosk } = loadForSecondPhone<typeof import('./day.scenario')>('kiosk');
+  return openKiosk(controls.listProjects().find(({ _id }) => _id === DEMONSTRATION.sites[site])!);
 }
 
 class Workday {
@@ -65,7 +78,8 @@ class Workday {
     private readonly day: Day,
     private readonly time: HeldTime,
     private readonly backend: Backend,
-    private readonly application: Application,
+    private readonly application: WorkersPhone,
+    private readonly kiosk: Kiosk | null,
     private readonly progress: Progress,
   ) {
     this.workerId = DEMONSTRATION.workers[WORKERS[day.kind].name];
@@ -79,6 +93,9 @@ class Workday {
     await this.open();
     await time.pass(MINUTE);
     application.leave();
+    if (!this.kiosk) return;
+    await time.until(this.kiosk.signIn(backend.controls.createSignInLink({ workerId: DEMONSTRATION.workers.elena })));
+    await this.wakeKiosk();
   }
 
   async waitUntil(clockTime: string): Promise<void> {
@@ -96,19 +113,27 @@ class Workday {
       case 'look':
         return this.look(happening.at);
       case 'loseSignal':
-        return phone.network.disconnect();
+        for (const { network } of this.phones()) network.disconnect();
+        return;
       case 'findSignal':
-        return phone.network.connect();
+        return this.findSignal();
+      case 'dieWriting': {
+        const dying = happening.phone === 'kiosk' ? this.kiosk!.phone : phone;
+        const when = { store: 'databases', operation: 'write', after: happening.afterWrites, times: 1 } as const;
+        return dying.storage.setFaults([{ ...when, effect: 'die' }]);
+      }
       default:
         if (!this.office.act(happening)) console.log('There is nothing to do it to');
-        if (happening.do === 'withdrawHours' || happening.do === 'makeManual') this.progress.isLeftToHimself = true;
+        if (LEAVING_HIM_TO_HIMSELF.has(happening.do)) this.progress.isLeftToHimself = true;
+        if (happening.do === 'takeOutOfFirm') this.progress.hasToStayAway = true;
     }
   }
 
   /** In the evening, back in the net, everything has to be told and settled. */
   async end(): Promise<void> {
     const { day, office, progress } = this;
-    phone.network.connect();
+    for (const { storage } of this.phones()) storage.setFaults([]);
+    this.findSignal();
     await this.settle();
     console.log(office.told());
     progress.differences.push(...findDifferences(progress.truth, office, 'before the office decides'));
@@ -123,13 +148,31 @@ class Workday {
   /** Until the phone holds nothing that the office does not know. */
   private async settle(): Promise<void> {
     const { application, time } = this;
+    const countUnsent = async () => (await application.countUnsent()) + ((await this.kiosk?.countUnsent()) ?? 0);
     for (let passes = 1; passes <= MOST_LAST_PASSES; passes += 1) {
+      await this.wakeKiosk();
       await this.open();
       application.leave();
-      if (passes > 1 && (await application.countUnsent()) === 0) return;
+      if (passes > 1 && (await countUnsent()) === 0) return;
       await time.pass(20 * MINUTE);
     }
     this.progress.differences.push('the phone never gets rid of what it has recorded');
+  }
+
+  private phones() {
+    return this.kiosk ? [phone, this.kiosk.phone] : [phone];
+  }
+
+  private findSignal(): void {
+    for (const { network } of this.phones()) network.connect();
+  }
+
+  /** It sleeps again after a minute. */
+  private async wakeKiosk(): Promise<void> {
+    if (!this.kiosk) return;
+    this.kiosk.open();
+    await this.time.pass(MINUTE);
+    this.kiosk.leave();
   }
 
   private async open(): Promise<void> {
@@ -139,6 +182,7 @@ class Workday {
 
   private async look(at: string, isDayOver = false): Promise<void> {
     const { application, office, progress, time } = this;
+    if (!application.workerId()) return console.log('He is signed out');
     await this.open();
     const says = application.says();
     console.log(JSON.stringify(says));
@@ -152,7 +196,8 @@ class Workday {
     }
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
-      ...findWrongWords(progress.truth, says, time.now()),
+      ...findWrongWords(progress.truth, says, time.now(), phone.network.state().isConnected === true),
+      ...(isDayOver ? findWrongReviews(office, says) : []),
       ...(isSettled ? findWrongHours(office, says) : []),
     ];
     progress.differences.push(...wrong.map((one) => `${at}: ${one}`));
@@ -160,22 +205,47 @@ class Workday {
   }
 
   private async come(site: Site): Promise<void> {
-    const { day, progress, time } = this;
-    const began = time.now();
+    const { progress, time } = this;
+    if (progress.hasToStayAway) return console.log('He stays at home');
+    const began = progress.began!;
     standOn(phone, this.backend, DEMONSTRATION.sites[site]);
-    const isByHand = day.kind === 'byHand' || progress.isLeftToHimself;
-    // Without published hours the phone sends him to the office.
-    if (isByHand && !(await this.tap(true))) this.office.act({ do: 'bookArrival', minutesAgo: 0 });
-    progress.truth.stays.push({ site, came: [began, time.now()], left: null, isByHand });
+    const by = await this.letHimselfBeRecorded();
+    progress.truth.stays.push({ site, came: [began, time.now()], left: null, by });
+  }
+
+  private async letHimselfBeRecorded(): Promise<Stay['by']> {
+    const { kiosk, progress } = this;
+    if (kiosk && (await this.typePin(true))) return 'kiosk';
+    if (!kiosk && this.day.kind !== 'byHand' && !progress.isLeftToHimself) return 'core';
+    if (!kiosk && (await this.tap(true))) return 'hand';
+    // Without published hours phone and kiosk send him to the office.
+    this.office.act({ do: 'bookArrival', minutesAgo: 0 });
+    return 'office';
   }
 
   private async go(): Promise<void> {
     const { progress, time } = this;
-    const began = time.now();
-    const stay = progress.truth.stays.at(-1)!;
-    if (stay.isByHand || this.isToldToEndIt()) await this.tap(false);
+    const stay = progress.truth.stays.at(-1);
+    if (!stay || stay.left) return;
+    if (stay.by === 'kiosk') await this.typePin(false);
+    else if (stay.by !== 'core' || this.isToldToEndIt()) await this.tap(false);
     phone.position.place(FAR_AWAY);
-    stay.left = [began, time.now()];
+    stay.left = [progress.began!, time.now()];
+  }
+
+  /** He types it until the kiosk says what he wants to hear. */
+  private async typePin(isIn: boolean): Promise<boolean> {
+    const { time, workerId } = this;
+    const kiosk = this.kiosk!;
+    kiosk.open();
+    let answer: KiosksAnswer | null = null;
+    for (let tries = 0; tries < MOST_TRIES && answer !== (isIn ? 'came' : 'left'); tries += 1) {
+      answer = await time.until(kiosk.type(workerId, PIN, !isIn));
+      console.log(`The kiosk: ${answer}`);
+      await time.pass(MINUTE);
+    }
+    kiosk.leave();
+    return answer === (isIn ? 'came' : 'left');
   }
 
   private isToldToEndIt(): boolean {

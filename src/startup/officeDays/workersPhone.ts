@@ -1,0 +1,19 @@
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { monthOfDay } from '@/utils/calendarMonth';
+import { startApplication } from './application';
+import { type Says, whatScreensSay } from './says';
+import { openScreens } from './screens';
+
+export type WorkersPhone = Awaited<ReturnType<typeof startWorkersPhone>>;
+
+/** What a worker does with the application, and reads there. */
+export async function startWorkersPhone(dayKey: string) {
+  const application = await startApplication(() => openScreens(monthOfDay(dayKey)));
+  return {
+    ...application,
+    says: (): Says => whatScreensSay(application.screens(), dayKey, timeTrackingService.isCheckedIn()),
+    checkIn: () => application.screens().attendance.actions.handleCheckIn(),
+    /** Held for long enough, the button asks nothing more. */
+    checkOut: () => application.screens().attendance.actions.handleCheckOut({ skipConfirmation: true }),
+  };
+}
