@@ -32,27 +32,38 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
 }
 
 /** What the screens say against what is so, and against one another. */
-export function findWrongWords(truth: Truth, says: Says, now: number, isOnline: boolean): string[] {
+export function findWrongWords(truth: Truth, office: Office, says: Says, isOnline: boolean): string[] {
+  const now = office.now();
   const isThere = isAtWork(truth, now);
   const answers = Object.values(says.isAtWork);
   const wrong: string[] = [];
   if (new Set(answers).size > 1) wrong.push(`the screens contradict each other: ${JSON.stringify(says.isAtWork)}`);
-  if (isThere === false && answers.includes(true))
+  // Only the kiosk has seen him leave what the office has booked, and waits for its decision.
+  const isLeftToOffice = truth.stays.at(-1)?.by === 'kiosk' && office.ownArrivalInReview() !== null;
+  if (isThere === false && !isLeftToOffice && answers.includes(true))
     wrong.push(`told to be at work when he is not: ${JSON.stringify(says.isAtWork)}`);
   if (hasToBeShownAtWork(truth, now, isOnline) && !answers.includes(true))
     wrong.push('told to be absent while he works');
   return wrong;
 }
 
-/** Each visit that waits for a decision stands there once, at the office as on the phone. */
-export function findWrongReviews(office: Office, { reviews }: Says): string[] {
-  const waiting = office.reviews().map(({ operation }) => `${operation.mobileSessionId} ${operation.eventType}`);
-  const visits = new Set(office.reviews().map(({ operation }) => operation.mobileSessionId));
+/** Whatever waits for a decision stands there once, at the office as on the phone. */
+export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayInReview }: Says): string[] {
+  const atOffice = office
+    .reviews()
+    .map(({ operation }) => ({ visit: `${operation.mobileSessionId}`, what: operation.eventType }));
+  const isTwice = (list: Says['reviews']) => new Set(list.map((one) => JSON.stringify(one))).size < list.length;
+  const visitsIn = (list: Says['reviews']) => new Set(list.map(({ visit }) => visit)).size;
   const wrong: string[] = [];
-  if (new Set(waiting).size < waiting.length) wrong.push(`the office has the same in review twice: ${waiting}`);
-  if (new Set(reviews).size < reviews.length) wrong.push(`the worker has the same in review twice: ${reviews}`);
-  if (reviews.length !== visits.size)
-    wrong.push(`the office has ${visits.size} visits in review, the worker reads of ${reviews.length}`);
+  if (isTwice(atOffice)) wrong.push(`the office has the same in review twice: ${JSON.stringify(atOffice)}`);
+  if (isTwice(reviews)) wrong.push(`the worker has the same in review twice: ${JSON.stringify(reviews)}`);
+  // What a kiosk has recorded is not on his phone. There the calendar tells of it.
+  const isOfKiosk = truth.stays.some(({ by }) => by === 'kiosk');
+  const isSeen = isOfKiosk ? isDayInReview === atOffice.length > 0 : visitsIn(reviews) === visitsIn(atOffice);
+  if (!isSeen) {
+    const read = JSON.stringify({ reviews, isDayInReview });
+    wrong.push(`the office has ${visitsIn(atOffice)} visits in review, and the worker reads ${read}`);
+  }
   return wrong;
 }
 

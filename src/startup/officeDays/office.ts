@@ -2,7 +2,7 @@ import type { Backend } from '@simulator/backend';
 import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { type Day, type OfficesAct, WORKERS } from './day';
-import { DAY_KEY, MINUTE, stretchesWhere, type Truth } from './truth';
+import { DAY_KEY, departureAfter, MINUTE, stretchesWhere, type Truth } from './truth';
 
 const DAY_MS = 86_400_000;
 
@@ -17,7 +17,7 @@ export class Office {
     private readonly kind: Day['kind'],
     private readonly truth: Truth,
     private readonly dayBegan: number,
-    private readonly now: () => number,
+    readonly now: () => number,
   ) {
     this.workerId = DEMONSTRATION.workers[WORKERS[kind].name];
   }
@@ -47,11 +47,16 @@ export class Office {
     const [before, openBefore] = [this.countedStretches(), this.openEntry()];
     const isDone = this.change(act);
     const [after, openAfter] = [this.countedStretches(), this.openEntry()];
+    // Of somebody whose phone has been offline since he left it withdraws that visit, and not his next one.
+    const leftAt = openBefore ? departureAfter(this.truth, openBefore.checkIn)?.[1] : undefined;
+    const isWithdrawnVisit = (moment: number) => act.do !== 'withdrawVisit' || moment < (leftAt ?? at);
     const isIn = (stretches: typeof before, moment: number) =>
       stretches.some(({ from, until }) => moment >= from && moment < until);
     for (const counts of [true, false]) {
       const [these, others] = counts ? [after, before] : [before, after];
-      const changed = this.stretches((moment) => isIn(these, moment) && !isIn(others, moment));
+      const changed = this.stretches(
+        (moment) => isIn(these, moment) && !isIn(others, moment) && isWithdrawnVisit(moment),
+      );
       const order = isOwnTakenBack ? 'asWorked' : counts;
       this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts: order, at }) as const));
     }
@@ -60,6 +65,9 @@ export class Office {
       const until = this.dayBegan + 2 * DAY_MS;
       this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at });
     }
+    // By its word he was there until then. If his phone has seen him leave, that waits for a decision.
+    const isEnded = act.do === 'endVisit' || act.do === 'moveToOtherSite';
+    if (isEnded && leftAt) this.truth.orders.push({ from: leftAt, until: at, counts: 'asBooked', at });
     // It says how long its own booking lasted, whenever he had left.
     if (act.do === 'endVisit' && openBefore?.source === 'manual') {
       this.truth.orders.push({ from: openBefore.checkIn, until: at, counts: 'asBooked', at });

@@ -7,8 +7,9 @@ export interface Says {
   isAtWork: Record<'home' | 'attendance' | 'hours' | 'calendar' | 'visit', boolean>;
   /** Today's minutes. */
   today: Record<'home' | 'week' | 'hours' | 'calendar', number | null>;
-  /** The visits that wait for a decision. */
-  reviews: string[];
+  /** What he reads to wait for a decision: which arrivals and departures of which visits. */
+  reviews: { visit: string; what: string }[];
+  isDayInReview: boolean;
 }
 
 const minutesIn = (hours: number | null | undefined) => (typeof hours === 'number' ? Math.round(hours * 60) : null);
@@ -46,6 +47,7 @@ export function whatScreensSay(
       hours: minutesIn(counted.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0)),
       calendar: minutesIn(day.serverHours),
     },
-    reviews: review.items.map(({ recordId, id }) => recordId ?? id),
+    reviews: review.items.map(({ recordId, id, operation }) => ({ visit: recordId ?? id, what: operation })),
+    isDayInReview: day.state === 'pending_review',
   };
 }

@@ -51,7 +51,7 @@ function wasAtWork({ stays }: Truth, moment: number): boolean | null {
 
 const lastOrder = ({ orders }: Truth, moment: number) => orders.findLast((order) => isWithin(moment, order));
 
-function departureAfter({ stays }: Truth, moment: number): [from: number, until: number] | null {
+export function departureAfter({ stays }: Truth, moment: number): [from: number, until: number] | null {
   return stays.find(({ left }) => left && left[1] > moment)?.left ?? null;
 }
 

@@ -152,6 +152,7 @@ class Workday {
     for (let passes = 1; passes <= MOST_LAST_PASSES; passes += 1) {
       await this.wakeKiosk();
       await this.open();
+      await this.endLate();
       application.leave();
       if (passes > 1 && (await countUnsent()) === 0) return;
       await time.pass(20 * MINUTE);
@@ -181,27 +182,30 @@ class Workday {
   }
 
   private async look(at: string, isDayOver = false): Promise<void> {
-    const { application, office, progress, time } = this;
+    const { application, office, progress } = this;
     if (!application.workerId()) return console.log('He is signed out');
     await this.open();
     const says = application.says();
     console.log(JSON.stringify(says));
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
-    const last = progress.truth.stays.at(-1);
-    if (says.isAtWork.attendance && last?.left && this.isToldToEndIt()) {
-      // He had not seen it when he left, and ends his visit late.
-      await this.tap(false);
-      last.left[1] = time.now();
-      return;
-    }
+    if (await this.endLate()) return;
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
-      ...findWrongWords(progress.truth, says, time.now(), phone.network.state().isConnected === true),
-      ...(isDayOver ? findWrongReviews(office, says) : []),
+      ...findWrongWords(progress.truth, office, says, phone.network.state().isConnected === true),
+      ...(isDayOver ? findWrongReviews(progress.truth, office, says) : []),
       ...(isSettled ? findWrongHours(office, says) : []),
     ];
     progress.differences.push(...wrong.map((one) => `${at}: ${one}`));
     application.leave();
+  }
+
+  /** He had not seen that he has to end his visit when he left, and does so now. */
+  private async endLate(): Promise<boolean> {
+    const last = this.progress.truth.stays.at(-1);
+    if (!last?.left || !this.isToldToEndIt() || !this.application.says().isAtWork.attendance) return false;
+    await this.tap(false);
+    last.left[1] = this.time.now();
+    return true;
   }
 
   private async come(site: Site): Promise<void> {

@@ -111,6 +111,29 @@ test.each<[string, number, number]>([
   },
 );
 
+test('a visit that the office takes back does not go on here, unless this phone has recorded it', async () => {
+  const { store, entries, database } = await openTestStore();
+  await prepareOfficialAttendanceTables(database);
+  const withdraw = (entryId: string) =>
+    database.run(
+      `INSERT INTO official_attendance_mirror
+          (scope_key, entry_id, revision, fingerprint, kind, withdrawal_json, updated_at)
+          VALUES ('', ?, 1, '', 'withdrawal', '{}', 0)`,
+      [entryId],
+    );
+  await store.mirrorServerCheckIn(ON_SERVER);
+  expect(await store.endMirroredVisits(OWNER)).toBe(0);
+  await withdraw(ON_SERVER.serverEntryId);
+  expect(await store.endMirroredVisits(OWNER)).toBe(1);
+  expect(await entries()).toEqual([]);
+
+  await store.commitCheckIn(checkIn('in'));
+  await store.mirrorServerCheckIn({ ...ON_SERVER, serverEntryId: 'own' });
+  await withdraw('own');
+  expect(await store.endMirroredVisits(OWNER)).toBe(0);
+  expect(await entries()).toHaveLength(1);
+});
+
 test('a visit that its worker forgot to end here ends as the office says afterwards', async () => {
   const { store, entries, database, time } = await openTestStore();
   await store.commitCheckIn(checkIn('in'));

@@ -214,10 +214,12 @@ export async function endMirroredVisits(
   context: StoreContext,
   { until = null, ...worker }: Worker & { until?: number | null },
 ): Promise<number> {
-  const isOfServer = 'NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)';
-  const condition = `${isOfServer} AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`;
-  return endAsOfficial(context, worker, phoneIsAheadMs(), condition, [until]);
+  const condition = `${IS_OF_SERVER} AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`;
+  const withdrawn = await forgetWithdrawnVisits(context, worker);
+  return withdrawn + (await endAsOfficial(context, worker, phoneIsAheadMs(), condition, [until]));
 }
+
+const IS_OF_SERVER = 'NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)';
 
 /** The office tells afterwards when somebody left. What it ends at the moment may still go on, and end here. */
 const AFTERWARDS_MS = 3_600_000;
@@ -253,6 +255,33 @@ function phoneIsAheadMs(): string {
   return String(applyClockOffset(0, -Math.round(offsetMs)).corrected);
 }
 
+/** What the office has taken back, or put another entry in the place of, does not go on here either. */
+async function forgetWithdrawnVisits(context: StoreContext, worker: Worker): Promise<number> {
+  const database = await context.getDb();
+  if (!(await hasOpenVisit(database, worker))) return 0;
+  await prepareOfficialAttendanceTables(database);
+  return runAtomicTransaction(database, 'offline_v2_forget_withdrawn_visits', async () => {
+    const withdrawn = await database.all<VisitIds>(
+      `SELECT e.entry_id AS entryId, e.session_id AS sessionId
+        FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
+        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND o.kind = 'withdrawal' AND ${IS_OF_SERVER}`,
+      [worker.companyId, worker.workerId],
+    );
+    for (const visit of withdrawn) await removeVisit(database, visit);
+    return withdrawn.length;
+  });
+}
+
+async function hasOpenVisit(database: SqliteConnection, { companyId, workerId }: Worker): Promise<boolean> {
+  const open = await runQueuedRead(database, () =>
+    database.first(`SELECT 1 FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY}`, [
+      companyId,
+      workerId,
+    ]),
+  );
+  return open !== null;
+}
+
 async function endAsOfficial(
   context: StoreContext,
   { companyId, workerId }: Worker,
@@ -261,13 +290,7 @@ async function endAsOfficial(
   values: (number | null)[],
 ): Promise<number> {
   const database = await context.getDb();
-  const open = await runQueuedRead(database, () =>
-    database.first(`SELECT 1 FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY}`, [
-      companyId,
-      workerId,
-    ]),
-  );
-  if (!open) return 0;
+  if (!(await hasOpenVisit(database, { companyId, workerId }))) return 0;
   await prepareOfficialAttendanceTables(database);
   return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
     const ended = await database.all<{
@@ -323,7 +346,7 @@ export async function removeMirroredVisit(
   if (!serverEntryId) throw new Error('OfflineV2Store.removeMirroredVisit invalid input');
   const database = await context.getDb();
   return runAtomicTransaction(database, 'offline_v2_remove_mirrored_visit', async () => {
-    const entry = await database.first<{ entryId: string; sessionId: string; isOwn: number }>(
+    const entry = await database.first<VisitIds & { isOwn: number }>(
       `SELECT entry_id AS entryId, session_id AS sessionId, EXISTS (
           SELECT 1 FROM outbox_v2 sent WHERE sent.entry_id = entry.entry_id AND sent.event_type = 'checkin_create'
         ) AS isOwn
@@ -339,16 +362,25 @@ export async function removeMirroredVisit(
       ]);
       return false;
     }
-    await database.run(
-      'DELETE FROM dead_letter_v2 WHERE outbox_id IN (SELECT outbox_id FROM outbox_v2 WHERE entry_id = ?)',
-      [entryId],
-    );
-    for (const table of ['policy_violations_v2', 'native_checkout_claims_v2', 'outbox_v2', 'time_entries_v2']) {
-      await database.run(`DELETE FROM ${table} WHERE entry_id = ?`, [entryId]);
-    }
-    await database.run('DELETE FROM sessions WHERE session_id = ?', [sessionId]);
+    await removeVisit(database, { entryId, sessionId });
     return true;
   });
+}
+
+interface VisitIds {
+  entryId: string;
+  sessionId: string;
+}
+
+async function removeVisit(database: SqliteConnection, { entryId, sessionId }: VisitIds): Promise<void> {
+  await database.run(
+    'DELETE FROM dead_letter_v2 WHERE outbox_id IN (SELECT outbox_id FROM outbox_v2 WHERE entry_id = ?)',
+    [entryId],
+  );
+  for (const table of ['policy_violations_v2', 'native_checkout_claims_v2', 'outbox_v2', 'time_entries_v2']) {
+    await database.run(`DELETE FROM ${table} WHERE entry_id = ?`, [entryId]);
+  }
+  await database.run('DELETE FROM sessions WHERE session_id = ?', [sessionId]);
 }
 
 /** The phone knows the end of a visit that it is to take over as running. */
