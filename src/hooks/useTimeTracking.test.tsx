@@ -135,6 +135,17 @@ test('the held visit is settled with the server’s open entry, and not for ever
   unmount();
 });
 
+test('an entry that the office has opened during a visit is taken over when that visit ends', async () => {
+  const { unmount } = await open();
+  hold(visit);
+  answer({ 'timeEntries:listTodayForSession': [{ _id: 'moved', workerId: 'ana', checkIn: 1 }] });
+  const later = jest.spyOn(Date, 'now').mockReturnValue(Date.now() + 10_000);
+  hold(null);
+  expect(jest.mocked(timeTrackingService.reconcileWithServer).mock.calls).toHaveLength(2);
+  later.mockRestore();
+  unmount();
+});
+
 test('without a signed-in worker nobody is checked in', async () => {
   act(() => signOut());
   const { result, unmount } = await open();

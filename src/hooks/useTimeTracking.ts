@@ -54,7 +54,7 @@ export function useTimeTracking({ visible = true }: { visible?: boolean } = {}):
   // biome-ignore lint/correctness/useExhaustiveDependencies: an entry that was held back is tried again with each answer
   useEffect(() => {
     if (visible && isSignedIn && openEntry !== undefined) view.reconcileWithServer(openEntry);
-  }, [view, visible, isSignedIn, sessionToken, workerId, openEntry, entries]);
+  }, [view, visible, isSignedIn, sessionToken, workerId, openEntry, entries, state.session === null]);
 
   const { session, authority, syncStatus } = state;
   const activeSession = workerId && session && session.workerId !== workerId ? null : session;

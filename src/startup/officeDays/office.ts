@@ -188,10 +188,13 @@ export class Office {
         controls.correctEntry({ entryId: booked._id, checkOut });
         return true;
       }
-      case 'correctArrival':
-        if (!latest || latest.checkIn + act.byMinutes * MINUTE > now) return false;
-        controls.correctEntry({ entryId, checkIn: latest.checkIn + act.byMinutes * MINUTE });
+      case 'correctArrival': {
+        if (!latest) return false;
+        const checkIn = latest.checkIn + act.byMinutes * MINUTE;
+        if (checkIn > now || this.hasHoursWithin(checkIn, latest.checkIn)) return false;
+        controls.correctEntry({ entryId, checkIn });
         return true;
+      }
       case 'correctDeparture':
         if (!latest?.checkOut) return false;
         controls.correctEntry({ entryId, checkOut: latest.checkOut + act.byMinutes * MINUTE });

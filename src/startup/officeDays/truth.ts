@@ -52,7 +52,7 @@ function wasAtWork({ stays }: Truth, moment: number): boolean | null {
 const lastOrder = ({ orders }: Truth, moment: number) => orders.findLast((order) => isWithin(moment, order));
 
 export function departureAfter({ stays }: Truth, moment: number): [from: number, until: number] | null {
-  return stays.find(({ left }) => left && left[1] > moment)?.left ?? null;
+  return stays.find(({ left }) => left && left[0] > moment)?.left ?? null;
 }
 
 /** Whether this minute has to stand in the worker's hours; null where either will do. */

@@ -184,9 +184,13 @@ export class TimeTrackingView implements ActingView {
     if (reason !== REFRESH_REASON) await attendanceCoreSnapshotCoordinator.requestRefresh(REFRESH_REASON);
   };
 
-  /** Settles the held session with the open entry that the server shows; null when it shows none. */
+  /**
+   * Settles the held session with the open entry that the server shows; null when it shows none. One that had to wait for
+   * another visit is settled when that has ended.
+   */
   reconcileWithServer(entry: ServerOpenEntry | null): void {
-    const key = entry ? `${entry._id}_${entry.checkOut ?? 'none'}` : 'null';
+    const isHeldBack = this.store.getState().session !== null;
+    const key = entry ? `${entry._id}_${entry.checkOut ?? 'none'}_${isHeldBack}` : 'null';
     const last = this.lastServerReconcile;
     if (last && (last.key === key || !isWaitOver(last.pause))) return;
     this.lastServerReconcile = { key, pause: startWait(SERVER_RECONCILE_INTERVAL_MS) };
