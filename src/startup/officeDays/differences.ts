@@ -1,7 +1,7 @@
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Office } from './office';
 import type { Says } from './says';
-import { hasToBeShownAtWork, isAtWork, shouldCount, type Truth } from './truth';
+import { hasToBeShownAtWork, isAtWork, MINUTE, shouldCount, type Truth } from './truth';
 
 type Stretch = { from: number; until: number };
 
@@ -26,7 +26,8 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
     ),
     ...worded(
       'counted twice',
-      office.stretches((moment) => count(moment) > 1),
+      // From one site to the next a departure may overlap the arrival by seconds.
+      office.stretches((moment) => count(moment) > 1).filter(({ from, until }) => until - from > MINUTE),
     ),
   ].map((difference) => `${when}: ${difference}`);
 }
