@@ -42,7 +42,7 @@ export function useKiosk() {
   return { phase, view, refresh, chooseProject, tryAgain: () => setPhase('loading') };
 }
 
-/** Keeps the kiosk's PINs and cards in step with the backend. Answers the roster, once there is one. */
+/** Keeps the kiosk's PINs and cards in step with the backend. */
 export function useKioskRoster(projectId: string | undefined, selectedId: string | undefined, onApplied: () => void) {
   const sessionToken = useAuthStore((session) => session.sessionToken);
   const { answer: roster } = useLiveQuery<KioskRosterWorker[]>(
@@ -62,5 +62,4 @@ export function useKioskRoster(projectId: string | undefined, selectedId: string
       if (handedOver.current === signature) handedOver.current = null;
     });
   }, [roster, projectId, selectedId, onApplied]);
-  return roster;
 }

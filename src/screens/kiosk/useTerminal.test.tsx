@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
 import { router } from 'expo-router';
+import { convex } from '@/services/foundation/convex';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import type { KioskView } from './useKiosk';
@@ -32,6 +33,25 @@ test('a name that was left standing takes no colleague’s PIN, which may be the
   await pass(1000);
   expect(result.current).toMatchObject({ worker: null, entry: '' });
   expect(authenticate).not.toHaveBeenCalled();
+});
+
+test('whoever is present types his PIN to leave, though the office has taken him off the list', async () => {
+  const watchQuery = jest.spyOn(convex, 'watchQuery');
+  watchQuery.mockReturnValue({ localQueryResult: () => [] as never, onUpdate: () => () => undefined });
+  jest.spyOn(kioskService, 'syncWorkersFromServer').mockResolvedValue();
+  useAuthStore.setState({ sessionToken: 'token' });
+  const status = { ...kioskService.getStatus(), config: { projectId: 'bloc' } };
+  const view = (workers: object[]) => ({ status, workers }) as unknown as KioskView;
+  const { result, rerender } = renderHook(
+    ({ workers }: { workers: object[] }) => useTerminal(view(workers), jest.fn()),
+    { initialProps: { workers: [ION] } },
+  );
+  act(() => result.current.choose(ION));
+  expect(result.current.worker).toBe(ION);
+  rerender({ workers: [] });
+  expect(result.current.worker).toBeNull();
+  useAuthStore.setState({ sessionToken: null });
+  watchQuery.mockRestore();
 });
 
 test('a worker who is asked whether he leaves already stays at work unless he says so', async () => {

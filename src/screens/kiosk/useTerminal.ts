@@ -57,10 +57,11 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     [live, enter],
   );
 
-  const roster = useKioskRoster(status.config?.projectId, worker?.id, refresh);
+  useKioskRoster(status.config?.projectId, worker?.id, refresh);
+  // Not by the roster: whoever is present leaves here, also when it no longer names him.
   useEffect(() => {
-    if (worker && roster && !roster.some(({ id }) => id === worker.id)) choose(null);
-  }, [worker, roster, choose]);
+    if (worker && !workers.some(({ id }) => id === worker.id)) choose(null);
+  }, [worker, workers, choose]);
 
   useEffect(() => {
     if (!result) return;

@@ -75,6 +75,16 @@ export class Office {
     return isDone;
   }
 
+  /** Into the firm, and on the list of his site's kiosk. */
+  takeBack(): void {
+    const { controls } = this.backend;
+    const { workerId } = this;
+    controls.setWorkerActive({ workerId, isActive: true });
+    if (controls.listShifts({ workerId }).length > 0) return;
+    const projectId = DEMONSTRATION.sites[WORKERS[this.kind].site];
+    controls.publishShift({ workerId, projectId, weekdays: [], startTime: '07:00', endTime: '16:00' });
+  }
+
   /** Something that it has booked without an end, while a review tells it of the departure. */
   ownArrivalInReview(): Entry | null {
     const open = this.openEntry();

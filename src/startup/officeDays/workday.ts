@@ -22,6 +22,7 @@ const MOST_TRIES = 4;
 const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite']);
 const PIN = '4567';
 const MOST_LAST_PASSES = 10;
+const PASSES_BEFORE_TAKEN_BACK = 3;
 const SHORT_LOOK_MS = 20_000;
 
 export interface Progress extends LivedSoFar {
@@ -155,6 +156,8 @@ class Workday {
       await this.endLate();
       application.leave();
       if (passes > 1 && (await countUnsent()) === 0) return;
+      // What a kiosk could not send before the office took him away waits until it knows him again.
+      if (passes === PASSES_BEFORE_TAKEN_BACK && this.kiosk) this.office.takeBack();
       await time.pass(20 * MINUTE);
     }
     this.progress.differences.push('the phone never gets rid of what it has recorded');
@@ -189,9 +192,11 @@ class Workday {
     console.log(JSON.stringify(says));
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
     if (await this.endLate()) return;
+    // The server answers nobody who is no longer of the firm.
+    const isAnswered = phone.network.state().isConnected === true && !progress.hasToStayAway;
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
-      ...findWrongWords(progress.truth, office, says, phone.network.state().isConnected === true),
+      ...findWrongWords(progress.truth, office, says, isAnswered),
       ...(isDayOver ? findWrongReviews(progress.truth, office, says) : []),
       ...(isSettled ? findWrongHours(office, says) : []),
     ];
