@@ -8,6 +8,7 @@ interface AttendanceCorePartners {
   loadIOSLocalRecovery(): Promise<typeof import('./iosLocalRecovery')>;
   handleMobileAgentRelease1Wake(): Promise<unknown>;
   finishMobileAgentRelease1Media(): Promise<void>;
+  planDutyRemindersInBackground(): Promise<void>;
 }
 
 export const {

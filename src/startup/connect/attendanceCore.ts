@@ -2,6 +2,7 @@ import { keepCoreInDisplayLanguage } from '@/services/attendanceCore/displayLang
 import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { finishMobileAgentRelease1Media, handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
+import { planDutyRemindersInBackground } from '@/services/notifications/attendanceDutyReminders';
 
 export function connectAttendanceCore(): void {
   registerAttendanceCorePartners({
@@ -9,6 +10,7 @@ export function connectAttendanceCore(): void {
     loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery'),
     handleMobileAgentRelease1Wake,
     finishMobileAgentRelease1Media,
+    planDutyRemindersInBackground,
   });
   keepCoreInDisplayLanguage();
 }

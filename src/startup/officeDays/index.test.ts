@@ -8,10 +8,10 @@ import { tell } from './day';
  * Whole days of a worker, of his phone and of an office that does what it can do from its panel. Each number is a day of
  * its own, and always the same one:
  *
- *     OFFICE_DAYS=1-300 npx jest --selectProjects disorder src/startup     # more of them
+ *     OFFICE_DAYS=1-600 npx jest --selectProjects disorder src/startup     # more of them
  *     OFFICE_DAYS=17 npx jest --selectProjects disorder src/startup        # one, told aloud
  */
-const numbers = numbersToPlay('OFFICE_DAYS', '1-8,10-36');
+const numbers = numbersToPlay('OFFICE_DAYS', '1-8,10-20,304,306,307,310,311,314,315,318-320,323,334,339,340,363');
 const LIMIT_MS = 120_000 + numbers.length * 30_000;
 
 const scenario = phoneProcesses<typeof import('./day.scenario')>(require.resolve('./day.scenario'));

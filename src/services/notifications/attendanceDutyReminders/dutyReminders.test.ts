@@ -6,7 +6,7 @@ import { ModeServiceInMemory, onBoard, sessionStoreStarted, signIn, signOut } fr
 import type { PontajConfigView } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import { startAttendanceDutyReminders } from '.';
+import { planDutyRemindersInBackground, startAttendanceDutyReminders } from '.';
 
 let mockModeService: ModeServiceInMemory;
 jest.mock('@/services/attendanceMode/pontajModeService', () => ({
@@ -84,6 +84,21 @@ afterEach(async () => {
   stop();
   expect(planned()).toEqual([]);
   jest.useRealTimers();
+});
+
+test('who has come while the application was closed is reminded, too', async () => {
+  const [from, to] = ['08:00', '16:00'].map((time) => {
+    const [hours, minutes] = time.split(':').map(Number) as [number, number];
+    return romaniaWallTimeToInstant('2026-06-15', hours, minutes);
+  }) as [number, number];
+  jest.setSystemTime(from + MINUTE);
+  await publish({ from, to });
+  const planning = planDutyRemindersInBackground();
+  await pass(10);
+  await planning;
+  expect(planned().map(([, at]) => at)).toEqual([to - 5 * MINUTE, to]);
+  stop = startAttendanceDutyReminders();
+  await pass(10);
 });
 
 test.each([

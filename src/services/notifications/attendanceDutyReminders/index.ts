@@ -1,5 +1,6 @@
 import type { NativeActiveSession } from '#platform/attendanceCore';
 import type { NotificationService } from '#platform/notifications';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { isStoppedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
@@ -81,6 +82,15 @@ const refresh = runOnceMoreWhenAsked(async () => {
   await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;
 });
+
+/** For the phone's background work: a worker who came while the application was closed may not open it all day. */
+export async function planDutyRemindersInBackground(): Promise<void> {
+  if (starts > 0) return;
+  const { trackingConsentAccepted, loadTrackingConsent } = useAuthStore.getState();
+  if (trackingConsentAccepted === null) await loadTrackingConsent();
+  openSession = (await attendanceCoreModule.getUiProjection()).activeSession ?? null;
+  await refresh();
+}
 
 /**
  * Reminds the worker of the end of each authorised duty that is still open, also while the application is closed.
