@@ -75,6 +75,12 @@ export class Office {
     return isDone;
   }
 
+  /** By a schedule a visit ends with the published hours, whoever stays on. */
+  hasScheduleEnded(): boolean {
+    const shifts = this.backend.controls.listShifts({ workerId: this.workerId });
+    return this.kind === 'scheduled' && shifts.every(({ endTime }) => formatWorkerTime(this.now()) >= endTime);
+  }
+
   /** Into the firm, and on the list of his site's kiosk. */
   takeBack(): void {
     const { controls } = this.backend;
