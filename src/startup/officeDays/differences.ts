@@ -43,8 +43,8 @@ export function findWrongWords(truth: Truth, office: Office, says: Says, isOnlin
   const isLeftToOffice = truth.stays.at(-1)?.by === 'kiosk' && office.ownArrivalInReview() !== null;
   if (isThere === false && !isLeftToOffice && answers.includes(true))
     wrong.push(`told to be at work when he is not: ${JSON.stringify(says.isAtWork)}`);
-  if (hasToBeShownAtWork(truth, now, isOnline) && !answers.includes(true))
-    wrong.push('told to be absent while he works');
+  const isExpected = hasToBeShownAtWork(truth, now, isOnline) && !office.hasScheduleEnded();
+  if (isExpected && !answers.includes(true)) wrong.push('told to be absent while he works');
   return wrong;
 }
 

@@ -260,13 +260,17 @@ async function forgetWithdrawnVisits(context: StoreContext, worker: Worker): Pro
   const database = await context.getDb();
   if (!(await hasOpenVisit(database, worker))) return 0;
   await prepareOfficialAttendanceTables(database);
-  return runAtomicTransaction(database, 'offline_v2_forget_withdrawn_visits', async () => {
-    const withdrawn = await database.all<VisitIds>(
+  const findWithdrawn = () =>
+    database.all<VisitIds>(
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND o.kind = 'withdrawal' AND ${IS_OF_SERVER}`,
       [worker.companyId, worker.workerId],
     );
+  if ((await runQueuedRead(database, findWithdrawn)).length === 0) return 0;
+  return runAtomicTransaction(database, 'offline_v2_forget_withdrawn_visits', async () => {
+    // The worker may have ended one meanwhile.
+    const withdrawn = await findWithdrawn();
     for (const visit of withdrawn) await removeVisit(database, visit);
     return withdrawn.length;
   });
