@@ -57,7 +57,13 @@ export function DaySheet({ day, ...month }: CalendarMonthView & { day: WorkerCal
           </CopyText>
         )}
         {day.localEntries.map((entry) => (
-          <CalendarInterval key={entry.localEntryId} isOfPhone entry={entry} now={now} />
+          <CalendarInterval
+            key={entry.localEntryId}
+            isOfPhone
+            isWithdrawn={entry.isWithdrawn}
+            entry={entry}
+            now={now}
+          />
         ))}
         {day.serverEntries.map((entry) => (
           <CalendarInterval key={entry._id} entry={entry} now={now} />
@@ -74,11 +80,18 @@ export function DaySheet({ day, ...month }: CalendarMonthView & { day: WorkerCal
   );
 }
 
-function CalendarInterval({ entry, now, isOfPhone = false }: { entry: WordedEntry; now: number; isOfPhone?: boolean }) {
+interface CalendarIntervalProps {
+  entry: WordedEntry;
+  now: number;
+  isOfPhone?: boolean;
+  isWithdrawn?: boolean;
+}
+
+function CalendarInterval({ entry, now, isOfPhone = false, isWithdrawn = false }: CalendarIntervalProps) {
   const { copy } = useMobileCopy();
   const { timeLabel, hoursLabel } = describeRecentEntry(entry, now);
   const transport = isOfPhone ? describeEntryTransport(entry) : null;
-  const source = copy(isOfPhone ? 'Telefon' : 'Server');
+  const source = copy(isOfPhone ? 'Telefon' : 'Server') + (isWithdrawn ? ` · ${copy('anulat de firmă')}` : '');
   const spoken = [source, timeLabel, hoursLabel, transport && copy(transport.label)].filter(Boolean).join('. ');
   return (
     <View accessible accessibilityLabel={spoken} role="group" style={layout.row}>
@@ -88,9 +101,11 @@ function CalendarInterval({ entry, now, isOfPhone = false }: { entry: WordedEntr
         <FontScaleText style={look.label}>{timeLabel}</FontScaleText>
       </View>
       <FontScaleText style={type.strong}>{hoursLabel}</FontScaleText>
-      {transport?.confirmed === false ? (
+      {isWithdrawn && <Icon name="close-circle-outline" size={20} color={TONES.neutral.base} />}
+      {!isWithdrawn && transport?.confirmed === false && (
         <Icon name="cloud-upload-outline" size={20} color={TONES.amber.base} />
-      ) : (
+      )}
+      {!isWithdrawn && transport?.confirmed !== false && (
         <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />
       )}
     </View>

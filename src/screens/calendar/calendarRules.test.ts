@@ -2,7 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { phoneRow } from '@/services/hours/testing';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import { type Connection, pendingNoticeOfMonth, phoneLabel, serverNotice } from './calendarRules';
+import { type Connection, pendingNoticeOfMonth, phoneLabel, serverNotice, transportLabel } from './calendarRules';
 import { describeCalendarDay } from './DayList';
 
 const ONLINE: Connection = { isOffline: false, needsSignIn: false, isSending: false, unsentCount: 0, reviewCount: 0 };
@@ -26,6 +26,15 @@ test.each<[AttendanceHistoryRow[], Partial<Connection>, string | null]>([
   const server = { serverEntries: [], payrollDays: [], serverComplete: true };
   const calendar = buildWorkerCalendar({ monthKey: '2026-06', now: 0, localEntries, localComplete: true, ...server });
   expect(summary(pendingNoticeOfMonth(calendar, { ...ONLINE, ...connection }))).toBe(expected);
+});
+
+test.each([
+  ['a visit that the office has withdrawn', { isWithdrawn: true }, true, 'anulat de firmă'],
+  ['one that it has confirmed, while its list cannot be read', {}, false, 'Primit pe server'],
+])('%s', (_, changes, serverComplete, expected) => {
+  const server = { serverEntries: [], payrollDays: [], serverComplete };
+  const sources = { localEntries: [row(changes)], localComplete: true, ...server };
+  expect(transportLabel(buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources }).days[9]!)).toBe(expected);
 });
 
 test.each([

@@ -18,7 +18,11 @@ export function transportLabel(day: WorkerCalendarDay): string {
   if (day.failedCount > 0) return 'Trimitere nereușită';
   if (day.pendingCount > 0) return 'confirmare în așteptare';
   if (day.serverMissingCount > 0) return 'Lipsește din istoricul serverului';
-  return day.serverEntries.length > 0 ? 'Primit pe server' : 'Fără înregistrări primite';
+  const { localEntries, serverEntries } = day;
+  if (localEntries.some((row) => row.isWithdrawn) && serverEntries.length === 0) return 'anulat de firmă';
+  // Without a network the server's list is missing, but not what it has confirmed.
+  const isReceived = serverEntries.length > 0 || localEntries.some(({ syncState }) => syncState === 'synced');
+  return isReceived ? 'Primit pe server' : 'Fără înregistrări primite';
 }
 
 /** Nobody is asked to work on it, so no hours are missing. */

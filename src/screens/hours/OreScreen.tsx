@@ -93,6 +93,9 @@ function Body(history: HoursHistory) {
     <>
       {pay && <SalaryInkCard {...pay} spelledOut />}
       {pay && <ComparisonCard {...pay} />}
+      {history.lacksServer && !history.isOnline && (
+        <CopyText style={type.small}>Orele primite de firmă apar când revine internetul.</CopyText>
+      )}
       <CopyText accessibilityRole="header" style={[look.kicker, look.section]}>
         ZILELE TALE
       </CopyText>

@@ -24,6 +24,7 @@ const SOURCE_LABELS = new Map<unknown, string>([
 ]);
 
 function approvalOf(entry: DisplayTimeEntry): Omit<DetailLine, 'label'> {
+  if (entry.isRefused) return { value: copy('anulat de firmă') };
   const badge = approvalBadge(entry);
   if (!badge) return { value: copy('încă neverificat') };
   const decidedAt = finiteOrNull(entry.approvedAt) ?? finiteOrNull(entry.rejectedAt);

@@ -38,6 +38,7 @@ export function useHoursHistory() {
     projects: server.myProjects,
     pay: useMonthPay(server.payroll),
     isLoading: server.isLoading || localHistory.isLoading,
+    lacksServer: server.isLoading,
     isOnline: usePhoneIsOnline(),
     /** As it is now: the office may decide while its sheet is open. */
     chosenRow: chosen && (rows.find(({ key }) => key === chosen.row.key) ?? chosen.row),

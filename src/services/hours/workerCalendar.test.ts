@@ -46,7 +46,7 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
   [
     'one that the office has withdrawn, and that nobody can clarify',
     { localEntries: [phoneRow(DAY, 8, 8, { isWithdrawn: true })] },
-    { serverMissingCount: 0, hours: 0, pendingCount: 0 },
+    { serverMissingCount: 0, hours: 0, localHours: 0, pendingCount: 0 },
   ],
   [
     'the same before the server has told all',

@@ -132,7 +132,7 @@ function buildDay(
     // 0 would say that he has not worked: he may have come by the kiosk.
     localHours:
       localComplete && records.localEntries.length > 0
-        ? knownSum(records.localEntries.map((row) => hoursOf(row, now)))
+        ? knownSum(records.localEntries.filter((row) => !row.isWithdrawn).map((row) => hoursOf(row, now)))
         : null,
     serverHours: notNegative(minutesAsHours(figures?.workedMinutes)) ?? entryHours,
     approvedHours,
