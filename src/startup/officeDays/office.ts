@@ -105,9 +105,9 @@ export class Office {
     const stretches = this.stretchesInReview();
     const before = this.entries();
     for (const { _id: receiptId } of this.reviews()) controls.resolveReview({ receiptId, decision });
-    // The phone's version may have taken the place of the office's own, or stand in the same entry.
-    const endOf = new Map(this.entries().map(({ _id, checkOut }) => [_id, checkOut]));
-    const replaced = before.filter(({ _id, checkOut }) => !endOf.has(_id) || endOf.get(_id) !== checkOut);
+    // The phone's version may have taken the place of the office's own.
+    const left = new Set(this.entries().map(({ _id }) => _id));
+    const replaced = before.filter(({ _id }) => !left.has(_id));
     stretches.push(...replaced.map(({ checkIn, checkOut }) => ({ from: checkIn, until: checkOut ?? at })));
     if (ownArrival && this.openEntry()?._id === ownArrival._id) {
       controls.correctEntry({ entryId: ownArrival._id, checkOut: at });
