@@ -16,7 +16,11 @@ const DRAFT = 'Vin mai târziu, am fost la doctor';
 
 /** What may tell of somebody on a phone that everybody has left, and why. */
 const MAY_STAY: [place: RegExp, what: 'anything' | 'ids' | 'ids in its name', why: string][] = [
-  [/^attendanceCore\//, 'anything', 'the native core keeps a store of its own, which the application cannot seal'],
+  [
+    /^(attendance|activity)Core\//,
+    'anything',
+    'the native modules keep stores of their own, which the application cannot seal',
+  ],
   [/^phone\//, 'anything', 'is what Android knows by itself, as its last position'],
   [/^secure\//, 'anything', 'stands for the keystore, which gives nothing away'],
   [/^documents\/diagnostics\//, 'ids', 'is there to be examined on a phone in the field'],
