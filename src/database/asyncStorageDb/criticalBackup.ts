@@ -1,5 +1,5 @@
 import { type FileStore, files } from '#platform/files';
-import { isSealed, openText, sealText } from '@/platform/keyValue/textSeal';
+import { openText, sealText } from '@/platform/keyValue/textSeal';
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
@@ -55,7 +55,7 @@ export async function exportCriticalDataBackup(db: OfflineDatabase): Promise<voi
   if (backup.timeEntries.length === 0 && backup.syncQueue.length === 0) return;
   try {
     const text = JSON.stringify(backup);
-    const sealed = sealText(text, async () => isSealed(await readFile(BACKUP_FILE)));
+    const sealed = sealText(text, async () => true);
     // Without the keystore it is worth more in the clear than not at all.
     await getFileSystemModule().writeText(pathOf(BACKUP_FILE), await sealed.catch(() => text));
   } catch {

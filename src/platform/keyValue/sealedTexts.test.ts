@@ -29,6 +29,16 @@ test('a keystore that does not answer costs no text: it lies open until the next
   expect(await keyValue.getItem('hours')).toBe('left at four, on foot');
 });
 
+test('a text that cannot be read leaves none of the others open', async () => {
+  await keyValue.sealWhere(() => false);
+  const keys = Array.from({ length: 9 }, (_, index) => `text-${index}`);
+  for (const key of keys) await keyValue.setItem(key, `came at ${key}`);
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'read', effect: 'fail', matching: 'text-4' }]);
+  await expect(keyValue.sealWhere((key) => keys.includes(key))).rejects.toThrow();
+  phone.storage.setFaults([]);
+  expect(lying(phonePath('keyValue')).filter((text) => text.includes('came at text'))).toHaveLength(1);
+});
+
 test('what a person wrote is read as it is, also when it looks sealed', async () => {
   await keyValue.setItem('note', 'sealed: by the foreman');
   expect(await keyValue.getItem('note')).toBe('sealed: by the foreman');

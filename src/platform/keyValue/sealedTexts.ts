@@ -32,6 +32,13 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
     return begun.end;
   };
 
+  const sealStored = async (key: string) => {
+    // A first look holds up nobody, should the store not answer.
+    const found = await store.getItem(key);
+    if (found === null || isSealed(found)) return;
+    await store.update(key, async (entry) => (entry === null || isSealed(entry) ? entry : seal(entry)));
+  };
+
   return {
     ...store,
     getItem: async (key) => open(await call(key, () => store.getItem(key))),
@@ -68,14 +75,14 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
     },
     async sealWhere(isNowPrivate) {
       isPrivate = isNowPrivate;
+      const failures: unknown[] = [];
       for (const key of await store.getAllKeys()) {
         if (isPrivate !== isNowPrivate) return;
         if (key === HAS_SEALED || !isPrivate(key)) continue;
-        // A first look holds up nobody, should the store not answer.
-        const found = await store.getItem(key);
-        if (found === null || isSealed(found)) continue;
-        await store.update(key, async (entry) => (entry === null || isSealed(entry) ? entry : seal(entry)));
+        // One that can never be read must not leave all others open.
+        await sealStored(key).catch((error) => failures.push(error));
       }
+      if (failures.length > 0) throw failures[0];
     },
   };
 }

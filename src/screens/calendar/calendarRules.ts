@@ -18,11 +18,11 @@ export function transportLabel(day: WorkerCalendarDay): string {
   if (day.failedCount > 0) return 'Trimitere nereușită';
   if (day.pendingCount > 0) return 'confirmare în așteptare';
   if (day.serverMissingCount > 0) return 'Lipsește din istoricul serverului';
-  const { localEntries, serverEntries } = day;
-  if (localEntries.some((row) => row.isWithdrawn) && serverEntries.length === 0) return 'anulat de firmă';
+  const standing = day.localEntries.filter((row) => !row.isWithdrawn);
   // Without a network the server's list is missing, but not what it has confirmed.
-  const isReceived = serverEntries.length > 0 || localEntries.some(({ syncState }) => syncState === 'synced');
-  return isReceived ? 'Primit pe server' : 'Fără înregistrări primite';
+  if (day.serverEntries.length > 0 || standing.some(({ syncState }) => syncState === 'synced'))
+    return 'Primit pe server';
+  return standing.length < day.localEntries.length ? 'anulat de firmă' : 'Fără înregistrări primite';
 }
 
 /** Nobody is asked to work on it, so no hours are missing. */

@@ -157,6 +157,15 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     { source: 'server', isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR },
   ],
   [
+    'one that he forgot to end there days ago adds no hours',
+    {
+      canonical: ledger(),
+      entries: [{ ...row('a'), date: NOW, checkIn: NOW - 72 * HOUR, checkOut: null, operationalState: 'active' }],
+      server: { isCheckedIn: true, todayHours: 0 },
+    },
+    { todayHours: 0, runningSince: null },
+  ],
+  [
     'and not to one that knows yesterday',
     { canonical: ledger({ rows: [row('a', { checkIn: NOW - 30 * HOUR })] }), server: served },
     { source: 'server', isCheckedIn: false, todayHours: 7 },

@@ -4,6 +4,7 @@ import { isSameVisit } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
+import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import {
   mapOfflineV2EntryToActiveSession,
   sessionsMatch,
@@ -91,7 +92,9 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const activeSession = local ?? native;
 
   const isToldToBeHere = isReady && !activeSession && ledger.isEmpty && server?.isCheckedIn === true;
-  const servedVisit = isToldToBeHere ? visits.find((visit) => visit.checkIn && isOpen(visit)) : undefined;
+  const isRunning = (visit: ShownEntry) =>
+    !!visit.checkIn && isOpen(visit) && now - visit.checkIn <= longestKnownShiftMs();
+  const servedVisit = isToldToBeHere ? visits.find(isRunning) : undefined;
   const runningFrom = finiteOrNull(activeSession?.checkInTime ?? servedVisit?.checkIn);
 
   const today = toRomaniaDateKey(now);

@@ -37,6 +37,10 @@ export const OFFICIAL_ATTENDANCE_DISPLAY_SCHEMA: readonly string[] = [
   ON official_attendance_mirror (scope_key, kind, entry_date DESC, entry_id DESC)`,
 ];
 
+/** In SQL: the office has taken this entry back. Another withdrawal only says that it is too old to be listed. */
+export const isTakenBack = (official: string) =>
+  `${official}.kind = 'withdrawal' AND json_extract(${official}.withdrawal_json, '$.reason') = 'replaced'`;
+
 const prepared = new WeakMap<SqliteConnection, Promise<void>>();
 
 /** Once for each connection. Waits its turn for the database, so it must not be called from inside a transaction. */

@@ -114,14 +114,16 @@ test.each<[string, number, number]>([
 test('a visit that the office takes back does not go on here, unless this phone has recorded it', async () => {
   const { store, entries, database } = await openTestStore();
   await prepareOfficialAttendanceTables(database);
-  const withdraw = (entryId: string) =>
+  const withdraw = (entryId: string, reason = 'replaced') =>
     database.run(
-      `INSERT INTO official_attendance_mirror
+      `INSERT OR REPLACE INTO official_attendance_mirror
           (scope_key, entry_id, revision, fingerprint, kind, withdrawal_json, updated_at)
-          VALUES ('', ?, 1, '', 'withdrawal', '{}', 0)`,
-      [entryId],
+          VALUES ('', ?, 1, '', 'withdrawal', ?, 0)`,
+      [entryId, JSON.stringify({ reason })],
     );
   await store.mirrorServerCheckIn(ON_SERVER);
+  expect(await store.endMirroredVisits(OWNER)).toBe(0);
+  await withdraw(ON_SERVER.serverEntryId, 'outside_recent_scope');
   expect(await store.endMirroredVisits(OWNER)).toBe(0);
   await withdraw(ON_SERVER.serverEntryId);
   expect(await store.endMirroredVisits(OWNER)).toBe(1);

@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { applyClockOffset, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
-import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
+import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
@@ -264,7 +264,7 @@ async function forgetWithdrawnVisits(context: StoreContext, worker: Worker): Pro
     database.all<VisitIds>(
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
-        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND o.kind = 'withdrawal' AND ${IS_OF_SERVER}`,
+        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${isTakenBack('o')} AND ${IS_OF_SERVER}`,
       [worker.companyId, worker.workerId],
     );
   if ((await runQueuedRead(database, findWithdrawn)).length === 0) return 0;

@@ -1,6 +1,6 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
-import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
+import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
 import type { StoreContext } from './context';
@@ -205,7 +205,7 @@ const IS_WITHDRAWN = `EXISTS (
   SELECT 1 FROM official_attendance_progress known
     JOIN official_attendance_mirror official ON official.scope_key = known.scope_key AND official.entry_id = e.server_entry_id
   WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
-    AND official.kind = 'withdrawal' AND json_extract(official.withdrawal_json, '$.reason') = 'replaced')`;
+    AND ${isTakenBack('official')})`;
 
 async function readEntries(
   database: SqliteConnection,

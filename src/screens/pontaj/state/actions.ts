@@ -236,6 +236,7 @@ export class PontajActions {
     await timeTrackingService.clearExplicitDutyStop(owner.companyId, owner.workerId);
     const isSeen = () => this.readFacts().readFix() !== null || this.readFacts().isCheckedIn;
     for (let looks = 0; !isSeen() && looks < LOOKS_AFTER_RETURN; looks += 1) await sleep(LOOKS_EVERY_MS);
+    if (!this.isOwnerSignedIn()) return;
     const facts = this.readFacts();
     const { canSelfClock } = resolveManualSelfCheckPolicy(pontajModeService.getConfig());
     if (canSelfClock && facts.readFix() && !facts.isCheckedIn) return this.checkInAtPosition(facts);

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { appState } from '#platform/appState';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isAttendanceCoreProjectionCleared } from '@/services/attendanceCore/module';
 import {
@@ -189,7 +190,8 @@ export class TimeTrackingView implements ActingView {
    * another visit is settled when that has ended.
    */
   reconcileWithServer(entry: ServerOpenEntry | null): void {
-    const isHeldBack = this.store.getState().session !== null;
+    // Without the ledger nothing tells the visit that has just ended from one that goes on.
+    const isHeldBack = isOfflineV2Enabled() && this.store.getState().session !== null;
     const key = entry ? `${entry._id}_${entry.checkOut ?? 'none'}_${isHeldBack}` : 'null';
     const last = this.lastServerReconcile;
     if (last && (last.key === key || !isWaitOver(last.pause))) return;
