@@ -21,7 +21,7 @@ async function openKiosk() {
 async function restart() {
   await phone.kill();
   await phone.open();
-  await openKiosk();
+  await tab('Cod PIN').waitFor();
 }
 
 async function expectResult(words: string | RegExp) {

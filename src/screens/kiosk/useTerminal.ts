@@ -5,6 +5,7 @@ import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
 import { kioskService } from '@/services/kiosk/kioskService';
+import { noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
 import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
@@ -85,6 +86,10 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     return () => timers.clearTimeout(timer);
   }, [worker, entry, isProcessing, choose]);
 
+  useEffect(() => {
+    noteKioskOpened().catch(() => undefined);
+  }, []);
+
   const [isAskedToSignOut, setAskedToSignOut] = useState(false);
   // Below the kiosk lies the account of the manager who opened it.
   useBackKeyWhile(true, () => {
@@ -126,7 +131,10 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
       () => (isLeaving ? kioskService.confirmPin(workerId, pin) : kioskService.authenticateWithPin(workerId, pin)),
       KIOSK_ERRORS.authentication,
     );
-    if (isLeaving && success) goBack();
+    if (isLeaving && success) {
+      await noteKioskLeft().catch(() => undefined);
+      goBack();
+    }
     // The same wrong digits are not counted twice. After any other failure they are what the worker is asked to try again.
     live.lastSubmitted = error === KIOSK_ERRORS.wrongPin ? pin : null;
     enter('');
@@ -163,6 +171,11 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     setMode(next);
   }
 
+  async function signOut() {
+    await noteKioskLeft().catch(() => undefined);
+    await useAuthStore.getState().logout({ keepLocalData: true });
+  }
+
   return {
     mode,
     worker,
@@ -177,6 +190,6 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     stay,
     switchMode,
     closeQuestion: () => setAskedToSignOut(false),
-    signOut: () => void useAuthStore.getState().logout({ keepLocalData: true }),
+    signOut: () => void signOut(),
   };
 }

@@ -1,7 +1,8 @@
-import { useFocusEffect } from 'expo-router';
+import { router, useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import { useMobileCopy } from '@/i18n';
+import { isKioskOpen } from '@/services/kiosk/openKiosk';
 import {
   type EntryHandoffDetails,
   type EntryTargetRoute,
@@ -101,8 +102,17 @@ export function EntryRouteRedirect({ targetRoute, handoffDetails }: EntryRouteRe
 }
 
 function FirstScreen({ route }: { route: EntryTargetRoute }) {
-  useFocusEffect(useCallback(() => openAlone(route), [route]));
+  const show = useCallback(() => {
+    openAlone(route);
+    if (route === '/(tabs)') returnToKiosk().catch(() => undefined);
+  }, [route]);
+  useFocusEffect(show);
   return null;
+}
+
+/** Whoever stands before a kiosk that Android has ended must not find its manager's account there. */
+async function returnToKiosk(): Promise<void> {
+  if (await isKioskOpen()) router.push('/kiosk');
 }
 
 export function EntryHandoffScreen({ label }: { label: string }) {
