@@ -7,10 +7,15 @@ import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/
 import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
-import { answerWithin } from '@/utils/timeLimit';
+import { answerWithin, sleep } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
 import { SIDECAR_START_LIMIT_MS, SIDECAR_STOP_LIMIT_MS } from './sidecars';
 import type { ActiveSession } from './types';
+
+const ASK_AGAIN_MS = 30_000;
+
+/** The core has yet to say what becomes of them. */
+let stopsOnTheirWay = 0;
 
 /** The worker has ended his duty: nothing is sensed until his next one, or his next check-in by hand. Never rejects. */
 export async function stopExplicitDuty(
@@ -38,21 +43,28 @@ export async function endDutyWith<Answer extends Pick<NativeManualFallbackAnswer
 ): Promise<Answer> {
   const held = service.activeSession;
   const earlier = pontajModeService.getConfig().privacyDutyStop;
-  await service.stopExplicitDuty(projectId);
-  const stoppedAt = momentOfStop();
-  const goOn = async () => {
-    if (momentOfStop() !== stoppedAt) return;
-    await answerWithin(putDutyStop(earlier), SIDECAR_STOP_LIMIT_MS);
-    if (held) void service.resumeTrackingAfterCheckoutFailure(held);
-  };
+  stopsOnTheirWay += 1;
   try {
-    const answer = await submit();
-    if (answer?.accepted === false && answer.reason !== 'no_active_session') await goOn();
-    return answer;
-  } catch (error) {
-    // It may have failed after its work.
-    if (await findOpenVisit().catch(() => null)) await goOn();
-    throw error;
+    await service.stopExplicitDuty(projectId);
+    const stoppedAt = momentOfStop();
+    const goOn = async () => {
+      if (momentOfStop() !== stoppedAt) return;
+      await answerWithin(putDutyStop(earlier), SIDECAR_STOP_LIMIT_MS);
+      if (held) void service.resumeTrackingAfterCheckoutFailure(held);
+    };
+    try {
+      const answer = await submit();
+      if (answer?.accepted === false && answer.reason !== 'no_active_session') await goOn();
+      return answer;
+    } catch (error) {
+      // It may have failed after its work.
+      const open = await findOpenVisit().catch(() => undefined);
+      if (open) await goOn();
+      if (open === undefined) void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service));
+      throw error;
+    }
+  } finally {
+    stopsOnTheirWay -= 1;
   }
 }
 
@@ -92,11 +104,19 @@ export function resumeDutyWith(service: TimeTrackingService, { workerId, checkIn
   void service.clearExplicitDutyStop(owner.companyId, workerId);
 }
 
-/** The process died before the core heard that the worker had finished: his visit goes on, and he has to be seen to leave. */
+/**
+ * The core never heard that the worker had finished, as when the process died before: his visit goes on, and he has to be
+ * seen to leave. A core that does not answer is asked again. Never rejects.
+ */
 export async function takeBackUnheardStop(service: TimeTrackingService): Promise<void> {
-  if (momentOfStop() === null || !isAttendanceCoreNativeAvailable()) return;
-  const open = await findOpenVisit();
-  if (open) await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);
+  const stoppedAt = attempt(momentOfStop) ?? null;
+  const isUnheard = () => stopsOnTheirWay === 0 && momentOfStop() === stoppedAt;
+  while (stoppedAt !== null && isAttendanceCoreNativeAvailable() && isUnheard()) {
+    const open = await findOpenVisit().catch(() => undefined);
+    if (open && isUnheard()) await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);
+    if (open !== undefined) return;
+    await sleep(ASK_AGAIN_MS);
+  }
 }
 
 async function findOpenVisit(): Promise<ActiveSession | null> {

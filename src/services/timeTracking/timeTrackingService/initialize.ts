@@ -17,7 +17,7 @@ import type { ActiveSession } from './types';
 /** Takes up the visit that an earlier process left open. Listeners are told however it ends. */
 export async function initialize(service: TimeTrackingService): Promise<void> {
   try {
-    await answerWithin(takeBackUnheardStop(service), SIDECAR_START_LIMIT_MS).catch(() => undefined);
+    await answerWithin(takeBackUnheardStop(service), SIDECAR_START_LIMIT_MS);
     await takeUpSession(service, (snapshot, isPreserved) => takeUpSnapshot(service, snapshot, isPreserved));
   } finally {
     service.notifyListeners();

@@ -12,6 +12,7 @@ import { CAME, DAN, goTo, visitsInLedger, withNativeAttendance } from '@/service
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { TimeTrackingService } from '.';
+import { endDutyWith } from './dutyStop';
 import { replaceTimeTrackingPartners } from './partners';
 import { Sensors } from './testing';
 
@@ -25,7 +26,7 @@ let sensors: Sensors;
 beforeEach(async () => {
   Object.assign(offlineSyncService, { updatePendingCounts: async () => undefined });
   // Neither a silent core nor a slow sensor is waited for.
-  const isLimit = (delayMs: number) => delayMs === 12_000 || delayMs === 3000;
+  const isLimit = (delayMs: number) => delayMs === 12_000 || delayMs === 3000 || delayMs === 30_000;
   jest
     .spyOn(clock, 'setTimeout')
     .mockImplementation((run, delayMs) => setTimer(run, isLimit(delayMs) ? 100 : delayMs <= 250 ? 0 : delayMs));
@@ -173,6 +174,29 @@ test('a check-out that fails in the core leaves the duty standing, and the worke
   goTo(current.phone, FAR_AWAY, CAME + 2 * HOUR);
   await lookAtCore();
   expect(await states()).toEqual([[SITE_A.id, 'closed']]);
+});
+
+test('a core that fails over a check-out and then says nothing is asked again what became of the visit', async () => {
+  await atWork();
+  const { core } = current.phone;
+  core.misbehave('submitManualFallback', { fails: 'disk I/O error' });
+  core.misbehave('getUiProjection', { fails: 'disk I/O error' });
+  await expect(service.checkOut()).rejects.toThrow('disk I/O error');
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+  core.misbehave('getUiProjection', null);
+  await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
+});
+
+test('the attendance screen leaves an end of duty alone that is still on its way to the core', async () => {
+  await atWork();
+  let answer: (value: { accepted: boolean }) => void = () => undefined;
+  const submit = jest.fn(() => new Promise<{ accepted: boolean }>((given) => (answer = given)));
+  const ended = endDutyWith(service, submit);
+  await until(() => expect(submit).toHaveBeenCalled());
+  await service.initialize();
+  answer({ accepted: true });
+  await ended;
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
 });
 
 test.each<[string, () => unknown]>([
