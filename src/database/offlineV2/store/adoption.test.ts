@@ -136,14 +136,24 @@ test('a visit that the office takes back does not go on here, unless this phone 
   expect(await entries()).toHaveLength(1);
 });
 
-test('a visit that its worker forgot to end here ends as the office says afterwards', async () => {
+test.each([
+  ['right', 0, 0],
+  ['two hours behind', 2 * HOUR, 2 * HOUR],
+  ['a day behind, which nobody corrects', 24 * HOUR, 0],
+])('a forgotten visit ends as the office says afterwards, on a clock that is %s', async (_, offsetMs, correctedMs) => {
   const { store, entries, database, time } = await openTestStore();
-  await store.commitCheckIn(checkIn('in'));
+  await store.commitCheckIn(checkIn('in', { payload: { device_clock_offset_ms: offsetMs } }));
   await store.mirrorServerCheckIn(ON_SERVER);
   await prepareOfficialAttendanceTables(database);
   const leftAt = NINE + 8 * HOUR;
   const officeEndsItAt = async (approvedAt?: number) => {
-    const body = { checkIn: NINE, checkOut: leftAt, hoursWorked: 8, operationalState: 'closed', approvedAt };
+    const body = {
+      checkIn: NINE + correctedMs,
+      checkOut: leftAt,
+      hoursWorked: 8,
+      operationalState: 'closed',
+      approvedAt,
+    };
     await database.run(
       `INSERT OR REPLACE INTO official_attendance_mirror
           (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at) VALUES ('', ?, 1, '', 'row', ?, ?)`,
@@ -157,7 +167,9 @@ test('a visit that its worker forgot to end here ends as the office says afterwa
   // When this phone heard of it says nothing: it may have been offline.
   expect(await officeEndsItAt(undefined)).toBe(0);
   expect(await officeEndsItAt(time.now)).toBe(1);
-  expect(await entries()).toMatchObject([{ operational_state: 'closed', check_out_ts: leftAt, hours_worked: 8 }]);
+  expect(await entries()).toMatchObject([
+    { operational_state: 'closed', check_out_ts: leftAt - correctedMs, hours_worked: 8 },
+  ]);
 });
 
 test('a visit that both sides know by its time is linked', async () => {

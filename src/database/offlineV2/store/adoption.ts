@@ -1,5 +1,10 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { applyClockOffset, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import {
+  applyClockOffset,
+  MAX_TRUSTED_SKEW_MS,
+  MIN_CORRECTION_MS,
+  serverTimeOffsetService,
+} from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
@@ -226,13 +231,14 @@ const AFTERWARDS_MS = 3_600_000;
 
 /**
  * Ends the visits that this phone has recorded, and that their worker forgot to end, as the office has ended them. Only
- * for a worker who ends his visits by hand. Answers how many.
+ * for a worker who ends his visits by hand. The office's times are the phone's where the arrival went out uncorrected.
+ * Answers how many.
  */
 export function endForgottenVisits(context: StoreContext, worker: Worker): Promise<number> {
   return endAsOfficial(
     context,
     worker,
-    `-ifnull(${CLOCK_OFFSET}, 0)`,
+    `iif(abs(${CLOCK_OFFSET}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, -${CLOCK_OFFSET}, 0)`,
     `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
       AND NOT isForgotten AND hours >= 0 AND endTs <= ?
       AND json_extract(o.body_json, '$.approvedAt') - json_extract(o.body_json, '$.checkOut') >= ?`,

@@ -48,6 +48,7 @@ beforeEach(() => {
     tracking: { activeSession: null, hasHydratedSession: true, checkIn, checkOut, forceReset },
     isCheckedIn: false,
     hasFinished: false,
+    recordsAlone: true,
     isHistoryReady: true,
     isReadOnly: false,
     candidates: [{ _id: 'casa', name: 'Casa', companyId: 'firma-1', location: { lat: 44, lng: 26, radius: 100 } }],
@@ -91,20 +92,23 @@ describe('the start button', () => {
     expect([checkIn.mock.calls, titles()]).toEqual([[], told]);
   });
 
-  test.each<[string, Partial<PontajConfigView>, boolean, unknown[], string]>([
-    ['checks him in as soon as he is seen', {}, true, [['casa', 'Casa']], 'Check-in reușit!'],
-    ['leaves that to the phone where he may not', { canSelfClock: false }, true, [], 'Ai reluat munca.'],
-    ['leaves that to the phone while it does not see him', {}, false, [], 'Ai reluat munca.'],
-  ])('of who has ended his duty, and is back, %s', async (_, rules, isSeen, sent, title) => {
+  test.each<[string, Partial<PontajConfigView>, boolean, boolean, unknown[], string[]]>([
+    ['checks him in as soon as he is seen', {}, true, true, [['casa', 'Casa']], ['Check-in reușit!']],
+    ['leaves that to the phone where he may not', { canSelfClock: false }, true, true, [], ['Ai reluat munca.']],
+    ['leaves that to the phone while it does not see him', {}, false, true, [], ['Ai reluat munca.']],
+    ['lets him name his site where the phone cannot do it', {}, false, false, [], []],
+    ['sends him to his chief where nobody else can', { canSelfClock: false }, false, false, [], ['Pontaj blocat']],
+  ])('of who has ended his duty, and is back, %s', async (_, rules, isSeen, recordsAlone, sent, told) => {
     let hasStopped = true;
     jest.spyOn(timeTrackingService, 'clearExplicitDutyStop').mockImplementation(async () => {
       hasStopped = false;
     });
     jest.spyOn(clock, 'setTimeout').mockImplementation((run) => setImmediate(run) as never);
-    facts = { ...facts, hasFinished: true, readFix: () => (hasStopped || !isSeen ? null : fixAt(44)) };
+    facts = { ...facts, hasFinished: true, recordsAlone, readFix: () => (hasStopped || !isSeen ? null : fixAt(44)) };
     config = rules;
     await actions.handleCheckIn();
-    expect([checkIn.mock.calls, titles()]).toEqual([sent, [title]]);
+    expect([checkIn.mock.calls, titles()]).toEqual([sent, told]);
+    expect(actions.store.getState().isPickerOpen).toBe(told.length === 0);
   });
 
   test('says when the supervisor has to approve, and that he was sent it only with a network', async () => {

@@ -42,6 +42,8 @@ export interface ActionFacts {
   isCheckedIn: boolean;
   /** He has ended his duty before its hours are over, and the phone no longer looks where he is. */
   hasFinished: boolean;
+  /** The phone checks him in without his hand, as things stand. */
+  recordsAlone: boolean;
   isHistoryReady: boolean;
   isReadOnly: boolean;
   candidates: readonly ProjectRecord[];
@@ -239,7 +241,8 @@ export class PontajActions {
     if (!this.isOwnerSignedIn()) return;
     const facts = this.readFacts();
     const { canSelfClock } = resolveManualSelfCheckPolicy(pontajModeService.getConfig());
-    if (canSelfClock && facts.readFix() && !facts.isCheckedIn) return this.checkInAtPosition(facts);
+    const isLeftToPhone = facts.recordsAlone && !(canSelfClock && facts.readFix());
+    if (!facts.isCheckedIn && !isLeftToPhone) return this.checkInAtPosition(facts);
     tellSuccess('Ai reluat munca.', 'Telefonul te pontează din nou singur când ești la lucru.');
   }
 

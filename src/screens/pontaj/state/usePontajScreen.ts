@@ -68,6 +68,7 @@ export function usePontajScreen() {
     tracking,
     isCheckedIn,
     hasFinished: view.hasFinished,
+    recordsAlone: view.status.startsAlone || view.isBackedUp,
     isHistoryReady,
     isReadOnly,
     candidates,
