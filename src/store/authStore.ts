@@ -1,5 +1,6 @@
 import { createAuthStore } from './auth/createAuthStore';
-import { consentOwner, isCompleteOwner, isSameOwner } from './auth/owner';
+import { readEndedSession } from './auth/endedSession';
+import { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner } from './auth/owner';
 import type { SessionOwnerListener } from './auth/partners';
 import type { AuthState } from './auth/types';
 
@@ -37,6 +38,11 @@ export function askForNewSignIn(): void {
     needsReLogin: true,
     isAuthenticated: user !== null || isAuthenticated,
   }));
+}
+
+/** Whom the office has signed out, and who may still be at work. */
+export function readWorkerOfEndedSession(): Promise<CompleteSessionOwner | null> {
+  return readEndedSession(useAuthStore.getState());
 }
 
 /**

@@ -4,6 +4,7 @@ import { http } from '#platform/http';
 import { secureStore } from '#platform/secureStore';
 import { createAuthStore } from './auth/createAuthStore';
 import { readStoredCredentials, readStoredWorkerSessionSnapshot, wipeCredentials } from './auth/credentials';
+import { readEndedSession } from './auth/endedSession';
 import {
   ANDREI,
   type Application,
@@ -86,6 +87,25 @@ test('a session outlives the process, online and offline, and ends with the sign
   phone.network.connect();
   expect((await withSessionOf(ANDREI)).session().sessionGeneration).toBe(2);
   expect(openTexts()).not.toContain(sessionToken);
+});
+
+test('whose session the office has ended is known until the next sign-in, and nobody who has signed out himself', async () => {
+  const first = await withSessionOf(ION);
+  expect(await readEndedSession(first.session())).toBeNull();
+  backend().controls.revokeSession({ workerId: ION });
+  await first.session().refreshSession();
+  for (const { session } of [first, await startApplication()]) {
+    expect(session().isAuthenticated).toBe(false);
+    expect(await readEndedSession(session())).toEqual({ companyId: COMPANY, workerId: ION });
+  }
+
+  const next = await withSessionOf(ANDREI);
+  expect(await readEndedSession(next.session())).toBeNull();
+  backend().controls.supersedeSession({ workerId: ANDREI });
+  await next.session().refreshSession();
+  expect(await readEndedSession(next.session())).toEqual({ companyId: COMPANY, workerId: ANDREI });
+  await next.session().logout();
+  for (const { session } of [next, await startApplication()]) expect(await readEndedSession(session())).toBeNull();
 });
 
 test('what is stored with a token is read once, but a token that changed behind this start’s back counts at once', async () => {

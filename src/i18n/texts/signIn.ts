@@ -18,6 +18,11 @@ export const signInTexts = {
   'Conectarea nu a reușit. Încearcă din nou sau cere firmei un link de acces.':
     'Sign-in failed. Try again, or ask your company for a sign-in link.',
 
+  'Ești încă pontat la {{site}}, din {{time}}.': 'You are still checked in at {{site}}, since {{time}}.',
+  'Am terminat': 'I have finished',
+  'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.':
+    'You left {{site}} at {{time}}. The time is saved on this phone and reaches the office once you sign in.',
+
   'Verificăm invitația în siguranță.': 'We are checking your invitation securely.',
   'Se autentifică…': 'Signing in…',
   'Verificăm link-ul tău': 'We are checking your link',

@@ -16,6 +16,7 @@ import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
 import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
+import { VisitOfEndedSession } from './VisitOfEndedSession';
 
 /** Workers come in by the link of their firm; only office accounts have a password. */
 export function LoginScreen() {
@@ -88,6 +89,7 @@ export function LoginScreen() {
               {copy('Sesiunea a expirat. Autentifică-te din nou.')}
             </FontScaleText>
           )}
+          <VisitOfEndedSession key={String(hasExpired)} />
           <View accessible style={[layout.card, layout.row, styles.workerWay]} testID="login-worker-way">
             <Icon name="key-outline" size={28} color={GN_ACCENTS.lime} />
             <View style={layout.grow}>

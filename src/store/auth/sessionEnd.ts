@@ -4,6 +4,7 @@ import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { AuthContext } from './context';
 import { readStoredCredentials, resolveCanonicalStoredWorkerId, wipeCredentials } from './credentials';
+import { noteEndedSession } from './endedSession';
 import { rememberLeftSession } from './leftSessions';
 import { type CompleteSessionOwner, consentOwner, isCompleteOwner, isSameOwner } from './owner';
 import { takeStep } from './partners';
@@ -83,10 +84,16 @@ export async function makeWayFor(context: AuthContext, next: AuthUser): Promise<
   await clearWorkerNotificationPrivacyState(context);
 }
 
+async function noteEnded(): Promise<void> {
+  const stored = await readStoredOwner();
+  if (stored) await noteEndedSession(stored.owner);
+}
+
 /** For sessions that the server has ended. Everything is tried; rejects when something could not be deleted. */
 export async function clearInvalidSessionCredentials(context: AuthContext): Promise<void> {
   context.commits.begin();
   await leaveRefusalToServer(context);
+  await noteEnded().catch(() => undefined);
   const removals = await Promise.allSettled([wipeCredentials(), keyValue.removeItem(SESSION_VERSION_GATE_KEY)]);
   await clearWorkerNotificationPrivacyState(context);
   const failure = removals.find((removal) => removal.status === 'rejected');

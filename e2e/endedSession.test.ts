@@ -1,0 +1,86 @@
+import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
+
+const { mihai, ion } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
+const phone = phoneInBrowser();
+const { part, press } = phone;
+
+const card = () => part('visit-of-ended-session');
+const visits = () => phone.office.listEntries({ workerId: mihai }).filter(({ checkIn }) => checkIn >= beginning);
+let beginning = 0;
+
+/** The phone hears of it when its worker looks at it again. */
+async function endSession(end: 'revokeSession' | 'supersedeSession') {
+  phone.office[end]({ workerId: mihai });
+  for (const state of ['background', 'active'] as const) phone.control.application.setState(state);
+  await part('login-screen').waitFor();
+}
+
+async function checkIn() {
+  await part('tab-pontaj').click();
+  await phone.page.getByText('Ești la Bloc de locuințe Aviației').first().waitFor();
+  await part('check-in-btn').click();
+  await phone.waitForCheckIn('Check-in reușit!');
+  await press('OK');
+}
+
+async function endVisit() {
+  await card()
+    .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din \d\d:\d\d\.$/)
+    .waitFor();
+  await part('ended-session-check-out-btn').click();
+  await press('Confirmă');
+  await phone.page.getByText(/^Ai plecat de la Bloc de locuințe Aviației la/).waitFor();
+}
+
+test('a worker by hand whose session the office has ended ends his visit before he signs in again', async () => {
+  await phone.page.setViewportSize({ width: 360, height: 640 });
+  phone.standOn(aviatiei);
+  await phone.beginShift(mihai);
+  beginning = phone.control.time.now() - MINUTE;
+  await checkIn();
+  await phone.pass(2 * HOUR);
+  await endSession('revokeSession');
+  await phone.kill();
+  await phone.open();
+  await card()
+    .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din \d\d:\d\d\.$/)
+    .waitFor();
+  if (process.env.SHOW) await phone.page.screenshot({ path: `${process.env.SHOW}/before.png` });
+  await part('ended-session-check-out-btn').click();
+  await press('Confirmă');
+  await phone.page.getByText(/^Ai plecat de la Bloc de locuințe Aviației la/).waitFor();
+  if (process.env.SHOW) await phone.page.screenshot({ path: `${process.env.SHOW}/after.png` });
+  const leftAt = phone.control.time.now();
+  await phone.kill();
+  await phone.pass(HOUR);
+
+  // A colleague takes the phone for a while.
+  await phone.signIn(ion);
+  await phone.acceptNotices();
+  await phone.pass(10 * MINUTE);
+  expect(phone.office.listEntries({ workerId: ion }).filter(({ checkIn }) => checkIn >= beginning)).toEqual([]);
+  expect(visits()).toMatchObject([{ operationalState: 'active' }]);
+
+  await phone.signIn(mihai);
+  await phone.passUntil(() => expect(visits()[0]?.checkOut).toBeDefined(), 10_000);
+  expect(visits()).toMatchObject([{ projectId: aviatiei, checkOut: expect.any(Number) }]);
+  expect(Math.abs(visits()[0]!.checkOut! - leftAt)).toBeLessThan(MINUTE);
+});
+
+test('so does one who has to sign in again while the phone still holds his session, without a network', async () => {
+  await checkIn();
+  await phone.pass(HOUR);
+  await endSession('supersedeSession');
+  phone.control.network.disconnect();
+  await endVisit();
+  const leftAt = phone.control.time.now();
+  await phone.pass(HOUR);
+  phone.control.network.connect();
+
+  await phone.signIn(mihai);
+  await phone.passUntil(() => expect(visits()).toMatchObject([{ checkOut: expect.any(Number) }, {}]), 10_000);
+  expect(Math.abs(visits()[0]!.checkOut! - leftAt)).toBeLessThan(MINUTE);
+  await part('tab-pontaj').click();
+  await part('check-in-btn').waitFor();
+});

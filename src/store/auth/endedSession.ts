@@ -1,0 +1,30 @@
+import { keyValue } from '#platform/keyValue';
+import { attempt } from '@/utils/attempt';
+import { isRecord } from '@/utils/plainData';
+import { getStoredSessionGeneration } from './credentials';
+import { type CompleteSessionOwner, consentOwner, isCompleteOwner } from './owner';
+import type { AuthFields } from './types';
+
+const KEY = '@ended_session_v1';
+
+/** To be called while the credentials are still there. */
+export async function noteEndedSession({ companyId, workerId }: CompleteSessionOwner): Promise<void> {
+  const sessionGeneration = await getStoredSessionGeneration();
+  await keyValue.setItem(KEY, JSON.stringify({ companyId, workerId, sessionGeneration }));
+}
+
+/**
+ * Whose session the office has ended, until the next sign-in on this phone: he may still be at work. Null where a worker
+ * has signed out himself.
+ */
+export async function readEndedSession(state: AuthFields): Promise<CompleteSessionOwner | null> {
+  if (state.isAuthenticated) {
+    const held = consentOwner(state);
+    return state.needsReLogin && isCompleteOwner(held) ? (held as CompleteSessionOwner) : null;
+  }
+  const text = await keyValue.getItem(KEY);
+  const noted: unknown = attempt(() => JSON.parse(text ?? 'null'));
+  if (!isRecord(noted) || !isCompleteOwner(noted)) return null;
+  const isLatest = noted.sessionGeneration === (await getStoredSessionGeneration());
+  return isLatest ? { companyId: noted.companyId, workerId: noted.workerId } : null;
+}
