@@ -256,8 +256,14 @@ test.each<[string, arrived: number, left: number, reviews: string[]]>([
       entriesSince(cameAt - 2 * HOUR)
         .filter(({ withdrawn, hoursWorked }) => !withdrawn && hoursWorked)
         .map(({ checkIn, checkOut }) => [checkIn, checkOut]);
-    const booked = [cameAt, leftAt];
-    expect(paid()).toEqual(reviews.length > 0 ? [booked] : [booked, [from, until]]);
+    expect(paid()).toEqual(
+      reviews.length > 0
+        ? [[cameAt, leftAt]]
+        : [
+            [until, leftAt],
+            [from, until],
+          ],
+    );
     if (reviews.length === 0) return;
 
     for (const { _id: receiptId } of waiting) backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
@@ -265,6 +271,62 @@ test.each<[string, arrived: number, left: number, reviews: string[]]>([
     expect(backend.controls.listEntries({ workerId: workers.ion }).every(isClosed)).toBe(true);
   },
 );
+
+/** What the office pays of Ion's day, in hours since eight. */
+const paidHours = () =>
+  backend.controls
+    .listEntries({ workerId: workers.ion })
+    .filter(({ checkIn, withdrawn }) => checkIn >= MONDAY_MORNING && !withdrawn)
+    .map(({ checkIn, checkOut, hoursWorked }) => [
+      (checkIn - MONDAY_MORNING) / HOUR,
+      checkOut && (checkOut - MONDAY_MORNING) / HOUR,
+      hoursWorked,
+    ]);
+
+function book(from: number, until: number | null, projectId: string = sites.aviatiei): string {
+  const checkIn = MONDAY_MORNING + from * HOUR;
+  const { _id: entryId } = backend.controls.openEntry({ workerId: workers.ion, projectId, checkIn });
+  if (until !== null) backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + until * HOUR });
+  return entryId;
+}
+
+test('the phone’s version takes the place of all that the office has booked of its time', async () => {
+  now += 10 * HOUR;
+  book(0.5, 2);
+  book(4, 5);
+  const cameAt = operation('checkin_create', workers.ion, { check_in: MONDAY_MORNING + HOUR });
+  const left = operation('checkout_update', workers.ion, { check_out: MONDAY_MORNING + 8 * HOUR });
+  await ingest(connect(), await signIn(workers.ion), cameAt, left);
+  for (const { _id: receiptId } of backend.controls.listReviews()) {
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  }
+  expect(paidHours()).toEqual([[1, 8, 7]]);
+});
+
+test.each<[string, from: number, until: number | null, site: string, rest: [number, number?, number?]]>([
+  ['until later', 4, 10, sites.aviatiei, [6, 10, 4]],
+  ['at the site to which it has moved him', 5, null, sites.titan, [6, undefined, undefined]],
+])('no minute is paid twice that the office has booked %s', async (_, from, until, site, rest) => {
+  now += 10 * HOUR;
+  const came = operation('checkin_create', workers.ion, { check_in: MONDAY_MORNING });
+  const interruption = { interruptedAt: MONDAY_MORNING + 3 * HOUR, interruptionReason: 'max_shift_timeout' };
+  const interrupted = operation('session_interrupted', workers.ion, interruption);
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  await ingest(client, sessionToken, came, interrupted);
+  book(from, until, site);
+  const departure = { check_out: MONDAY_MORNING + 6 * HOUR, resolvesInterruptionOperationId: interrupted.operationId };
+  const [{ status }] = await ingest(client, sessionToken, operation('checkout_update', workers.ion, departure));
+  expect([status, paidHours()]).toEqual(['applied', [rest, [0, 6, 6]]]);
+});
+
+test('a break that the office has deducted stays so when it corrects the times', () => {
+  now += 10 * HOUR;
+  const entryId = book(0, 8);
+  backend.controls.deductBreak({ entryId, minutes: 30 });
+  backend.controls.correctEntry({ entryId, checkOut: now });
+  expect(paidHours()).toEqual([[0, 10, 9.5]]);
+});
 
 test('a departure that the office adopts moves the arrival that it has booked elsewhere meanwhile', async () => {
   const client = connect();

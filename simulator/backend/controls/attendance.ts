@@ -1,5 +1,5 @@
-import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { changeEntry, hoursBetween, openEntry, openEntryOf } from '../rules/entries';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { changeEntry, openEntry, openEntryOf, withdrawEntry } from '../rules/entries';
 import { resolveReview } from '../rules/receipts';
 import { shiftsOfDay } from '../rules/schedule';
 import type { ReviewDecision } from '../schema';
@@ -47,15 +47,10 @@ export function attendanceControls({ store, now }: ControlParts) {
     correctEntry: ({ entryId, checkIn, checkOut }: { entryId: string; checkIn?: number; checkOut?: number }) =>
       store.transact((db) => {
         const entry = entryWith(db.get('timeEntries', entryId));
-        const times = { checkIn: checkIn ?? entry.checkIn, checkOut: checkOut ?? entry.checkOut };
         return changeEntry(db, entry, {
-          ...times,
-          date: getRomaniaDayStart(toRomaniaDateKey(times.checkIn)),
-          ...(times.checkOut !== undefined && {
-            hoursWorked: hoursBetween(times.checkIn, times.checkOut),
-            operationalState: 'closed',
-            status: 'completed',
-          }),
+          checkIn: checkIn ?? entry.checkIn,
+          checkOut: checkOut ?? entry.checkOut,
+          ...((checkOut ?? entry.checkOut) !== undefined && { operationalState: 'closed', status: 'completed' }),
           sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
           approvedAt: now(),
           payrollStatus: 'approved',
@@ -64,10 +59,7 @@ export function attendanceControls({ store, now }: ControlParts) {
     /** The office takes a visit back, perhaps in favour of another. */
     withdrawEntry: ({ entryId, replacementEntryId = null }: { entryId: string; replacementEntryId?: string | null }) =>
       store.transact((db) =>
-        changeEntry(db, entryWith(db.get('timeEntries', entryId)), {
-          operationalState: 'closed',
-          withdrawn: { replacementEntryId },
-        }),
+        withdrawEntry(db, entryWith(db.get('timeEntries', entryId)), db.get('timeEntries', replacementEntryId)),
       ),
   };
 }

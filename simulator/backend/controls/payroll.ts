@@ -1,4 +1,4 @@
-import { changeEntry, hoursBetween } from '../rules/entries';
+import { changeEntry } from '../rules/entries';
 import { enterLeaveDay } from '../rules/workedHours';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader } from '../store';
@@ -42,7 +42,6 @@ export function payrollControls({ store, now }: ControlParts) {
         const entry = finishedEntry(db, entryId);
         return changeEntry(db, entry, {
           breakMinutes: minutes,
-          hoursWorked: Math.max(0, hoursBetween(entry.checkIn, entry.checkOut - minutes * 60_000)),
           sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
         });
       }),

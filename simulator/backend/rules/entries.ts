@@ -49,8 +49,12 @@ function isOfficesOwn({ source, mobileSessionId, withdrawn, operationalState }: 
   return source === 'manual' && !mobileSessionId && !withdrawn && operationalState !== 'interrupted';
 }
 
-/** Has what the office booked itself end where a phone's visit begins, or begin where that ends. */
-export function bookAround(db: Writer, { _id, workerId, checkIn, checkOut }: Entry): void {
+/**
+ * Has what the office booked itself end where a phone's finished visit begins, or begin where that ends. What lies within
+ * it is replaced by it.
+ */
+export function bookAround(db: Writer, entry: Entry): void {
+  const { _id, workerId, checkIn, checkOut } = entry;
   if (checkOut === undefined) return;
   const isTouched = (booked: Entry) =>
     isOfficesOwn(booked) &&
@@ -59,14 +63,10 @@ export function bookAround(db: Writer, { _id, workerId, checkIn, checkOut }: Ent
     booked.checkIn < checkOut &&
     checkIn < (booked.checkOut ?? Number.POSITIVE_INFINITY);
   for (const booked of db.all('timeEntries', isTouched)) {
-    const times = booked.checkIn < checkIn ? { ...booked, checkOut: checkIn } : { ...booked, checkIn: checkOut };
-    changeEntry(db, booked, {
-      checkIn: times.checkIn,
-      ...(times.checkOut !== undefined && {
-        checkOut: times.checkOut,
-        hoursWorked: hoursBetween(times.checkIn, times.checkOut),
-      }),
-    });
+    if (booked.checkIn < checkIn) changeEntry(db, booked, { checkOut: checkIn });
+    else if (booked.checkOut === undefined || booked.checkOut > checkOut)
+      changeEntry(db, booked, { checkIn: checkOut });
+    else withdrawEntry(db, booked, entry);
   }
 }
 
@@ -77,8 +77,8 @@ export function bookAround(db: Writer, { _id, workerId, checkIn, checkOut }: Ent
 export function bookedBesides(
   db: Reader,
   { _id, workerId, projectId, checkIn, checkOut }: Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn'>,
-): Entry | null {
-  return db.first('timeEntries', (booked) => {
+): Entry[] {
+  return db.all('timeEntries', (booked) => {
     if (!isOfficesOwn(booked) || booked.workerId !== workerId || booked._id === _id) return false;
     if (checkOut === undefined) {
       const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
@@ -94,7 +94,7 @@ export function bookedBesides(
 
 /** Today's entries, and what is still open from the day before. */
 export function todaysEntries(db: Reader, workerIds: ReadonlySet<string>, now: number): Entry[] {
-  const today = getRomaniaDayStart(toRomaniaDateKey(now));
+  const today = dayOf(now);
   return entriesOf(db, workerIds).filter((entry) => entry.date === today || entry.operationalState === 'active');
 }
 
@@ -121,7 +121,7 @@ export function openEntry(db: Writer, checkIn: CheckIn): Entry {
     workerId: worker._id,
     projectId: project._id,
     projectName: project.name,
-    date: getRomaniaDayStart(toRomaniaDateKey(at)),
+    date: dayOf(at),
     checkIn: at,
     operationalState: 'active',
     status: 'active',
@@ -139,7 +139,6 @@ export function openEntry(db: Writer, checkIn: CheckIn): Entry {
 export function closeEntry(db: Writer, entry: Entry, { at, operationId, location, notes }: CheckOut): Entry {
   return changeEntry(db, entry, {
     checkOut: at,
-    hoursWorked: hoursBetween(entry.checkIn, at),
     operationalState: 'closed',
     status: 'completed',
     payrollStatus: 'eligible',
@@ -149,14 +148,28 @@ export function closeEntry(db: Writer, entry: Entry, { at, operationId, location
   });
 }
 
-/** Every change of an entry goes through here: the phone's official record follows the change numbers. */
+/**
+ * Every change of an entry goes through here: its day and its hours follow its times, and the phone's official record
+ * follows the change numbers.
+ */
 export function changeEntry(db: Writer, entry: Entry, changes: Partial<TimeEntry>): Entry {
-  return db.patch('timeEntries', entry._id, { ...changes, officialAttendanceChangeSeq: nextChange(db) });
+  const { checkIn, checkOut, breakMinutes = 0 } = { ...entry, ...changes };
+  return db.patch('timeEntries', entry._id, {
+    ...changes,
+    date: dayOf(checkIn),
+    hoursWorked: checkOut && Math.max(0, Math.round((checkOut - checkIn - breakMinutes * 60_000) / 36_000) / 100),
+    officialAttendanceChangeSeq: nextChange(db),
+  });
 }
 
-export function hoursBetween(checkIn: number, checkOut: number): number {
-  return Math.round((checkOut - checkIn) / 36_000) / 100;
+export function withdrawEntry(db: Writer, entry: Entry, replacement: Entry | null): Entry {
+  return changeEntry(db, entry, {
+    operationalState: 'closed',
+    withdrawn: { replacementEntryId: replacement?._id ?? null },
+  });
 }
+
+const dayOf = (checkIn: number) => getRomaniaDayStart(toRomaniaDateKey(checkIn));
 
 function nextChange(db: Reader): number {
   return 1 + Math.max(0, ...db.all('timeEntries').map((entry) => entry.officialAttendanceChangeSeq));

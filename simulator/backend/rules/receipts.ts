@@ -7,9 +7,9 @@ import {
   checkInProblem,
   checkOutProblem,
   closeEntry,
-  hoursBetween,
   openEntry,
   openEntryOf,
+  withdrawEntry,
 } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
@@ -79,7 +79,8 @@ export function resolveReview(
   if (operationApplied) replaceBooked(db, serverEntryId);
   else if (receipt.errorCode === BOOKED && receipt.operation.eventType === 'checkout_update') {
     const doubled = entryOfVisit(db, receipt.operation);
-    if (doubled) withdraw(db, doubled, bookedBesides(db, { ...doubled, checkOut: doubled.interruptedAt }));
+    const [booked = null] = doubled ? bookedBesides(db, { ...doubled, checkOut: doubled.interruptedAt }) : [];
+    if (doubled) withdrawEntry(db, doubled, booked);
   }
   const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
   return db.patch('attendanceReceipts', receipt._id, {
@@ -133,7 +134,7 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   if (byDirectRoad) return applied(byDirectRoad);
   const open = openEntryOf(db, worker._id);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
-  if (bookedBesides(db, { workerId: worker._id, checkIn: at })) return review(BOOKED, BOOKED_MESSAGE);
+  if (bookedBesides(db, { workerId: worker._id, checkIn: at }).length > 0) return review(BOOKED, BOOKED_MESSAGE);
   return applied(openEntry(db, { worker, project, at, ...detailsOf(operation) }));
 }
 
@@ -152,12 +153,14 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   if (entry.operationalState === 'interrupted' && resolvesInterruptionOperationId !== entry.interruptionOperationId) {
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
   }
-  if (bookedBesides(db, { ...entry, checkOut: at })) {
+  if (bookedBesides(db, { ...entry, checkOut: at }).length > 0) {
     // The worker has left, whatever becomes of these hours: he must be able to come again.
     interrupt(db, entry, { ...operation, payload: { interruptedAt: at, interruptionReason: BOOKED } });
     return review(BOOKED, BOOKED_MESSAGE);
   }
-  return applied(closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) }));
+  const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) });
+  bookAround(db, closed);
+  return applied(closed);
 }
 
 function judgeInterruption(db: Writer, operation: AttendanceOperation): Verdict {
@@ -205,10 +208,7 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
     return closeEntry(db, current, { at: checkOut, ...checkOutDetailsOf(operation) })._id;
   }
   return changeEntry(db, current, {
-    ...(checkIn !== null && {
-      checkIn,
-      hoursWorked: current.checkOut === undefined ? undefined : hoursBetween(checkIn, current.checkOut),
-    }),
+    ...(checkIn !== null && { checkIn }),
     ...(project && { projectId: project._id, projectName: project.name }),
   })._id;
 }
@@ -216,17 +216,12 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
 /** The phone's version takes the place of the office's own, as far as they tell of one time: both would be paid. */
 function replaceBooked(db: Writer, entryId: string | undefined): void {
   const entry = db.get('timeEntries', entryId);
-  const booked = entry && bookedBesides(db, entry);
-  // Its end may still wait for a decision, and until then the office's hours are all there are.
-  if (entry && booked && (entry.checkOut !== undefined || booked.checkOut === undefined)) withdraw(db, booked, entry);
-  if (entry) bookAround(db, entry);
-}
-
-function withdraw(db: Writer, entry: Entry, replacement: Entry | null): void {
-  changeEntry(db, entry, {
-    operationalState: 'closed',
-    withdrawn: { replacementEntryId: replacement?._id ?? null },
-  });
+  if (!entry) return;
+  for (const booked of bookedBesides(db, entry)) {
+    // Its end may still wait for a decision, and until then the office's hours are all there are.
+    if (entry.checkOut !== undefined || booked.checkOut === undefined) withdrawEntry(db, booked, entry);
+  }
+  bookAround(db, entry);
 }
 
 function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
