@@ -8,6 +8,9 @@ const DAY_MS = 86_400_000;
 
 type Entry = ReturnType<Backend['controls']['listEntries']>[number];
 
+const isIn = (stretches: { from: number; until: number }[], moment: number) =>
+  stretches.some(({ from, until }) => moment >= from && moment < until);
+
 /** The office of one worker's day: it acts on what it has, and its word is noted as part of the truth. */
 export class Office {
   private readonly workerId: string;
@@ -50,8 +53,6 @@ export class Office {
     // Of somebody whose phone has been offline since he left it withdraws that visit, and not his next one.
     const leftAt = openBefore ? departureAfter(this.truth, openBefore.checkIn)?.[1] : undefined;
     const isWithdrawnVisit = (moment: number) => act.do !== 'withdrawVisit' || moment < (leftAt ?? at);
-    const isIn = (stretches: typeof before, moment: number) =>
-      stretches.some(({ from, until }) => moment >= from && moment < until);
     for (const counts of [true, false]) {
       const [these, others] = counts ? [after, before] : [before, after];
       const changed = this.stretches(
@@ -103,18 +104,25 @@ export class Office {
     const at = this.now();
     const ownArrival = this.ownArrivalInReview();
     const stretches = this.stretchesInReview();
-    const before = this.entries();
+    const before = this.countedStretches();
     for (const { _id: receiptId } of this.reviews()) controls.resolveReview({ receiptId, decision });
-    // The phone's version may have taken the place of the office's own.
-    const left = new Set(this.entries().map(({ _id }) => _id));
-    const replaced = before.filter(({ _id }) => !left.has(_id));
-    stretches.push(...replaced.map(({ checkIn, checkOut }) => ({ from: checkIn, until: checkOut ?? at })));
-    if (ownArrival && this.openEntry()?._id === ownArrival._id) {
-      controls.correctEntry({ entryId: ownArrival._id, checkOut: at });
-      stretches.push({ from: ownArrival.checkIn, until: at });
-    }
+    const left = this.openEntry();
+    if (left && left._id === ownArrival?._id) this.endAsHeSays(left);
+    // The phone's version may have taken the place of the office's own, or of a part of it.
+    const after = this.countedStretches();
+    stretches.push(...this.stretches((moment) => isIn(before, moment) && !isIn(after, moment)));
     const counts = decision === 'adopt_phone' ? 'asWorked' : 'asBooked';
     this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at }) as const));
+  }
+
+  /** Of an arrival that it has booked itself it asks the worker when he left, and whether he came at all. */
+  private endAsHeSays({ _id: entryId, checkIn }: Entry): void {
+    const { controls } = this.backend;
+    const at = this.now();
+    const checkOut = this.truth.stays.at(-1)?.left?.[1] ?? at;
+    if (checkOut <= checkIn) return void controls.withdrawEntry({ entryId });
+    controls.correctEntry({ entryId, checkOut });
+    this.truth.orders.push({ from: checkIn, until: checkOut, counts: 'asBooked', at });
   }
 
   /** What it has of the day, for a developer. */
