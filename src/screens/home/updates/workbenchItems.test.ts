@@ -62,3 +62,23 @@ test('own open tasks come in the order of their urgency, three for now and two f
     'planned Mâine',
   ]);
 });
+
+test.each([
+  [7, ['07:30–12:00 De făcut', '13:00–16:30 De făcut', '22:00–06:00 De făcut']],
+  [12, ['13:00–16:30 De făcut', '22:00–06:00 De făcut']],
+  [18, ['22:00–06:00 De făcut']],
+])('at %i o’clock nobody is sent to a shift that is over', (hour, expected) => {
+  const dayKey = '2026-06-10';
+  const shift = (startTime: string, endTime: string) => ({
+    ...{ projectId: 'p', assignmentId: 'a', projectName: 'Bloc A' },
+    ...{ startTime, endTime },
+  });
+  const shifts = [shift('07:30', '12:00'), shift('13:00', '16:30'), shift('22:00', '06:00')];
+  const datedPlan = {
+    ...{ version: 1, coverage: 'complete', fromDayKey: dayKey, throughDayKey: dayKey },
+    days: [{ dayKey, status: 'scheduled', shifts }],
+  };
+  const work = { ready: true, projects: [{ _id: 'p', companyId: 'firma-1', name: 'Bloc A' }], schedule: { datedPlan } };
+  const { now } = planOf({ work, now: romaniaWallTimeToInstant(dayKey, hour) });
+  expect(now.map(({ detail, when }) => `${detail} ${when}`)).toEqual(expected);
+});

@@ -4,7 +4,7 @@ import { fieldSubjectStatus, fieldSubjectTitle } from '@/services/fieldWork/fiel
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
-import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfficeMoment } from '@/utils/time';
 import { getDatedScheduleDay, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
 
@@ -138,13 +138,19 @@ function shiftsOn(schedule: HomeWork['schedule'], day: string, now: OfficeMoment
   return projectId && startTime ? [{ projectId, projectName: siteName ?? '', startTime, endTime }] : [];
 }
 
+const atClock = (day: string, time: string) => romaniaWallTimeToInstant(day, ...time.split(':').map(Number));
+
+/** A shift that ends before it starts runs into the next day. */
+const isOver = (day: string, startTime: string, endTime: string | null | undefined, now: OfficeMoment) =>
+  !!endTime && atClock(day, startTime) < atClock(day, endTime) && atClock(day, endTime) <= now;
+
 function shiftItems({ work, companyId, now }: WorkbenchInput, day: string, when: HomeWorkItem['when']): HomeWorkItem[] {
   if (!work?.ready) return [];
   return shiftsOn(work.schedule, day, now).flatMap<HomeWorkItem>(({ projectId, projectName, startTime, endTime }) => {
     const project = work.projects.find(
       (one) => one._id === projectId && (!one.companyId || one.companyId === companyId),
     );
-    if (!project) return [];
+    if (!project || isOver(day, startTime, endTime, now)) return [];
     return {
       id: `shift:${day}:${projectId}:${startTime}`,
       kind: 'shift',
