@@ -276,6 +276,20 @@ test('attendance is sent by itself from the sign-in on, unless the worker has le
   expect(startAutoSync).toHaveBeenCalledTimes(1);
 });
 
+test.each([
+  ['synchronises at once when the background’s pass is long past', false, 1],
+  ['leaves it at what the background has just brought', true, 0],
+])('an application that is opened in a process of the background %s', async (_what, isUpToDate, passes) => {
+  jest.replaceProperty(offlineSyncService, 'initialized', true);
+  jest.spyOn(offlineSyncService, 'isUpToDate').mockResolvedValue(isUpToDate);
+  jest.spyOn(offlineSyncService, 'startAutoSync').mockImplementation();
+  const sync = jest.spyOn(offlineSyncService, 'sync').mockRejectedValue(new Error('It is asked, and no more'));
+  await start();
+  show({ session: { ...view.session, isAuthenticated: true, hasTrackingConsent: true } });
+  await jest.advanceTimersByTimeAsync(0);
+  expect(sync).toHaveBeenCalledTimes(passes);
+});
+
 test('the alarms for the next working day go with the worker, however he left', async () => {
   const scheduled = () => phone.notifications.state().scheduled.map(({ identifier }) => identifier);
   const plan = () =>

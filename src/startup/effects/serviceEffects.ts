@@ -97,9 +97,12 @@ export const synchronise: StartupEffect = {
     let isStopped = false;
     let retry: TimerHandle | null = null;
     const start = async () => {
+      // In a process that the background has begun the first pass may be hours old, and the screens tell of then.
+      const wasStarted = offlineSyncService.initialized;
       await offlineSyncService.initialize();
       if (isStopped) return;
       offlineSyncService.startAutoSync();
+      if (wasStarted && !(await offlineSyncService.isUpToDate())) await offlineSyncService.sync();
       if (!offlineSyncService.initialized) retry = timers.setTimeout(start, SYNC_START_RETRY_MS);
     };
     start().catch(() => undefined);
