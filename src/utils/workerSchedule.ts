@@ -188,19 +188,22 @@ export function resolveScheduleForJsDay(schedule: MaybeSchedule, weekday: number
   return null;
 }
 
-/** The first shift of a Romania day; null when none applies or the plan cannot be trusted. */
-export function resolveScheduleForDate(
+/** Every shift of a Romania day, the earliest first; an empty list when none applies or the plan cannot be trusted. */
+export function listShiftsOfDate(
   schedule: MaybeSchedule,
   dayKey: string,
   now: OfficeMoment = officeTime.now(),
-): ResolvedScheduleDay | null {
+): ResolvedScheduleDay[] {
   const day = getDatedScheduleDay(schedule, dayKey, now);
-  if (day.status === 'legacy') return resolveScheduleForJsDay(schedule, weekdayOfKey(dayKey));
-  const [shift] = day.shifts;
-  if (!shift) return null;
-  const { projectId, projectName, startTime, endTime } = shift;
-  return { projectId, siteName: projectName, startTime, endTime };
+  if (day.status === 'legacy') return [resolveScheduleForJsDay(schedule, weekdayOfKey(dayKey))].filter((one) => !!one);
+  return day.shifts.map(({ projectId, projectName: siteName, startTime, endTime }) => ({
+    ...{ projectId, siteName, startTime, endTime },
+  }));
 }
+
+/** The first shift of a Romania day; null when none applies or the plan cannot be trusted. */
+export const resolveScheduleForDate = (schedule: MaybeSchedule, dayKey: string, now?: OfficeMoment) =>
+  listShiftsOfDate(schedule, dayKey, now)[0] ?? null;
 
 /** The shift of the Romania day after the one in which `now` lies. */
 export function deriveTomorrowSchedule(

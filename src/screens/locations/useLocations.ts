@@ -8,12 +8,12 @@ import { useOfficeToday } from '@/hooks/useTicking';
 import { observeNativeAttendanceDisplay } from '@/services/attendanceCore/displayEligibility';
 import type { Coordinates } from '@/services/sites/projectPlace';
 import { filterSites, listSiteContexts, type SiteFilter } from '@/services/sites/siteContexts';
-import { romaniaJsDay } from '@/services/sites/siteProgram';
+import { shiftsOfToday } from '@/services/sites/siteProgram';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { officeTime } from '@/utils/time';
-import { deriveTomorrowSchedule, resolveScheduleForJsDay } from '@/utils/workerSchedule';
+import { addScheduleDays, listShiftsOfDate } from '@/utils/workerSchedule';
 
 const PROJECT_LIMIT = 100;
 
@@ -47,10 +47,10 @@ export function useLocations() {
   const position = useShownPosition();
   const session = useOwnSession(workerId);
   const dayKey = useOfficeToday();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: at midnight tomorrow becomes today
   const sites = useMemo(() => {
-    const today = resolveScheduleForJsDay(schedule, romaniaJsDay(officeTime.now()));
-    return listSiteContexts(projects, { position, session, today, tomorrow: deriveTomorrowSchedule(schedule) });
+    const today = shiftsOfToday(schedule, officeTime.now());
+    const tomorrow = listShiftsOfDate(schedule, addScheduleDays(dayKey, 1));
+    return listSiteContexts(projects, { position, session, today, tomorrow });
   }, [projects, position, session, schedule, dayKey]);
 
   const [filter, setFilter] = useState<SiteFilter>('all');

@@ -1,5 +1,5 @@
 import { filterSites, listSiteContexts, type SiteContext } from './siteContexts';
-import { siteProgram } from './siteProgram';
+import { shiftsOfToday, siteProgram } from './siteProgram';
 
 const site = (_id: string, lat?: number, address = '') => ({
   _id,
@@ -22,7 +22,7 @@ const projects = [
   site('azi', 44.2),
   site('aici', 45),
 ];
-const worker = { session: { projectId: 'aici', checkInTime: 1 }, today: day('azi'), tomorrow: day('mâine') };
+const worker = { session: { projectId: 'aici', checkInTime: 1 }, today: [day('azi')], tomorrow: [day('mâine')] };
 
 test('the own site comes first, then the nearer, and without a position the one that is due sooner', () => {
   const position = { latitude: 44, longitude: 26 };
@@ -42,5 +42,24 @@ test.each([
   [day('other', 'casa'), { ...day(undefined, ' CASA '), endTime: null }, { when: 'Mâine', range: '07:00' }],
   [{ ...day('casa'), startTime: null }, null, null],
 ])('a shift belongs to a site by its id, and only without one by its name: %j', (today, tomorrow, program) => {
-  expect(siteProgram(site('casa'), today, tomorrow)).toEqual(program);
+  expect(siteProgram(site('casa'), today ? [today] : [], tomorrow ? [tomorrow] : [])).toEqual(program);
+});
+
+test('who changes sites at noon reads his hours at both', () => {
+  const now = Date.parse('2026-06-16T06:00Z');
+  const dayKey = '2026-06-16';
+  const shift = (projectId: string, startTime: string, endTime: string) => ({
+    ...{ projectId, startTime, endTime },
+    ...{ assignmentId: projectId, projectName: projectId },
+  });
+  const shifts = [shift('casa', '07:30', '12:00'), shift('școala', '13:00', '16:30')];
+  const days = [{ dayKey, status: 'scheduled', shifts }];
+  const datedPlan = { version: 1, coverage: 'complete', fromDayKey: dayKey, throughDayKey: dayKey, days };
+  const today = shiftsOfToday({ datedPlan }, now);
+  const weekly = { ...{ projectId: 'casa', fixedDays: [2] }, ...{ fixedStartTime: '08:00', fixedEndTime: '16:00' } };
+  expect(['casa', 'școala'].map((id) => siteProgram(site(id), today, [])?.range)).toEqual([
+    '07:30–12:00',
+    '13:00–16:30',
+  ]);
+  expect(shiftsOfToday({ ...weekly, datedPlan: null }, now)).toMatchObject([{ startTime: '08:00' }]);
 });

@@ -31,8 +31,8 @@ export function listSiteContexts(
   worker: {
     position: Coordinates | null;
     session: { projectId: string; checkInTime: number } | null;
-    today: ResolvedScheduleDay | null;
-    tomorrow: ResolvedScheduleDay | null;
+    today: readonly ResolvedScheduleDay[];
+    tomorrow: readonly ResolvedScheduleDay[];
   },
 ): SiteContext[] {
   const { position, session, today, tomorrow } = worker;

@@ -1,5 +1,12 @@
 import { toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
-import type { ResolvedScheduleDay } from '@/utils/workerSchedule';
+import type { OfficeMoment } from '@/utils/time';
+import {
+  getDatedScheduleDay,
+  listShiftsOfDate,
+  type ResolvedScheduleDay,
+  resolveScheduleForJsDay,
+  type WorkerSchedule,
+} from '@/utils/workerSchedule';
 
 export interface SiteProgram {
   /** To be looked up. */
@@ -11,19 +18,29 @@ export interface SiteProgram {
 /** 0 for Sunday. */
 export const romaniaJsDay = (time: number) => weekdayOfKey(toRomaniaDateKey(time));
 
+/** An outdated plan still leaves the weekly form. */
+export function shiftsOfToday(schedule: WorkerSchedule | null | undefined, now: OfficeMoment): ResolvedScheduleDay[] {
+  const today = toRomaniaDateKey(now);
+  if (getDatedScheduleDay(schedule, today, now).status !== 'unavailable') return listShiftsOfDate(schedule, today, now);
+  const weekly = resolveScheduleForJsDay(schedule, romaniaJsDay(now));
+  return weekly ? [weekly] : [];
+}
+
 const comparable = (name: unknown) => (typeof name === 'string' ? name.trim().toLowerCase() : '');
 
 /** The worker's next shift at a site, today or tomorrow. */
 export function siteProgram(
   project: { _id: string; name?: unknown },
-  today: ResolvedScheduleDay | null,
-  tomorrow: ResolvedScheduleDay | null,
+  today: readonly ResolvedScheduleDay[],
+  tomorrow: readonly ResolvedScheduleDay[],
 ): SiteProgram | null {
   const name = comparable(project.name);
-  const programOf = (when: SiteProgram['when'], day: ResolvedScheduleDay | null) => {
-    if (!day?.startTime) return null;
-    const isHere = day.projectId ? day.projectId === project._id : name !== '' && comparable(day.siteName) === name;
-    return isHere ? { when, range: [day.startTime, day.endTime].filter(Boolean).join('–') } : null;
+  const programOf = (when: SiteProgram['when'], shifts: readonly ResolvedScheduleDay[]): SiteProgram | null => {
+    const shift = shifts.find(
+      ({ startTime, projectId, siteName }) =>
+        startTime && (projectId ? projectId === project._id : name !== '' && comparable(siteName) === name),
+    );
+    return shift ? { when, range: [shift.startTime, shift.endTime].filter(Boolean).join('–') } : null;
   };
   return programOf('Azi', today) ?? programOf('Mâine', tomorrow);
 }

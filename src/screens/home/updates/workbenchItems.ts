@@ -6,7 +6,7 @@ import type { BootstrapProject } from '@/services/workerSession/mobileSessionBoo
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfficeMoment } from '@/utils/time';
-import { getDatedScheduleDay, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
+import { listShiftsOfDate, type WorkerSchedule } from '@/utils/workerSchedule';
 
 export interface HomeWorkItem {
   id: string;
@@ -131,13 +131,6 @@ function dueDayOf({ payload }: FieldSubjectSnapshot): string {
   return toRomaniaDateKey(finiteOrNull(payload.dueDate) ?? (plannedStart === null ? null : plannedStart + HALF_DAY_MS));
 }
 
-function shiftsOn(schedule: HomeWork['schedule'], day: string, now: OfficeMoment) {
-  const { status, shifts } = getDatedScheduleDay(schedule, day, now);
-  if (status !== 'legacy') return status === 'scheduled' ? shifts : [];
-  const { projectId, siteName, startTime, endTime } = resolveScheduleForDate(schedule, day, now) ?? {};
-  return projectId && startTime ? [{ projectId, projectName: siteName ?? '', startTime, endTime }] : [];
-}
-
 const atClock = (day: string, time: string) => romaniaWallTimeToInstant(day, ...time.split(':').map(Number));
 
 /** A shift that ends before it starts runs into the next day. */
@@ -146,15 +139,16 @@ const isOver = (day: string, startTime: string, endTime: string | null | undefin
 
 function shiftItems({ work, companyId, now }: WorkbenchInput, day: string, when: HomeWorkItem['when']): HomeWorkItem[] {
   if (!work?.ready) return [];
-  return shiftsOn(work.schedule, day, now).flatMap<HomeWorkItem>(({ projectId, projectName, startTime, endTime }) => {
+  return listShiftsOfDate(work.schedule, day, now).flatMap<HomeWorkItem>((shift) => {
+    const { projectId, siteName, startTime, endTime } = shift;
     const project = work.projects.find(
       (one) => one._id === projectId && (!one.companyId || one.companyId === companyId),
     );
-    if (!project || isOver(day, startTime, endTime, now)) return [];
+    if (!projectId || !project || !startTime || isOver(day, startTime, endTime, now)) return [];
     return {
       id: `shift:${day}:${projectId}:${startTime}`,
       kind: 'shift',
-      title: project.name || projectName,
+      title: project.name || siteName || '',
       detail: endTime ? `${startTime}–${endTime}` : startTime,
       when,
       action: 'Locație și traseu',
