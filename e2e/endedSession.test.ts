@@ -43,15 +43,9 @@ test('a worker by hand whose session the office has ended ends his visit before 
   await endSession('revokeSession');
   await phone.kill();
   await phone.open();
-  await card()
-    .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din \d\d:\d\d\.$/)
-    .waitFor();
-  if (process.env.SHOW) await phone.page.screenshot({ path: `${process.env.SHOW}/before.png` });
-  await part('ended-session-check-out-btn').click();
-  await press('Confirmă');
-  await phone.page.getByText(/^Ai plecat de la Bloc de locuințe Aviației la/).waitFor();
-  if (process.env.SHOW) await phone.page.screenshot({ path: `${process.env.SHOW}/after.png` });
+  await endVisit();
   const leftAt = phone.control.time.now();
+  phone.leave();
   await phone.kill();
   await phone.pass(HOUR);
 
@@ -69,6 +63,7 @@ test('a worker by hand whose session the office has ended ends his visit before 
 });
 
 test('so does one who has to sign in again while the phone still holds his session, without a network', async () => {
+  phone.standOn(aviatiei);
   await checkIn();
   await phone.pass(HOUR);
   await endSession('supersedeSession');
