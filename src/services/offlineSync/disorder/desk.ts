@@ -64,6 +64,11 @@ export function changeDocuments({ controls }: Backend, revision: number): void {
   }
 }
 
+const isInThread = (paper: Paper) => paper === 'message' || paper === 'photo';
+
+/** The hours in which he may be sensed there end with it, and the phone hands in no position without them. */
+export const takesWorkerOffSite = (paper: Paper) => paper !== 'taskReport' && !isInThread(paper);
+
 /** The thread is closed, the task cancelled, the worker no longer on the site. */
 export function endSubject({ change, controls }: Backend, paper: Paper, { worker, number }: HandedIn): void {
   const workerId = DEMONSTRATION.workers[worker];
@@ -72,7 +77,7 @@ export function endSubject({ change, controls }: Backend, paper: Paper, { worker
     return;
   }
   change((db) => {
-    if (paper === 'message' || paper === 'photo') {
+    if (isInThread(paper)) {
       for (const { _id } of db.all('threads', (thread) => thread.workerId === workerId))
         db.patch('threads', _id, { state: 'closed' });
       return;

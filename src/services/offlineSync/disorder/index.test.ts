@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import { numbersToPlay, playNumbered } from '@simulator/testing/numbered';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { takesWorkerOffSite } from './desk';
 import { findDifferences, findPaperDifferences, findTrackDifferences } from './differences';
 import { tell } from './story';
 
@@ -28,8 +29,10 @@ async function findAllDifferences(number: number): Promise<string[]> {
   const folder = newTemporaryPhoneFolder();
   try {
     const end = await scenario.live(folder, 'live', number, numbers.length === 1);
-    const has = (what: string) => tell(number).steps.some((step) => step.do === what);
-    const tracks = has('handIn') ? findTrackDifferences(end) : [];
+    const { paper, steps } = tell(number);
+    const has = (what: string) => steps.some((step) => step.do === what);
+    const isOffSite = has('endSubject') && takesWorkerOffSite(paper);
+    const tracks = has('handIn') && !isOffSite ? findTrackDifferences(end) : [];
     return [...findDifferences(end), ...findPaperDifferences(end), ...tracks];
   } catch (error) {
     return [String(error)];
