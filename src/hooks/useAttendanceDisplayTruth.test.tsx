@@ -87,3 +87,19 @@ test('hours that the server counted yesterday are not today’s', async () => {
   expect(hours()).toEqual([0, 0, 0]);
   unmount();
 });
+
+test('the hours of a visit that only the office knows grow on the screen', async () => {
+  const visit = { _id: 'official', ...WORKER, date: '2026-06-15', checkIn: CAME, checkOut: null };
+  answers['mobileSessionBootstrap:getMobileSessionBootstrapV2'] = {
+    status: 'ok',
+    generatedAt: CAME,
+    dashboardStats: { todayHours: 0, isCheckedIn: true },
+    recentEntries: { rows: [visit] },
+  };
+  const { result, unmount } = openScreens();
+  const hours = () => result.current.map(({ todayHours }) => todayHours);
+  await waitFor(() => expect(hours()).toEqual([0, 0, 0]));
+  current.phone.pass(2 * HOUR);
+  await waitFor(() => expect(hours()).toEqual([2, 2, 2]), { timeout: 5000 });
+  unmount();
+});

@@ -48,10 +48,7 @@ export function useAttendanceDisplayTruth(
     return mergeLocalEntries(withoutShadowed(served), isListed ? rows : [...rows, latestEntry]);
   }, [canonical, served]);
 
-  // Drawn again each second for as long as the hours grow.
-  const isRunning = Boolean(canonical?.activeEntry || session || projection?.activeSession);
-  useTicking(enabled && ticks && isRunning, () => Math.floor(phoneTime.now() / 1000));
-  return deriveAttendanceDisplayTruth({
+  const truth = deriveAttendanceDisplayTruth({
     canonical,
     entries,
     currentCompanyId: companyId,
@@ -61,4 +58,7 @@ export function useAttendanceDisplayTruth(
     nativeProjectionStale: isProjectionStale,
     server: myStats ? { isCheckedIn: myStats.isCheckedIn, todayHours } : remembered,
   });
+  // Drawn again each second for as long as the hours grow.
+  useTicking(enabled && ticks && truth.runningSince !== null, () => Math.floor(phoneTime.now() / 1000));
+  return truth;
 }

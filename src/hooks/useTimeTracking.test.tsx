@@ -137,13 +137,17 @@ test('the held visit is settled with the server’s open entry, and not for ever
 
 test('an entry that the office has opened during a visit is taken over when that visit ends', async () => {
   const { unmount } = await open();
+  jest.useFakeTimers();
+  const looks = () => jest.mocked(timeTrackingService.reconcileWithServer).mock.calls.length;
   hold(visit);
   answer({ 'timeEntries:listTodayForSession': [{ _id: 'moved', workerId: 'ana', checkIn: 1 }] });
-  const later = jest.spyOn(Date, 'now').mockReturnValue(Date.now() + 10_000);
+  jest.advanceTimersByTime(4000);
   hold(null);
-  expect(jest.mocked(timeTrackingService.reconcileWithServer).mock.calls).toHaveLength(2);
-  later.mockRestore();
+  expect(looks()).toBe(1);
+  jest.advanceTimersByTime(6000);
+  expect(looks()).toBe(2);
   unmount();
+  jest.useRealTimers();
 });
 
 test('without a signed-in worker nobody is checked in', async () => {

@@ -68,8 +68,10 @@ export async function waitForRunningPass(engine: OfflineSyncService): Promise<vo
 
 /** A pass of this worker has just brought everything through, and no attendance has come since. */
 export async function isUpToDate(engine: OfflineSyncService): Promise<boolean> {
-  const { upToDate, status } = engine;
+  const { upToDate, status, recounts } = engine;
   if (!upToDate?.session.isCurrent() || isWaitOver(upToDate.life)) return false;
+  const { started } = recounts;
   await engine.updatePendingCounts();
-  return status.pendingCount === 0 && status.criticalPendingCount === 0;
+  const isCounted = recounts.shown > started;
+  return isCounted && status.pendingCount === 0 && status.criticalPendingCount === 0;
 }

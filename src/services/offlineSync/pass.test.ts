@@ -52,7 +52,11 @@ beforeEach(() => {
     routeFailedSyncItemsToDeadLetter: step('dead letters'),
     runEvidenceStage: step('evidence'),
     pullData: step('pull', { pulled: 5, errors: [] as string[] }),
-    updatePendingCounts: step('count'),
+    updatePendingCounts: jest.fn(async () => {
+      steps.push('count');
+      engine.recounts.started += 1;
+      engine.recounts.shown = engine.recounts.started;
+    }),
   });
   engine.status.isOnline = true;
 });
@@ -72,6 +76,11 @@ test.each<[string, boolean, () => unknown]>([
   ['right after it', true, () => undefined],
   ['two minutes later', false, () => jest.setSystemTime(clock.now() + 2 * MINUTE)],
   ['after a change on the phone', false, () => Object.assign(engine.status, { pendingCount: 1 })],
+  [
+    'when it cannot be counted what waits',
+    false,
+    () => Object.assign(engine, { updatePendingCounts: async () => undefined }),
+  ],
   ['for whoever signs in after him', false, () => signIn({ ...WORKER, workerId: 'maria' })],
   [
     'after one that failed',

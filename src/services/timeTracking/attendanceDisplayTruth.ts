@@ -92,8 +92,9 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const activeSession = local ?? native;
 
   const isToldToBeHere = isReady && !activeSession && ledger.isEmpty && server?.isCheckedIn === true;
+  // The office tells its own time.
   const isRunning = (visit: ShownEntry) =>
-    !!visit.checkIn && isOpen(visit) && now - visit.checkIn <= longestKnownShiftMs();
+    !!visit.checkIn && isOpen(visit) && now - asClockStandsNow(visit.checkIn, 0) <= longestKnownShiftMs();
   const servedVisit = isToldToBeHere ? visits.find(isRunning) : undefined;
   const runningFrom = finiteOrNull(activeSession?.checkInTime ?? servedVisit?.checkIn);
 
@@ -104,7 +105,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const day = readDay(visits, dayKey);
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? Math.max(day.closedHours, isToldByServer ? serverHours : 0) : 0;
-  const offsetThenMs = local ? ledger.open?.clockOffsetMs : undefined;
+  const offsetThenMs = servedVisit ? 0 : local ? ledger.open?.clockOffsetMs : undefined;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';

@@ -116,9 +116,8 @@ export class TrackingHealthReminderService {
       return;
     }
     const found = await look();
+    if (this.isShortSilence(found)) return;
     let { snapshot, issues } = found;
-    if (found.hasAnswered) this.lastAnswerAt = phoneTime.monotonic();
-    else if (phoneTime.monotonic() - this.lastAnswerAt < LONGEST_SILENCE_MS) return;
     // The core has not yet been told of a worker who has just agreed; the next check knows more.
     if (
       trigger === 'start' &&
@@ -129,8 +128,9 @@ export class TrackingHealthReminderService {
     }
     if (isStopped()) return;
     if (canAttemptSelfHeal(issues, snapshot)) {
-      ({ snapshot, issues } = await this.trySelfHeal(trigger, found));
-      if (isStopped()) return;
+      const next = await this.trySelfHeal(trigger, found);
+      if (isStopped() || this.isShortSilence(next)) return;
+      ({ snapshot, issues } = next);
     }
     const previous = this.activeIssueSignature;
     if (issues.length === 0) {
@@ -150,6 +150,11 @@ export class TrackingHealthReminderService {
     if (signature === previous && !isWaitOver(silence)) return;
     this.lastIssueNotificationAt = phoneTime.now();
     await sendTrackingHealthIssueNotification(issues);
+  }
+
+  private isShortSilence({ hasAnswered }: Finding): boolean {
+    if (hasAnswered) this.lastAnswerAt = phoneTime.monotonic();
+    return phoneTime.monotonic() - this.lastAnswerAt < LONGEST_SILENCE_MS && !hasAnswered;
   }
 
   /** In turn, so that a reminder that is just being planned does not outlive the stop. */

@@ -71,7 +71,7 @@ test.each<[name: string, HealthFindings, issues: string[], canHeal?: boolean]>([
 });
 
 describe('the worker', () => {
-  const service = new TrackingHealthReminderService();
+  let service: TrackingHealthReminderService;
   const events = jest.spyOn(criticalOperationTelemetryService, 'captureEvent');
   const notices = () =>
     phone.notifications.state().shown.filter(({ content }) => content.data?.type === 'tracking_health_issue').length;
@@ -85,6 +85,7 @@ describe('the worker', () => {
 
   beforeEach(async () => {
     jest.useFakeTimers();
+    service = new TrackingHealthReminderService();
     events.mockReset().mockResolvedValue({} as never);
     phone.permissions.set('notifications', 'granted');
     phone.application.setState('background');
@@ -169,6 +170,16 @@ describe('the worker', () => {
       true,
       'tracking_health_issue_detected background_tracking_inactive',
     ]);
+  });
+
+  test('hears nothing of a core that falls silent while it is to come back by itself', async () => {
+    mockHealth = { ...HEALTHY, ...asleep };
+    await trackingDiagnosticSnapshotService.saveFromDiagnosticState({ runtimeWorksitesCount: 2 });
+    await service.start();
+    await pass(600);
+    mockHealth = null;
+    await pass(600);
+    expect([notices(), isReminded()]).toEqual([0, false]);
   });
 
   test('hears nothing of a core that has not yet been told of his consent', async () => {

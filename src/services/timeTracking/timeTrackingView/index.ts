@@ -17,7 +17,7 @@ import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offl
 import { buildSyncStatusRenderSignature } from '@/services/offlineSync/syncStatusSignature';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { onDayChange } from '@/utils/dayChange';
-import { isWaitOver, phoneTime, startWait, type Wait } from '@/utils/time';
+import { isWaitOver, leftOfWait, phoneTime, startWait, type TimerHandle, timers, type Wait } from '@/utils/time';
 import { resolveNativeCheckInResult, resolveNativeCheckOutResult } from '../nativeAttendanceResults';
 import { timeTrackingService } from '../timeTrackingService';
 import type {
@@ -73,6 +73,7 @@ export class TimeTrackingView implements ActingView {
   private isVisible = false;
   private initialization: Promise<void> | null = null;
   private lastServerReconcile: { key: string; pause: Wait } | null = null;
+  private nextServerReconcile: TimerHandle | undefined;
 
   constructor() {
     viewsMade += 1;
@@ -97,6 +98,7 @@ export class TimeTrackingView implements ActingView {
     ];
     return () => {
       this.isVisible = false;
+      timers.clearTimeout(this.nextServerReconcile);
       for (const stop of stops) stop();
     };
   }
@@ -194,7 +196,13 @@ export class TimeTrackingView implements ActingView {
     const isHeldBack = isOfflineV2Enabled() && this.store.getState().session !== null;
     const key = entry ? `${entry._id}_${entry.checkOut ?? 'none'}_${isHeldBack}` : 'null';
     const last = this.lastServerReconcile;
-    if (last && (last.key === key || !isWaitOver(last.pause))) return;
+    timers.clearTimeout(this.nextServerReconcile);
+    if (last?.key === key) return;
+    if (last && !isWaitOver(last.pause)) {
+      const again = () => this.reconcileWithServer(entry);
+      this.nextServerReconcile = timers.setTimeout(again, leftOfWait(last.pause));
+      return;
+    }
     this.lastServerReconcile = { key, pause: startWait(SERVER_RECONCILE_INTERVAL_MS) };
     timeTrackingService.reconcileWithServer(entry).catch(warn('Server reconciliation failed'));
   }

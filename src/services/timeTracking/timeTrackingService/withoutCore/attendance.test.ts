@@ -91,6 +91,16 @@ test('a visit is recorded whole, and its sensing ends before its check-out is', 
   ]);
 });
 
+test('an automatic check-out ends the duty only where the worker has finished', async () => {
+  await checkIn();
+  expect(await service.checkOut(null, { automatic: true })).toMatchObject({ success: true });
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+  now += HOUR;
+  await checkIn();
+  expect(await service.checkOut(null, { automatic: true, endsDuty: true })).toMatchObject({ success: true });
+  expect(pontajModeService.getConfig().privacyDutyStop).toMatchObject({ workerId: WORKER.workerId });
+});
+
 test('a visit that was forgotten over night is left to the office, and the next one begins', async () => {
   await checkIn();
   now += 24 * HOUR;

@@ -36,13 +36,14 @@ const REFUSALS: readonly ((session: ActiveSession) => string | null)[] = [
   ({ workerId }) => (hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), workerId) ? FOREIGN_SESSION : null),
 ];
 
-/** By the worker's own hand it also ends his duty, whatever becomes of the visit. */
+/** Where the worker has finished it also ends his duty, whatever becomes of the visit. */
 export async function checkOut(
   service: TimeTrackingService,
   notes?: string | null,
   options: CheckOutOptions = {},
 ): Promise<CheckOutResult> {
-  if (!options.automatic) await service.stopExplicitDuty();
+  const { endsDuty = !options.automatic } = options;
+  if (endsDuty) await service.stopExplicitDuty();
   return service.legacyCheckOut(notes, options);
 }
 

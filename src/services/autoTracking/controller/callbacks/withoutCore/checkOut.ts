@@ -61,6 +61,7 @@ async function recordWithServer(call: CheckOut): Promise<SeamlessCallbackResult>
     });
   }
   report('server_mutation_success', 'success', null, { serverEntryId: entry._id });
+  if (isExplicitStop) await timeTrackingService.stopExplicitDuty(call.projectId);
   await ignoringFailure(() => timeTrackingService.forceReset(false));
   return PERSISTED;
 }
