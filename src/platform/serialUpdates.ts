@@ -18,23 +18,30 @@ export function createQueues() {
   };
   const isBusy = (key: string) => waiting.has(key);
   const afterOthers = <T>(key: string, task: () => Promise<T>) => (isBusy(key) ? enqueue(key, task) : task());
-  return { enqueue, isBusy, afterOthers };
+  /** Keys for which nobody waits go at once, and together. */
+  const removeAll = async (
+    keys: readonly string[],
+    removeTogether: PlainKeyValueStore['multiRemove'],
+    removeInTurn: (key: string) => Promise<void>,
+  ) => {
+    const busy = keys.filter(isBusy);
+    const idle = keys.filter((key) => !busy.includes(key));
+    await Promise.all([removeTogether(idle), ...busy.map(removeInTurn)]);
+  };
+  return { enqueue, isBusy, afterOthers, removeAll };
 }
 
 /** Lets updates of one key wait for one another; keys do not wait for other keys. */
 export function withSerialUpdates(store: Omit<PlainKeyValueStore, 'update'>): PlainKeyValueStore {
   /** An update that has read already would write the older value over what comes meanwhile. */
-  const { enqueue, isBusy, afterOthers } = createQueues();
+  const { enqueue, afterOthers, removeAll } = createQueues();
+  const removeItem = (key: string) => afterOthers(key, () => store.removeItem(key));
 
   return {
     ...store,
     setItem: (key, value) => afterOthers(key, () => store.setItem(key, value)),
-    removeItem: (key) => afterOthers(key, () => store.removeItem(key)),
-    async multiRemove(keys) {
-      const busy = keys.filter(isBusy);
-      const idle = keys.filter((key) => !busy.includes(key));
-      await Promise.all([store.multiRemove(idle), ...busy.map((key) => enqueue(key, () => store.removeItem(key)))]);
-    },
+    removeItem,
+    multiRemove: (keys) => removeAll(keys, store.multiRemove, removeItem),
     update: (key, change) =>
       enqueue(key, async () => {
         const current = await store.getItem(key);

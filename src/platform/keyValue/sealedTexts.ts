@@ -24,13 +24,15 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
    * Sealing takes its time, and what comes later must not be overtaken by it. Only the calls wait for one another, not
    * their ends: one that the store never answers holds up nobody.
    */
-  const { enqueue, isBusy } = createQueues();
+  const { enqueue, isBusy, removeAll } = createQueues();
   const sealing = new Set<Promise<unknown>>();
   const call = async <T>(key: string, begin: () => Promise<T>): Promise<T> => {
     if (!isBusy(key)) return begin();
     const begun = await enqueue(key, async () => ({ end: begin() }));
     return begun.end;
   };
+
+  const removeItem = (key: string) => call(key, () => store.removeItem(key));
 
   const sealStored = async (key: string) => {
     // A first look holds up nobody, should the store not answer.
@@ -55,12 +57,8 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
       await Promise.allSettled(sealing);
       return store.getAllKeys();
     },
-    removeItem: (key) => call(key, () => store.removeItem(key)),
-    async multiRemove(keys) {
-      const busy = keys.filter(isBusy);
-      const idle = keys.filter((key) => !busy.includes(key));
-      await Promise.all([store.multiRemove(idle), ...busy.map((key) => call(key, () => store.removeItem(key)))]);
-    },
+    removeItem,
+    multiRemove: (keys) => removeAll(keys, store.multiRemove, removeItem),
     async update(key, change) {
       let next: string | null = null;
       await call(key, () =>

@@ -57,13 +57,7 @@ export function DaySheet({ day, ...month }: CalendarMonthView & { day: WorkerCal
           </CopyText>
         )}
         {day.localEntries.map((entry) => (
-          <CalendarInterval
-            key={entry.localEntryId}
-            isOfPhone
-            isWithdrawn={entry.isWithdrawn}
-            entry={entry}
-            now={now}
-          />
+          <CalendarInterval key={entry.localEntryId} isOfPhone isRefused={entry.isRefused} entry={entry} now={now} />
         ))}
         {day.serverEntries.map((entry) => (
           <CalendarInterval key={entry._id} entry={entry} now={now} />
@@ -84,14 +78,14 @@ interface CalendarIntervalProps {
   entry: WordedEntry;
   now: number;
   isOfPhone?: boolean;
-  isWithdrawn?: boolean;
+  isRefused?: boolean;
 }
 
-function CalendarInterval({ entry, now, isOfPhone = false, isWithdrawn = false }: CalendarIntervalProps) {
+function CalendarInterval({ entry, now, isOfPhone = false, isRefused = false }: CalendarIntervalProps) {
   const { copy } = useMobileCopy();
   const { timeLabel, hoursLabel } = describeRecentEntry(entry, now);
   const transport = isOfPhone ? describeEntryTransport(entry) : null;
-  const source = copy(isOfPhone ? 'Telefon' : 'Server') + (isWithdrawn ? ` · ${copy('anulat de firmă')}` : '');
+  const source = copy(isOfPhone ? 'Telefon' : 'Server') + (isRefused ? ` · ${copy('anulat de firmă')}` : '');
   const spoken = [source, timeLabel, hoursLabel, transport && copy(transport.label)].filter(Boolean).join('. ');
   return (
     <View accessible accessibilityLabel={spoken} role="group" style={layout.row}>
@@ -101,13 +95,11 @@ function CalendarInterval({ entry, now, isOfPhone = false, isWithdrawn = false }
         <FontScaleText style={look.label}>{timeLabel}</FontScaleText>
       </View>
       <FontScaleText style={type.strong}>{hoursLabel}</FontScaleText>
-      {isWithdrawn && <Icon name="close-circle-outline" size={20} color={TONES.neutral.base} />}
-      {!isWithdrawn && transport?.confirmed === false && (
+      {isRefused && <Icon name="close-circle-outline" size={20} color={TONES.neutral.base} />}
+      {!isRefused && transport?.confirmed === false && (
         <Icon name="cloud-upload-outline" size={20} color={TONES.amber.base} />
       )}
-      {!isWithdrawn && transport?.confirmed !== false && (
-        <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />
-      )}
+      {!isRefused && transport?.confirmed !== false && <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />}
     </View>
   );
 }

@@ -28,8 +28,9 @@ test.each<[AttendanceHistoryRow[], Partial<Connection>, string | null]>([
   expect(summary(pendingNoticeOfMonth(calendar, { ...ONLINE, ...connection }))).toBe(expected);
 });
 
-test.each([
+test.each<[string, Partial<AttendanceHistoryRow>, boolean, string]>([
   ['a visit that the office has withdrawn', { isWithdrawn: true }, true, 'anulat de firmă'],
+  ['one that it has refused after a review', { syncState: 'resolved_by_review' }, true, 'anulat de firmă'],
   ['one that it has confirmed, while its list cannot be read', {}, false, 'Primit pe server'],
 ])('%s', (_, changes, serverComplete, expected) => {
   const server = { serverEntries: [], payrollDays: [], serverComplete };

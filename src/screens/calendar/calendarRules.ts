@@ -18,7 +18,7 @@ export function transportLabel(day: WorkerCalendarDay): string {
   if (day.failedCount > 0) return 'Trimitere nereușită';
   if (day.pendingCount > 0) return 'confirmare în așteptare';
   if (day.serverMissingCount > 0) return 'Lipsește din istoricul serverului';
-  const standing = day.localEntries.filter((row) => !row.isWithdrawn);
+  const standing = day.localEntries.filter(({ isRefused }) => !isRefused);
   // Without a network the server's list is missing, but not what it has confirmed.
   if (day.serverEntries.length > 0 || standing.some(({ syncState }) => syncState === 'synced'))
     return 'Primit pe server';

@@ -15,6 +15,7 @@ import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import type { SuspectDay } from '@/services/hours/suspectDays';
+import { useAuthStore } from '@/store/authStore';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
 import { UpgradeBanner } from '../tabs/UpgradeBanner';
@@ -53,9 +54,14 @@ export function HomeScreen() {
   );
 }
 
-/** Otherwise his hours would stay on the phone, and he would not know why. */
+/**
+ * Otherwise his hours would stay on the phone, and he would not know why. Whoever may not go on at all without an update
+ * reads so over every tab.
+ */
 function UpdateNotice() {
-  return useSyncStatus().waitingForUpdateCount > 0 && <UpgradeBanner />;
+  const isToldAnyway = useAuthStore((session) => session.upgradeRequired);
+  const { waitingForUpdateCount } = useSyncStatus();
+  return waitingForUpdateCount > 0 && !isToldAnyway && <UpgradeBanner />;
 }
 
 function HomeScreenContent() {

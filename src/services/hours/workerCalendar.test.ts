@@ -77,7 +77,7 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
   [
     'a visit that the office settled without taking it over',
     { ...paid, localEntries: [phoneRow(DAY, 7, 9, { syncState: 'resolved_by_review' })] },
-    { state: 'approved', pendingCount: 0, serverMissingCount: 0, localHours: 9 },
+    { state: 'approved', pendingCount: 0, serverMissingCount: 0, localHours: 0 },
   ],
   [
     'a replaced entry still answers for its phone row, and counts nowhere',

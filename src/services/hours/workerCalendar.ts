@@ -2,7 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { finiteOrNull } from '@/utils/plainData';
 import { asClockStandsNow } from '@/utils/time';
-import { isAwaitingOffice, isRunningShift, isSettledByOffice, withoutShadowed } from './entryStatus';
+import { isAwaitingOffice, isRefusedByOffice, isRunningShift, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
   buildMonthLedger,
@@ -23,7 +23,7 @@ export interface WorkerCalendarDay extends MonthLedgerDay {
   localHours: number | null;
   serverHours: number | null;
   approvedHours: number | null;
-  localEntries: AttendanceHistoryRow[];
+  localEntries: (AttendanceHistoryRow & { isRefused: boolean })[];
   serverEntries: ServerMonthEntry[];
   /** Phone rows that are unconfirmed or wait for a review; the next two count some of them. */
   pendingCount: number;
@@ -86,9 +86,10 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
     now,
   );
   const unmatched = findUnmatched(local, server);
+  const refused = new Set(unmatched.filter(isRefusedByOffice));
 
   // A visit that the office has settled without taking it over will never be approved: it must not hold its day back.
-  const onlyOnPhone = unmatched.filter((row) => !row.isWithdrawn && !(serverComplete && isSettledByOffice(row)));
+  const onlyOnPhone = unmatched.filter((row) => !refused.has(row) && !(serverComplete && isSettledByOffice(row)));
   // Without its check-in an interrupted visit is filed by its date, and not taken for a running shift.
   const entries = [...server, ...onlyOnPhone].map((entry) =>
     entry.operationalState === 'interrupted' ? { ...entry, checkIn: null } : entry,
@@ -99,7 +100,9 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const missing = serverComplete ? onlyOnPhone.filter(({ syncState }) => syncState === 'synced') : [];
   const days = ledger.days.map((day) =>
     buildDay(day, input, {
-      localEntries: local.filter(({ date }) => date === day.dayKey),
+      localEntries: local
+        .filter(({ date }) => date === day.dayKey)
+        .map((row) => ({ ...row, isRefused: refused.has(row) })),
       serverEntries: counted.filter(({ dayKey }) => dayKey === day.dayKey),
       serverMissingCount: missing.filter(({ date }) => date === day.dayKey).length,
     }),
@@ -132,7 +135,7 @@ function buildDay(
     // 0 would say that he has not worked: he may have come by the kiosk.
     localHours:
       localComplete && records.localEntries.length > 0
-        ? knownSum(records.localEntries.filter((row) => !row.isWithdrawn).map((row) => hoursOf(row, now)))
+        ? knownSum(records.localEntries.filter(({ isRefused }) => !isRefused).map((row) => hoursOf(row, now)))
         : null,
     serverHours: notNegative(minutesAsHours(figures?.workedMinutes)) ?? entryHours,
     approvedHours,

@@ -94,14 +94,17 @@ async function openStream(drain: Drain, request: GpsArchiveDrainRequest): Promis
 /** The oldest. Those that cannot go, however many, hold back none that can. */
 async function listUnconfirmedChunks(drain: Drain, streamId: string): Promise<Chunk[]> {
   const found: Chunk[] = [];
+  let sendable = 0;
   let after: Chunk | undefined;
   do {
     drain.assertOwner();
     const listed = await drain.store.listPendingGpsArchiveChunks(drain.companyId, MOST_LISTED_CHUNKS, streamId, after);
-    found.push(...listed.filter((chunk) => chunk.state !== 'tenant_quarantined' && canUploadRawEvidence(chunk)));
-    await readHours(drain, found);
+    const fit = listed.filter((chunk) => chunk.state !== 'tenant_quarantined' && canUploadRawEvidence(chunk));
+    await readHours(drain, fit);
+    found.push(...fit);
+    sendable += fit.filter((chunk) => mayUpload(drain, chunk)).length;
     after = listed.length === MOST_LISTED_CHUNKS ? listed.at(-1) : undefined;
-  } while (after && found.filter((chunk) => mayUpload(drain, chunk)).length < MOST_LISTED_CHUNKS);
+  } while (after && sendable < MOST_LISTED_CHUNKS);
   return applyReceipts(drain, streamId, found);
 }
 

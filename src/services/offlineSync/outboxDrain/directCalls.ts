@@ -110,42 +110,49 @@ async function refuseCheckIn(
   const conflict = extractCheckInConflictInfo(error);
   const activeProjectId = trimmedOrNull(conflict?.activeProjectId);
   if (!conflict) {
-    if (errorText(error).includes('unified_cutover_active')) await noteCutover(engine, direct, projectId);
+    if (errorText(error).includes('unified_cutover_active')) await noteRefusal(engine, direct, projectId, CUTOVER);
     throw error;
   }
   if (activeProjectId === null || activeProjectId === projectId) {
     throw conflictWith('duplicate_checkin_without_resolvable_server_entry');
   }
-  await noteOtherActiveProject(engine, direct, projectId, conflict);
+  await noteRefusal(engine, direct, projectId, otherActiveProject(conflict));
   throw conflictWith('checkin_other_project_active');
 }
 
 const conflictWith = (code: string) => new SendFailure(`SYNC_CONFLICT:${code}`, { code });
 
-/** The server takes receipts only, and this phone found no way to send one. */
-function noteCutover(
-  engine: OfflineSyncService,
-  { item, outbound, workerId }: DirectCall,
-  projectId: string,
-): Promise<void> {
-  return engine.captureServerVisibleTransitionEvidence({
-    operationId: item.operationId,
-    transitionType: 'checkin',
-    workerId,
-    projectId,
-    projectName: outbound.payload.project_name,
-    outcome: 'ineligible',
-    failureMode: 'unified_cutover_active_without_exact_receipt',
-    syncTruthState: 'local_only',
-    metadata: { origin: 'offline_v2_sync', outboxId: item.outboxId },
-  });
-}
+type Refusal = Pick<
+  Parameters<OfflineSyncService['captureServerVisibleTransitionEvidence']>[0],
+  'outcome' | 'failureMode' | 'syncTruthState'
+> & { metadata?: PlainRecord };
 
-function noteOtherActiveProject(
+/** The server takes receipts only, and this phone found no way to send one. */
+const CUTOVER: Refusal = {
+  outcome: 'ineligible',
+  failureMode: 'unified_cutover_active_without_exact_receipt',
+  syncTruthState: 'local_only',
+};
+
+const otherActiveProject = (conflict: CheckInConflictInfo): Refusal => ({
+  outcome: 'failure',
+  failureMode: 'checkin_duplicate_server_foreign_open_entry',
+  syncTruthState: 'server_unknown',
+  metadata: {
+    activeProjectId: conflict.activeProjectId ?? null,
+    activeProjectName: conflict.activeProjectName ?? null,
+    activeEntryId: conflict.activeEntryId ?? null,
+    activeCheckInTs: conflict.activeCheckInTs ?? null,
+    conflictState: 'duplicate',
+    conflictAction: 'dead_letter',
+  },
+});
+
+function noteRefusal(
   engine: OfflineSyncService,
   { item, outbound, workerId }: DirectCall,
   projectId: string,
-  conflict: CheckInConflictInfo,
+  { metadata, ...refusal }: Refusal,
 ): Promise<void> {
   return engine.captureServerVisibleTransitionEvidence({
     operationId: item.operationId,
@@ -153,19 +160,8 @@ function noteOtherActiveProject(
     workerId,
     projectId,
     projectName: outbound.payload.project_name,
-    outcome: 'failure',
-    failureMode: 'checkin_duplicate_server_foreign_open_entry',
-    syncTruthState: 'server_unknown',
-    metadata: {
-      origin: 'offline_v2_sync',
-      outboxId: item.outboxId,
-      activeProjectId: conflict.activeProjectId ?? null,
-      activeProjectName: conflict.activeProjectName ?? null,
-      activeEntryId: conflict.activeEntryId ?? null,
-      activeCheckInTs: conflict.activeCheckInTs ?? null,
-      conflictState: 'duplicate',
-      conflictAction: 'dead_letter',
-    },
+    ...refusal,
+    metadata: { origin: 'offline_v2_sync', outboxId: item.outboxId, ...metadata },
   });
 }
 
