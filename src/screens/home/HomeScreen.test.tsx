@@ -13,6 +13,7 @@ import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
+import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { HomeScreen } from './HomeScreen';
 
@@ -97,6 +98,10 @@ test('hours that wait for a newer version say so', async () => {
   expect(screen.queryByText('Actualizare necesară')).toBeNull();
   show(2);
   expect(screen.getByText(/^Actualizează aplicația la ultima versiune/)).toBeTruthy();
+  // Every tab says it then, over its own page.
+  act(() => useAuthStore.setState({ upgradeRequired: true }));
+  expect(screen.queryByText('Actualizare necesară')).toBeNull();
+  act(() => useAuthStore.setState({ upgradeRequired: false }));
   show(0);
 });
 
