@@ -1,5 +1,6 @@
 import { FAR_AWAY, HOUR, MORNING, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { checkOut, openTestStore } from '@/database/offlineV2/store/testing';
+import { applyCaptureSkewToPayload } from '@/utils/time/captureSkew';
 import { checkInOf } from './checkoutCompletion/testing';
 import { normalizeNativeAttendancePayload } from './payloads';
 import {
@@ -26,7 +27,7 @@ beforeAll(async () => {
   recorded = await recordCutShift();
 });
 
-async function cutShift() {
+async function cutShift(clockOffsetMs = 0) {
   const { cameRow, cutRow } = recorded;
   const native = normalizeNativeAttendancePayload(cutRow.payload);
   const evidence: NativeSessionInterruptionEvidence = {
@@ -38,7 +39,9 @@ async function cutShift() {
     nativeOutboxId: cutRow.outboxId,
   };
   const ledger = await openTestStore();
-  const visit = await ledger.store.commitCheckIn(checkInOf(cameRow));
+  const came = checkInOf(cameRow);
+  const payload = { ...came.payload, device_clock_offset_ms: clockOffsetMs };
+  const visit = await ledger.store.commitCheckIn({ ...came, payload });
   return {
     ...ledger,
     visit,
@@ -47,6 +50,18 @@ async function cutShift() {
       materializeNativeSessionInterruption({ ...evidence, ...changes }, ledger.store),
   };
 }
+
+test('the office reads by its own clock when a shift was cut', async () => {
+  const { interrupt, evidence, outbox } = await cutShift(2 * HOUR);
+  await interrupt();
+  const [, row] = await outbox();
+  const payload = JSON.parse(row!.payload_json as string);
+  applyCaptureSkewToPayload(payload);
+  expect([payload.check_in, payload.interruptedAt]).toEqual([
+    evidence.checkInTs! + 2 * HOUR,
+    evidence.interruptedAt! + 2 * HOUR,
+  ]);
+});
 
 test('a shift without a known end is left to people, once however often it is told', async () => {
   const { interrupt, evidence, visit, entries, outbox, snapshot, store } = await cutShift();

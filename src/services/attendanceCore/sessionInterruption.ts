@@ -128,6 +128,7 @@ export async function materializeNativeSessionInterruption(
     checkInTs: visit.checkInTs,
     expectedLocalRevision: visit.localRevision ?? 0,
     interruptedAt,
+    clockOffsetMs: visit.clockOffsetMs,
     interruptionReason,
     operationId: proof.operationId,
     idempotencyKey: proof.idempotencyKey,

@@ -7,7 +7,9 @@ export const MAX_TRUSTED_SKEW_MS = 12 * 3_600_000;
 /** Holds how far the server's time was ahead of the phone's when the attendance was captured. */
 export const CAPTURE_OFFSET_PAYLOAD_KEY = 'device_clock_offset_ms';
 
-const CAPTURE_TIMES = ['check_in', 'checkIn', 'checkInTs', 'check_out', 'checkOut', 'checkOutTs'];
+const CAPTURE_TIMES = ['check_in', 'checkIn', 'checkInTs', 'check_out', 'checkOut', 'checkOutTs', 'interruptedAt'];
+/** The server says when attendance moved to another phone, and so ended the open visits. */
+const INTERRUPTED_BY_SERVER = 'recovered_on_new_device';
 
 export interface ClockOffsetResult {
   corrected: number;
@@ -40,6 +42,7 @@ export function applyCaptureSkewToPayload(payload: unknown): PayloadSkewCorrecti
   const offsetMs = isRecord(payload) ? payload[CAPTURE_OFFSET_PAYLOAD_KEY] : undefined;
   if (!isRecord(payload) || !isFiniteNumber(offsetMs)) return { applied: false, offsetMs: 0, correctedKeys: [] };
   const correctedKeys = CAPTURE_TIMES.filter((key) => {
+    if (key === 'interruptedAt' && payload.interruptionReason === INTERRUPTED_BY_SERVER) return false;
     const time = payload[key];
     const result = isFiniteNumber(time) ? applyClockOffset(time, offsetMs) : null;
     if (!result?.applied) return false;

@@ -88,6 +88,15 @@ test.each([
   expect(result.corrected).toBe(reason === 'corrected' ? NOON + offset! : NOON);
 });
 
+test.each([
+  ['max_shift_timeout', 1_120_000],
+  ['recovered_on_new_device', 1_000_000],
+])('an interruption for "%s" is told by the server’s clock', (interruptionReason, told) => {
+  const payload = { interruptedAt: 1_000_000, interruptionReason, device_clock_offset_ms: 120_000 };
+  applyCaptureSkewToPayload(payload);
+  expect(payload.interruptedAt).toBe(told);
+});
+
 test('captured times are corrected beside the times of the phone', () => {
   const payload = { check_in: 1_000_000, check_out: '1000000', device_clock_offset_ms: 120_000 };
   expect(applyCaptureSkewToPayload(payload)).toEqual({ applied: true, offsetMs: 120_000, correctedKeys: ['check_in'] });

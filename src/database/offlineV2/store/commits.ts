@@ -8,6 +8,7 @@ import { requireCompanyId, type StoreContext } from './context';
 import { commitSessionInterruptionTx } from './interruptions';
 import { OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
+import { CLOCK_OFFSET } from './openSessions';
 import { normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { runCommitWithDiskFullRetry } from './storageFull';
 
@@ -111,9 +112,10 @@ export async function interruptOpenEntry(
     checkInTs: number;
     localRevision: number;
     sessionGeneration: number | null;
+    clockOffsetMs: number | null;
   }>(
     `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.project_id AS projectId, e.check_in_ts AS checkInTs,
-        e.local_revision AS localRevision, o.session_generation AS sessionGeneration
+        e.local_revision AS localRevision, o.session_generation AS sessionGeneration, ${CLOCK_OFFSET} AS clockOffsetMs
       FROM time_entries_v2 e
       LEFT JOIN outbox_v2 o ON o.entry_id = e.entry_id AND o.company_id = e.company_id AND o.worker_id = e.worker_id
         AND o.event_type = 'checkin_create'
@@ -133,6 +135,7 @@ export async function interruptOpenEntry(
       checkInTs: open.checkInTs,
       // A visit of the future began under a clock that was ahead: it must not forbid another until that time.
       interruptedAt: open.checkInTs > now ? open.checkInTs : checkInTs,
+      clockOffsetMs: open.clockOffsetMs,
       interruptionReason: 'pre_checkin_stranded_recovery',
       operationId,
       idempotencyKey: operationId,

@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { isFilled } from '@/utils/plainData';
+import { isFilled, isFiniteNumber } from '@/utils/plainData';
+import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { canonicalPayloadJson } from '../canonicalJson';
 import { OperationJournalRepository } from '../journal';
@@ -18,6 +19,8 @@ export interface SessionInterruptionCommand {
   entryId: string;
   checkInTs: number;
   interruptedAt: number;
+  /** Of the arrival: the visit's times are by that clock. */
+  clockOffsetMs?: number | null;
   interruptionReason: string;
   operationId: string;
   idempotencyKey: string;
@@ -130,6 +133,7 @@ function isRevision(value: unknown): boolean {
 function interruptionPayload(command: SessionInterruptionCommand): Record<string, unknown> {
   const payload: Record<string, unknown> = {
     ...command.payload,
+    ...(isFiniteNumber(command.clockOffsetMs) && { [CAPTURE_OFFSET_PAYLOAD_KEY]: command.clockOffsetMs }),
     interruptionVersion: 1,
     company_id: command.companyId,
     worker_id: command.workerId,

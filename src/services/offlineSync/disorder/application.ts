@@ -30,14 +30,13 @@ import { offlineSyncService } from '../offlineSyncService';
 import { outboxRows } from '../testing/visits';
 import { FORMS } from './papers';
 import { splitShifts } from './splitShifts';
-import { hasCore, isAutomatic, type Occasion, type Paper, type PhoneKind } from './story';
+import { hasCore, isAutomatic, LONGEST_SHIFT, type Occasion, type Paper, type PhoneKind } from './story';
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
-const LONGEST_SHIFT = 3 * HOUR;
 
 /** What the screens and the phone ask of the application's services. */
 export async function startApplication(kind: PhoneKind, paper?: Paper) {

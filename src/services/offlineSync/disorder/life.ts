@@ -5,6 +5,7 @@ import type { HeldTime } from '@simulator/testing/heldTime';
 import { phone } from '@simulator/testing/phone';
 import type { AttendancePrivacyPolicy } from '#platform/attendanceCore';
 import { phoneFolder } from '@/platform/node/phoneFolder';
+import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { Application } from './application';
 import { askFor, changeDocuments, endSubject, readDesk, readTrack } from './desk';
 import type { Progress } from './life.scenario';
@@ -13,6 +14,7 @@ import {
   hasCore,
   INGEST,
   isAutomatic,
+  LONGEST_SHIFT,
   type Paper,
   type PhoneKind,
   SITE_IDS,
@@ -137,10 +139,7 @@ class Life {
       case 'closeByOffice':
         return this.closeByOffice();
       case 'forgetToGo':
-        await time.pass(4 * HOUR);
-        await this.seeToIt(false, async () => undefined);
-        phone.position.place(FAR_AWAY);
-        return time.pass(10 * MINUTE);
+        return this.forgetToGo();
       case 'handIn':
         return this.handIn();
       case 'changeDocuments':
@@ -367,6 +366,18 @@ class Life {
     this.standOn(site);
   }
 
+  /** Whoever stands on the site when the next day's hours begin has come for them. So he goes home before, if he can. */
+  private async forgetToGo(): Promise<void> {
+    const { progress, time } = this;
+    const isLongestAt = progress.visits.at(-1)!.came[1] + LONGEST_SHIFT;
+    const nextHoursAt = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(time.now()), 1)) - HOUR;
+    const until = Math.min(time.now() + 4 * HOUR, Math.max(isLongestAt, nextHoursAt - 10 * MINUTE));
+    await time.pass(Math.max(0, until - time.now()));
+    await this.seeToIt(false, async () => undefined);
+    phone.position.place(FAR_AWAY);
+    return time.pass(10 * MINUTE);
+  }
+
   private async closeByOffice(): Promise<void> {
     const { controls } = this.backend;
     await this.letOfficeKnow();
@@ -390,8 +401,8 @@ class Life {
 
   /** A shift at that site is about to end. The application is opened, and stays open for a few minutes. */
   private async openOnSchedule(site: Site, afterMinutes: number): Promise<void> {
-    const { application, time } = this;
-    const open = application.publishShifts(SITE_IDS[site], time.now() + 2 * MINUTE);
+    const { application, progress, time } = this;
+    const open = application.publishShifts(SITE_IDS[site], progress.stepBegan + 2 * MINUTE);
     await time.pass(afterMinutes * MINUTE);
     // Told again after the process died, it may find him checked out: no other shift was published for him since.
     if (await this.isShown(true)) await time.until(open());

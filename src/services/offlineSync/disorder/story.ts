@@ -102,6 +102,9 @@ export type Step =
   /** Calls to the core fail, before it has done its work or after. */
   | { do: 'breakCore'; member: CoreMember; afterItsWork: boolean };
 
+/** After that the core takes a visit for a forgotten one. */
+export const LONGEST_SHIFT = 3 * 3_600_000;
+
 export interface Story {
   phone: PhoneKind;
   paper: Paper;
