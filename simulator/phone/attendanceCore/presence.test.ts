@@ -1,5 +1,5 @@
 import { type Site, toSite } from './configuration';
-import { placementAt, siteAround } from './presence';
+import { NOTHING_NOTICED, type PresenceRules, placementAt, siteAround, watchForArrival } from './presence';
 
 const METRE = 1 / 111_195;
 const circle = toSite({ id: 'circle', name: 'Cerc', latitude: 44, longitude: 26, radius: 100 });
@@ -33,4 +33,32 @@ it('takes the deeper one of two overlapping sites', () => {
     'neighbour',
     undefined,
   ]);
+});
+
+const MINUTE = 60_000;
+
+it.each([
+  ['published_schedule', 1],
+  ['authorized_extension', 0],
+] as const)('begins %s hours after a forgotten visit with a new one: %i', (source, visits) => {
+  const at = 10 * MINUTE;
+  const rules: PresenceRules = {
+    timing: {
+      checkInDwellMs: 0,
+      outsideConsecutiveThreshold: 2,
+      outsideMinDurationMs: MINUTE,
+      siteSwitchCooldownMs: MINUTE,
+      postCheckoutConfirmationMs: MINUTE,
+    },
+    breakGraceMs: 0,
+    sites: [circle],
+    openDuties: [
+      { projectId: 'circle', startTsUtc: 0, source: 'published_schedule' },
+      { projectId: 'circle', startTsUtc: at - MINUTE, source },
+    ],
+    watchingSince: 0,
+  };
+  const presence = { ...NOTHING_NOTICED, finished: { projectId: 'circle', at: at - 2 * MINUTE } };
+  const { decisions } = watchForArrival(presence, { latitude: 44, longitude: 26, accuracy: 5, at }, [circle], rules);
+  expect(decisions).toHaveLength(visits);
 });

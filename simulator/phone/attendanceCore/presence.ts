@@ -1,5 +1,6 @@
 import type { Site, Timing } from './configuration';
 import { metresOutside, type Spot } from './geometry';
+import type { SensingWindow } from './sensingPermission';
 
 /** "unclear" at the edge: such a fix neither confirms nor refutes anything. */
 export type Placement = 'inside' | 'outside' | 'unclear';
@@ -54,7 +55,7 @@ export interface PresenceRules {
   breakGraceMs: number;
   sites: Site[];
   /** In whose hours a session may begin now. */
-  openDuties: { projectId: string; startTsUtc: number }[];
+  openDuties: Pick<SensingWindow, 'projectId' | 'startTsUtc' | 'source'>[];
   /** Since when the core has been allowed to look without a pause. */
   watchingSince: number;
 }
@@ -212,5 +213,7 @@ function isStillFinished(
   const isThere = ({ projectId }: { projectId: string }) => projectId === finished.projectId;
   const places = candidates.filter(isThere);
   const hasLeft = places.length === 0 || placementAtAny(places, sighting) === 'outside';
-  return !hasLeft && !openDuties.filter(isThere).some(({ startTsUtc }) => startTsUtc > finished.at);
+  // Confirmed further hours belong to the duty of the visit that is over.
+  const begun = openDuties.filter((duty) => isThere(duty) && duty.source === 'published_schedule');
+  return !hasLeft && !begun.some(({ startTsUtc }) => startTsUtc > finished.at);
 }
