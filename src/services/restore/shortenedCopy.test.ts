@@ -1,3 +1,4 @@
+import { HOUR } from '@/services/offlineSync/testing/visits';
 import { exportedRows } from '@/services/recovery/testing';
 import { attendanceRestoreForeground } from './runner';
 import { downloadCopy, finish, openFreshStaging, withRestores } from './testing';
@@ -10,7 +11,7 @@ const visitsIn = (rows: Record<string, Record<string, unknown>>) =>
     .filter((row) => 'date_key' in row)
     .map((row) => [row.check_in_ts, row.check_out_ts]);
 
-test('wherever a copy ends, in the middle of a visit too, nobody has to look at it', async () => {
+test('wherever a copy ends, nobody has to look at it, unless it lost an arrival of which the core knows nothing', async () => {
   await world.liveOnOldPhone([
     { by: 'application', hoursAgo: 60, hours: 3, next: 'copy' },
     { by: 'core', hoursAgo: 50, hours: 3, next: 'take' },
@@ -19,8 +20,13 @@ test('wherever a copy ends, in the middle of a visit too, nobody has to look at 
     { by: 'application', hoursAgo: 10, hours: 2 },
   ]);
   const copy = copyToShorten(world.backend());
+  const isLostArrival = ({ record }: (typeof copy.changes)[number]) =>
+    Number(record.check_in_ts) > Date.now() - 13 * HOUR &&
+    record.check_out_ts === null &&
+    record.operational_state !== 'interrupted' &&
+    record.status !== 'interrupted_local';
   const ends = copy.changes.filter(({ sourceTable }) => sourceTable !== 'outbox_v2');
-  expect(ends.length).toBeGreaterThan(10);
+  expect([ends.length > 10, ends.filter(isLostArrival).length]).toEqual([true, 4]);
   for (const end of ends) {
     copy.endWith(end);
     const db = await openFreshStaging();
@@ -29,7 +35,8 @@ test('wherever a copy ends, in the middle of a visit too, nobody has to look at 
     await downloadCopy(restore);
     await finish(() => staging.indexNext(scope));
     await finish(() => staging.reconcileNext(scope, (operations) => lookup({ operations }), Date.now));
-    expect([end, await finish(() => staging.validateNext(scope))]).toMatchObject([end, { review: 0 }]);
+    const { review } = await finish(() => staging.validateNext(scope));
+    expect([end, review > 0]).toEqual([end, isLostArrival(end)]);
     await db.close();
   }
 }, 60_000);

@@ -78,3 +78,21 @@ test('a session whose visit the ledger has forgotten keeps nothing from being re
   const end = await attendanceRestoreForeground.run(await world.approvedRestore(), 'restore', options);
   expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 1, operations: 2 } });
 });
+
+test('a visit that the ledger has under another name, and from another moment of the same arrival, is restored once', async () => {
+  const rename = (column: string) => `${column} = 'recovered_' || ${column}`;
+  const names = `${rename('operation_id')}, ${rename('idempotency_key')}`;
+  const statement = `
+    UPDATE sessions SET check_in_ts = check_in_ts - 600 WHERE session_id = $session;
+    UPDATE time_entries_v2 SET ${names}, check_in_ts = check_in_ts - 600 WHERE entry_id = $entry;
+    UPDATE outbox_v2 SET ${names},
+      payload_json = json_replace(payload_json, '$.check_in', json_extract(payload_json, '$.check_in') - 600,
+        '$.operation_id', 'recovered_' || operation_id) || ''
+      WHERE entry_id = $entry`;
+  await world.liveOnOldPhone([{ by: 'core', hoursAgo: 20, hours: 3, next: 'take' }], {
+    damages: [{ visit: 0, statement }],
+  });
+  const options = { isForeground: () => true, onProgress: () => undefined };
+  const end = await attendanceRestoreForeground.run(await world.approvedRestore(), 'restore', options);
+  expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 1, operations: 2 } });
+});

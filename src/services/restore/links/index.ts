@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
-import { findRow, insertRow, updateRow } from '@/database/sql';
+import { findRow, insertRow, sqlList, updateRow } from '@/database/sql';
 import { demand, NATIVE_OUTBOX_TABLE, type RestoreScope } from '@/services/recovery/formats';
 import { createRestoreRecordReader } from '../records/recordReader';
 import { type LinkJob, RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
@@ -10,7 +10,7 @@ import { createLinkJobs, FIRST_VERSION, LINKS, ROW_CHARGE, toProgress } from './
 import { factsOfVisit, inspectNativeRecord } from './nativeLinks';
 import { inspectClaim, inspectOperation } from './operationLinks';
 import { LinkIssue, type LinkVerdict } from './verdict';
-import { inspectSession, inspectVisit, mayLackCheckIn, WITHOUT_VISIT } from './visitLinks';
+import { inspectSession, inspectVisit, mayLackCheckIn, WITHOUT_RUNNING_VISIT, WITHOUT_VISIT } from './visitLinks';
 
 const RECORDS_PER_STEP = 10;
 
@@ -69,7 +69,7 @@ export function validateRestoreLinks(
     const place = keyOf('sessions', sessionId);
     const link = await findRow<StoredLink>(db, LINKS, place);
     demand(link?.validation_version === RESTORE_LINK_VALIDATION_VERSION, INVALID);
-    if (link.outcome !== 'review' || link.reason !== WITHOUT_VISIT) return;
+    if (link.outcome !== 'review' || ![WITHOUT_VISIT, WITHOUT_RUNNING_VISIT].includes(link.reason ?? '')) return;
     await updateRow(db, LINKS, place, { outcome: 'valid', reason: null });
     job.review -= 1;
     job.valid += 1;
@@ -89,12 +89,12 @@ export function validateRestoreLinks(
   }
 
   async function settleNativeRecords(job: LinkJob, visit: RestoreRecord): Promise<void> {
-    const facts = factsOfVisit(visit.row);
+    const { from, to, eventTypes } = factsOfVisit(visit.row);
     const { changes } = await db.run(
       `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
-        WHERE restore_id = ? AND source_table = ? AND session_id IN (${facts.map(() => '?').join(', ')})
-          AND validation_version = ?`,
-      [scope.restoreId, NATIVE_OUTBOX_TABLE, ...facts, RESTORE_LINK_VALIDATION_VERSION],
+        WHERE restore_id = ? AND source_table = ? AND session_id BETWEEN ? AND ?
+          AND json_extract(session_id, '$[2]') IN (${sqlList(eventTypes)}) AND validation_version = ?`,
+      [scope.restoreId, NATIVE_OUTBOX_TABLE, from, to, RESTORE_LINK_VALIDATION_VERSION],
     );
     const parts = await settlePartsOfVisit(visit);
     job.nativePending -= changes + parts;

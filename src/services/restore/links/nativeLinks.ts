@@ -1,4 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import {
   buildNativeSessionInterruptionProof,
@@ -35,6 +36,7 @@ const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: s
   ['session_interrupted', { eventType: 'session_interrupted', nativeTime: 'interruptedAt', time: 'interruptedAt' }],
 ]);
 
+/** In the order of the arrivals, and so of the texts: those of one arrival are found by their index. */
 const factKey = ({ project_id }: StoredRow, checkIn: unknown, eventType: string) =>
   JSON.stringify([project_id, checkIn, eventType]);
 
@@ -44,12 +46,16 @@ const factKey = ({ project_id }: StoredRow, checkIn: unknown, eventType: string)
  * still tells of it. A visit that something else has closed or interrupted stays as it is, whatever the core noticed of
  * its end: the old phone would have left it so too.
  */
-export function factsOfVisit(visit: StoredRow): string[] {
+export function factsOfVisit(visit: StoredRow) {
   const { check_in_ts: checkIn, check_out_ts: checkOut, operational_state: state } = visit;
-  const events = ['checkin_create'];
-  if (checkOut !== null) events.push('checkout_update');
-  if (checkOut !== null || state === 'interrupted') events.push('session_interrupted');
-  return events.map((eventType) => factKey(visit, checkIn, eventType));
+  const eventTypes = ['checkin_create'];
+  if (checkOut !== null) eventTypes.push('checkout_update');
+  if (checkOut !== null || state === 'interrupted') eventTypes.push('session_interrupted');
+  return {
+    eventTypes,
+    from: factKey(visit, Number(checkIn) - CHECKIN_TOLERANCE_MS, ''),
+    to: factKey(visit, Number(checkIn) + CHECKIN_TOLERANCE_MS, '~'),
+  };
 }
 
 /** A record of the native core is either told by a restored operation already, or has yet to become one. */

@@ -8,12 +8,14 @@ import type { LinkedRecords } from './linkedRecords';
 import { demandOfLink, isTime, isTimeFrom, type LinkVerdict } from './verdict';
 
 export const WITHOUT_VISIT = 'session_without_valid_visit';
+export const WITHOUT_RUNNING_VISIT = 'session_without_running_visit';
 
 /** The first of its visits that is found sound makes a session valid. */
 export function inspectSession({ row }: RestoreRecord): LinkVerdict {
-  const { check_in_ts: checkIn, check_out_ts: checkOut } = row;
+  const { check_in_ts: checkIn, check_out_ts: checkOut, status } = row;
   demandOfLink(isTime(checkIn) && (checkOut === null || isTimeFrom(checkIn, checkOut)), 'invalid_session_time');
-  return { outcome: 'review', reason: WITHOUT_VISIT };
+  // The ledger forgets no visit that still runs.
+  return { outcome: 'review', reason: status === 'active_local' ? WITHOUT_RUNNING_VISIT : WITHOUT_VISIT };
 }
 
 /**

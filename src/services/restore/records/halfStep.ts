@@ -1,11 +1,17 @@
 import type { SqliteConnection } from '#platform/sqlite';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
-import { type RecoveryPackRecord, type RestoreScope, visitRowsAtEnd } from '@/services/recovery/formats';
+import {
+  NATIVE_OUTBOX_TABLE,
+  type RecoveryPackRecord,
+  type RestoreScope,
+  visitRowsAtEnd,
+} from '@/services/recovery/formats';
 import { mayLackCheckIn, mayLackCheckOut } from '../links/visitLinks';
 
 /**
  * How many of the newest records are to be left out, as the copy ended before the operation that belongs to them. The
- * visit is then taken as it stood before.
+ * visit is then taken as it stood before: an arrival is left to the core's record of it, and without one to a person.
  */
 export async function countHalfStep(
   db: SqliteConnection,
@@ -25,7 +31,21 @@ export async function countHalfStep(
   const visit = rows.find(({ sourceTable }) => sourceTable === 'time_entries_v2')?.record as StoredRow | undefined;
   const isOfServer =
     rows.length > 1 && visit && (visit.check_out_ts === null ? mayLackCheckIn(visit) : mayLackCheckOut(visit));
-  return operation || isOfServer ? 0 : rows.length;
+  if (operation || isOfServer) return 0;
+  const isArrival = operationOf(row) === 'checkin_create';
+  return isArrival && !(await isKnownToCore(db, restoreId, ordinal, row)) ? 0 : rows.length;
+}
+
+async function isKnownToCore(db: SqliteConnection, restoreId: string, ordinal: number, visit: StoredRow) {
+  const checkIn = await db.first(
+    `SELECT 1 FROM (SELECT entry.value ->> '$.record.payload_json' AS payload
+          FROM restore_packs_v1 AS pack, json_each(pack.plaintext, '$.records') AS entry
+          WHERE pack.restore_id = ? AND pack.ordinal = ? AND entry.value ->> 'sourceTable' = ?)
+      WHERE iif(json_valid(payload), payload ->> 'action', NULL) = 'checkin'
+        AND abs((payload ->> 'checkInTs') - ?) <= ${CHECKIN_TOLERANCE_MS} LIMIT 1`,
+    [restoreId, ordinal, NATIVE_OUTBOX_TABLE, visit.check_in_ts!],
+  );
+  return checkIn !== null;
 }
 
 function operationOf({ check_out_ts, operational_state, status }: StoredRow): string {
