@@ -69,6 +69,17 @@ test('the worker may go on only under the very rule that the core offers, and no
   expect(shown({ ...offered, active: false })).toMatchObject({ canContinue: false, rule: null, nearBoundary: true });
 });
 
+test('who has ended the work that he went on with reads no later end of the published hours', () => {
+  const [base] = policy.intervals;
+  const goneOn = {
+    ...{ ...base!, id: 'more', startTsUtc: END, endTsUtc: END + 2 * HOUR },
+    ...{ source: 'authorized_extension', continuationOperationId: 'operation' },
+  };
+  const facts = { policy: { ...policy, intervals: [base!, goneOn] }, now: END + HOUR };
+  expect(shown(facts).text).toBe('Program publicat până la 18:00.');
+  expect(shown({ ...facts, active: false, projectId: undefined }).text).toMatch(/^În afara programului publicat/);
+});
+
 test('in the second shift of a day the rule of the first one is over', () => {
   const shifts = [
     { id: 'morning', from: END - 8 * HOUR, to: END - 4 * HOUR },

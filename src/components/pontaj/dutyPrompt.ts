@@ -28,9 +28,11 @@ export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dut
   const published = normalizeAttendancePrivacyPolicy(policy);
   const { intervals = [] } = published ?? {};
   const duty = published && findPublishedDuty(published, projectId, now);
+  // What he went on with is over when his visit is.
+  const isInForce = ({ startTsUtc, endTsUtc, continuationOperationId }: (typeof intervals)[number]) =>
+    startTsUtc <= now && now < endTsUtc && (active || !continuationOperationId);
   const interval =
-    duty?.interval ??
-    intervals.find((one) => one.startTsUtc <= now && now < one.endTsUtc && (!projectId || one.projectId === projectId));
+    duty?.interval ?? intervals.find((one) => isInForce(one) && (!projectId || one.projectId === projectId));
   const openRule = duty?.rule && duty.rule.earliestConfirmationTsUtc <= now ? duty.rule : null;
   const rule = active ? openRule : null;
   // The stop of an earlier duty stays on the phone, and says nothing of this one.

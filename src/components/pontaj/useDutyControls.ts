@@ -19,6 +19,9 @@ export function useDutyControls(active: boolean, projectId: string | undefined) 
   const [isBusy, setBusy] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const isRunning = useRef(false);
+  useEffect(() => {
+    if (!active) setMessage(null);
+  }, [active]);
 
   useEffect(() => {
     if (!isFocused) return;
