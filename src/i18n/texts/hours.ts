@@ -180,6 +180,8 @@ export const hoursTexts = {
   'Nu a ajuns la server din cauza conexiunii — retrimite când ai internet.':
     'It did not reach the server because of the connection — resend when you are online.',
   'Această înregistrare are nevoie de o verificare.': 'This record needs a review.',
+  'Nu știm când ai plecat. Spune-i responsabilului ora, ca să o treacă.':
+    'We do not know when you left. Tell your supervisor the time, so that it can be entered.',
   'Orele tale: salvate pe telefon ✓ → se retrimit la server → le vezi în Ore':
     'Your hours: saved on your phone ✓ → resent to the server → shown in Hours',
   'Orele tale sunt salvate pe telefon ✓ — nu se pierd, le rezolvăm împreună':

@@ -69,6 +69,7 @@ test('an unreadable list is not an empty one, and the next worker never sees thi
 test.each([
   ['multiple_open_entries', 'timeout', 'Firma are deja o tură a ta'],
   ['rejected', 'Session is INVALID', 'Sesiunea a expirat'],
+  ['departure_unknown', 'needs support review', 'Nu știm când ai plecat'],
   ['network_error', null, 'Nu a ajuns la server'],
   ['network_error', 'Refused', 'Această înregistrare'],
 ])('%s with the message %s is put in plain words', (reasonCode, reasonMessage, beginning) => {

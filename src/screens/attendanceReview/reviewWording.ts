@@ -19,6 +19,7 @@ export function humanizeReason({ reasonCode = '', reasonMessage }: Partial<Atten
   if (OPEN_SHIFT_CODES.includes(reasonCode) || /multiple open|open server attendance entry/.test(reason)) {
     return 'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj.';
   }
+  if (reasonCode === 'departure_unknown') return 'Nu știm când ai plecat. Spune-i responsabilului ora, ca să o treacă.';
   if (reason.includes('session') && /expired|invalid/.test(reason)) {
     return 'Sesiunea a expirat între timp — intră din nou în cont și retrimite.';
   }

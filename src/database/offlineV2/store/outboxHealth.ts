@@ -48,6 +48,8 @@ export interface NeedsReviewRecord {
   operationId: string | null;
   reasonCode: string;
   reasonMessage: string | null;
+  checkIn: number;
+  isInterrupted: boolean;
   createdAt: number;
   updatedAt: number;
 }
@@ -99,11 +101,11 @@ export async function listNeedsReviewRecords(
           CASE status WHEN 'pending_review' THEN 'pending_review' ELSE 'needs_review' END AS reasonCode,
           CASE status WHEN 'pending_review' THEN 'OfflineV2 time entry is pending support review.'
             ELSE 'OfflineV2 time entry needs support review.' END AS reasonMessage,
-          created_at AS createdAt, updated_at AS updatedAt
+          check_in_ts AS checkIn, operational_state IS 'interrupted' AS isInterrupted, created_at AS createdAt, updated_at AS updatedAt
         FROM time_entries_v2 WHERE ${IS_ENTRY_IN_REVIEW}
       UNION ALL
       SELECT 'session', company_id, worker_id, project_id, project_name, NULL, session_id, NULL, 'needs_review',
-          'OfflineV2 session needs support review.', created_at, updated_at
+          'OfflineV2 session needs support review.', check_in_ts, 0, created_at, updated_at
         FROM sessions WHERE status = 'needs_review'
           AND session_id NOT IN (SELECT session_id FROM time_entries_v2 WHERE ${IS_ENTRY_IN_REVIEW}))
       WHERE ${owner ? 'companyId = ? AND workerId = ?' : EVERYBODY}
@@ -129,6 +131,8 @@ function toNeedsReviewRecord(row: StoredRow): NeedsReviewRecord {
     operationId: text(row.operationId),
     reasonCode: text(row.reasonCode) ?? 'needs_review',
     reasonMessage: text(row.reasonMessage),
+    checkIn: Number(row.checkIn),
+    isInterrupted: row.isInterrupted === 1,
     createdAt,
     updatedAt: Number(row.updatedAt) || createdAt,
   };

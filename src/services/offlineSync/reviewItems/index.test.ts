@@ -77,6 +77,16 @@ test("a long list of others' work does not hide the worker's own", async () => {
   expect(items.map(({ operation }) => operation).sort()).toEqual(['create', 'time_entry_needs_review']);
 });
 
+test('a visit that its worker forgot to end is told by his arrival, and by what is missing', async () => {
+  const checkIn = clock.now() - 20 * HOUR;
+  await recordVisit({ checkIn, checkOut: null });
+  const database = await offlineV2SqliteClient.getDb();
+  await database.run(`UPDATE time_entries_v2 SET needs_review = 1, operational_state = 'interrupted'`);
+  expect(await engine.getAttendanceReviewItems()).toMatchObject([
+    { operation: 'time_entry_needs_review', eventAt: checkIn, reasonCode: 'departure_unknown' },
+  ]);
+});
+
 test('the screen hears of a ledger that is not there, and others get what can be read', async () => {
   Object.defineProperty(engine, 'offlineV2Store', { value: null });
   const asked = engine.getAttendanceReviewItems(50, { failOnLedgerReadError: true });
