@@ -41,3 +41,20 @@ export async function readLongText() {
   const text = await keyValue.getItem('long');
   return text && [text[0], text.length];
 }
+
+/** Reads the list, leaves out the first members and adds as many, as a journal does that is full. */
+export async function moveOn(count: number, diesAfterWrites?: number) {
+  const list: unknown[] = JSON.parse((await keyValue.getItem('journal')) ?? '[]');
+  const next = Number(list.at(-1) ?? 0) + 1;
+  const members = [...list.slice(count), ...Array.from({ length: count }, (_, index) => next + index)];
+  if (diesAfterWrites !== undefined) {
+    phone.storage.setFaults([{ store: 'keyValue', operation: 'write', after: diesAfterWrites, effect: 'die' }]);
+  }
+  // Blanks make a member long.
+  await keyValue.setList(
+    'journal',
+    members.map((member) => String(member).padStart(2000)),
+  );
+}
+
+export const readJournal = async (): Promise<number[]> => JSON.parse((await keyValue.getItem('journal'))!);

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { cpSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { until } from '@simulator/testing/until';
@@ -28,4 +28,25 @@ test('a process killed while it writes a long text leaves the old one whole, and
   await until(() => expect(entries()).toBe(ofOneText));
   await last.kill();
   expect(await scenario.run(folder, 'readLongText')).toEqual(['d', 2_000_001]);
+});
+
+test('a process killed at any write of a long list leaves each member once', async () => {
+  const full = newTemporaryPhoneFolder();
+  const range = (first: number) => Array.from({ length: 200 }, (_, index) => first + index);
+  await scenario.run(full, 'moveOn', 200);
+  expect(await scenario.run(full, 'readJournal')).toEqual(range(1));
+
+  for (let writes = 0, isKilled = true; isKilled; writes += 1) {
+    const folder = newTemporaryPhoneFolder();
+    cpSync(full, folder, { recursive: true });
+    isKilled = await scenario.run(folder, 'moveOn', 70, writes).then(
+      () => false,
+      () => true,
+    );
+    const found = await scenario.run(folder, 'readJournal');
+    expect([range(1), range(71)]).toContainEqual(found);
+    if (!isKilled) expect(found).toEqual(range(71));
+    await scenario.run(folder, 'moveOn', 1);
+    expect(await scenario.run(folder, 'readJournal')).toEqual(range(found[1]!));
+  }
 });

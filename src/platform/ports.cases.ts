@@ -107,6 +107,40 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     await keyValue.removeItem('long');
   },
 
+  async 'the key-value store reads a list as one text, however much of it was written anew'({ keyValue }) {
+    const member = (id: number) => JSON.stringify({ id, note: `Ștefan\n👷 ${'x'.repeat(2000)}` });
+    const list = Array.from({ length: 100 }, (_, id) => member(id));
+    const write = async (change: () => unknown) => {
+      change();
+      await keyValue.setList('list', list);
+      expect(await keyValue.getItem('list')).toBe(`[${list.join()}]`);
+    };
+    await keyValue.setItem('list', '[{"id":"from before"}]');
+    await write(() => undefined);
+    await write(() => list.push(member(100)));
+    // Some more members than one part has, at its end and at its beginning.
+    for (const count of [1, 40, 1])
+      await write(() => list.push(...list.splice(0, count).map((_, id) => member(200 + id))));
+    await write(() => list.unshift(member(300)));
+    await write(() => list.splice(50, 1, member(301)));
+    await write(() => list.splice(30, 3));
+    await write(() => list.reverse());
+
+    expect(await keyValue.update('list', (text) => JSON.stringify(JSON.parse(text!).slice(-60)))).toBe(
+      `[${list.slice(-60).join()}]`,
+    );
+    await write(() => list.splice(0, list.length - 60));
+    await keyValue.sealWhere((key) => key === 'list');
+    expect(await keyValue.getItem('list')).toBe(`[${list.join()}]`);
+    await write(() => list.push(member(302)));
+    await keyValue.sealWhere(() => false);
+    await write(() => list.push(member(303)));
+    await write(() => list.splice(1));
+    await write(() => list.splice(0));
+    expect((await keyValue.getAllKeys()).filter((key) => key.startsWith('list'))).toEqual(['list']);
+    await keyValue.multiRemove(['list', '@sealed_texts_v1']);
+  },
+
   async 'the key-value store keeps texts, tells absence from failure and updates a key in turn'({ keyValue }, phone) {
     expect(await keyValue.getItem('@absent/key')).toBeNull();
     await Promise.all([keyValue.setItem('@a/b', 'first'), keyValue.setItem('@a/b', 'ș "second"')]);

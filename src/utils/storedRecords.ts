@@ -11,7 +11,7 @@ function parseRecords(text: string | null): object[] {
 }
 
 /**
- * A list that lives in memory and is stored whole under one key. Storage faults never reach the caller.
+ * A list that lives in memory and is stored under one key. Storage faults never reach the caller.
  * Records may be added before the stored ones have been read, which then take the older end of the list.
  * A record that changes is replaced by another: all others keep their texts from one write to the next.
  */
@@ -55,7 +55,10 @@ export class StoredRecords<T extends object> {
       this.waitingWrite = null;
       this.isOwed = false;
       try {
-        await keyValue.setItem(this.key, this.toText());
+        await keyValue.setList(
+          this.key,
+          this.records.map((record) => this.toText(record)),
+        );
       } catch {
         this.isOwed = true;
       }
@@ -63,15 +66,10 @@ export class StoredRecords<T extends object> {
     await this.waitingWrite;
   }
 
-  private toText(): string {
-    const last = this.records.length - 1;
-    const texts = this.records.map((record, index) => {
-      const text = this.texts.get(record) ?? JSON.stringify(record);
-      this.texts.set(record, text);
-      // Around the whole, the brackets would have a megabyte copied once more.
-      return `${index === 0 ? '[' : ''}${text}${index === last ? ']' : ''}`;
-    });
-    return texts.join() || '[]';
+  private toText(record: T): string {
+    const text = this.texts.get(record) ?? JSON.stringify(record);
+    this.texts.set(record, text);
+    return text;
   }
 
   /** Tries once more to write what an earlier save could not. */

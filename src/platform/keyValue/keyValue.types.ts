@@ -16,7 +16,15 @@ export interface PlainKeyValueStore {
   ): Promise<string | null>;
 }
 
-export interface KeyValueStore extends PlainKeyValueStore {
+export interface StoreOfLists extends PlainKeyValueStore {
+  /**
+   * Stores a list, given the JSON of each of its members, and is read as if `setItem` had stored the whole. Of a long list
+   * only what has changed is written.
+   */
+  setList(key: string, members: readonly string[]): Promise<void>;
+}
+
+export interface KeyValueStore extends StoreOfLists {
   /**
    * Encrypts what lies under these keys, and from now on what is written there. Reading stays as it was, also once other
    * keys are named: then a text is in the clear again as soon as it is written anew.

@@ -14,5 +14,11 @@ export async function seal(diesAfterWrites: number) {
   await keyValue.sealWhere(() => true);
 }
 
+/** As the next start does. */
+export async function sealTheRest() {
+  await keyValue.sealWhere(() => true);
+  await keyValue.removeItem('whose texts are open');
+}
+
 export const read = async () =>
   Object.fromEntries(await Promise.all(KEYS.map(async (key) => [key, await keyValue.getItem(key)])));

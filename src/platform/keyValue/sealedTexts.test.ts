@@ -2,6 +2,7 @@ import { cpSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { phone } from '@simulator/testing/phone';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
+import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { newTemporaryPhoneFolder, phonePath } from '../node/phoneFolder';
 
@@ -44,7 +45,7 @@ test('what a person wrote is read as it is, also when it looks sealed', async ()
   expect(await keyValue.getItem('note')).toBe('sealed: by the foreman');
 });
 
-test('a process killed at any write of the sealing leaves every text whole', async () => {
+test('a process killed at any write of the sealing leaves every text whole, and in the end none in the clear', async () => {
   const prepared = newTemporaryPhoneFolder();
   const texts = await scenario.run(prepared, 'write');
   for (let writes = 0, isKilled = true; isKilled; writes += 1) {
@@ -55,5 +56,9 @@ test('a process killed at any write of the sealing leaves every text whole', asy
       () => true,
     );
     expect(await scenario.run(folder, 'read')).toEqual(texts);
+    const next = await scenario.start(folder, 'sealTheRest', []);
+    const isOpen = (text: string) => /lei|țț/.test(text);
+    await until(() => expect(lying(join(folder, 'keyValue')).filter(isOpen)).toHaveLength(0));
+    await next.kill();
   }
 });

@@ -1,12 +1,12 @@
 import { createQueues } from '../serialUpdates';
-import type { KeyValueStore, PlainKeyValueStore } from './keyValue.types';
+import type { KeyValueStore, StoreOfLists } from './keyValue.types';
 import { isSealed, openText, sealText } from './textSeal';
 
 /** Says that something was sealed, should the phone's keystore not find the key at once. */
 const HAS_SEALED = '@sealed_texts_v1';
 
 /** What is sealed is read as if it were not. Nobody has to know which texts are. */
-export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
+export function withSealedTexts(store: StoreOfLists): KeyValueStore {
   let isPrivate = (_key: string) => false;
   let isNoted = false;
 
@@ -41,18 +41,22 @@ export function withSealedTexts(store: PlainKeyValueStore): KeyValueStore {
     await store.update(key, async (entry) => (entry === null || isSealed(entry) ? entry : seal(entry)));
   };
 
+  const setItem: KeyValueStore['setItem'] = async (key, text) => {
+    if (!isPrivate(key)) return call(key, () => store.setItem(key, text));
+    const begun = enqueue(key, async () => {
+      const sealed = await sealIfPossible(text);
+      return { end: store.setItem(key, sealed) };
+    });
+    sealing.add(begun);
+    return (await begun.finally(() => sealing.delete(begun))).end;
+  };
+
   return {
     ...store,
     getItem: async (key) => open(await call(key, () => store.getItem(key))),
-    async setItem(key, text) {
-      if (!isPrivate(key)) return call(key, () => store.setItem(key, text));
-      const begun = enqueue(key, async () => {
-        const sealed = await sealIfPossible(text);
-        return { end: store.setItem(key, sealed) };
-      });
-      sealing.add(begun);
-      return (await begun.finally(() => sealing.delete(begun))).end;
-    },
+    setItem,
+    setList: (key, members) =>
+      isPrivate(key) ? setItem(key, `[${members.join()}]`) : call(key, () => store.setList(key, members)),
     async getAllKeys() {
       await Promise.allSettled(sealing);
       return store.getAllKeys();

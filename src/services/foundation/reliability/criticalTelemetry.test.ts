@@ -41,7 +41,7 @@ test('an event is normalised, carries its build and phone, and survives a restar
 test('what a full disk did not take is stored with whatever comes next', async () => {
   const service = new CriticalOperationTelemetryService();
   await service.initialize();
-  const write = jest.spyOn(keyValue, 'setItem').mockRejectedValue(new Error('ENOSPC'));
+  const write = jest.spyOn(keyValue, 'setList').mockRejectedValue(new Error('ENOSPC'));
   await service.captureTransitionEvidence({ operationId: 'arrival' } as never);
   write.mockRestore();
   await service.captureEvent({ operationId: 'o', operationType: 'sync', stage: 'sent', outcome: 'info' } as never);
@@ -108,7 +108,7 @@ test('uploaded events are marked, and only a change is written', async () => {
   await service.markSynced([first.id]);
   expect((await stored(EVENTS_KEY)).map((event: { synced: number }) => event.synced)).toEqual([1, 0]);
 
-  const write = jest.spyOn(keyValue, 'setItem');
+  const write = jest.spyOn(keyValue, 'setList');
   await service.markSynced([first.id, 'unknown']);
   await service.markSynced(undefined);
   expect(write).not.toHaveBeenCalled();

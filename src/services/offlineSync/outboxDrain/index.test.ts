@@ -86,9 +86,9 @@ test('the departure of a worker whose visit the office has closed goes to review
 test('what is known of the sent rows is stored once a batch: the list is long, and storage slow', async () => {
   await signIn(ION);
   await recordDay(3);
-  const setItem = jest.spyOn(keyValue, 'setItem');
+  const setList = jest.spyOn(keyValue, 'setList');
   expect((await createEngine().pushOfflineV2Outbox()).pushed).toBe(6);
-  expect(setItem.mock.calls.filter(([key]) => key === '@transition_evidence_v1')).toHaveLength(1);
+  expect(setList.mock.calls.filter(([key]) => key === '@transition_evidence_v1')).toHaveLength(1);
 });
 
 test('attendance that the native core decided waits for receipts, however long that takes', async () => {
