@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
 import { phone } from '@simulator/testing/phone';
+import { standOn } from '@simulator/testing/workersPhone';
 import { ConvexClient } from 'convex/browser';
 import { createElement } from 'react';
 import { create, type ReactTestRenderer } from 'react-test-renderer';
@@ -227,6 +228,27 @@ test('an hour in which nothing changes tells the core nothing', async () => {
   await phone.time.advance(60 * MINUTE);
   await settled();
   expect(told).toEqual([]);
+});
+
+test('a worker whom the office makes one by hand while he leaves is still seen off', async () => {
+  await signIn(ion);
+  startTracking();
+  while (!(await coreRuntime()).trackingEnabled) await pause(50);
+  await settled();
+  const visit = async () => (await attendanceCoreModule.getUiProjection()).activeSession;
+  standOn(phone, backend, aviatiei);
+  await phone.time.advance(30 * MINUTE);
+  expect(await visit()).toMatchObject({ projectId: aviatiei });
+  phone.position.place({ latitude: 44.6, longitude: 26.3 });
+  await phone.time.advance(2 * MINUTE);
+
+  backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'manual' });
+  await pontajModeService.refreshConfig();
+  await settled();
+  await phone.time.advance(15 * MINUTE);
+  expect(await visit()).toBeNull();
+  while ((await coreRuntime()).config.mode !== 'manual') await pause(50);
+  backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'full_auto' });
 });
 
 test.each(['configure', 'enableAuto'] as const)('a core that fails to "%s" is told again', async (command) => {

@@ -1,6 +1,7 @@
 import { permissions } from '#platform/permissions';
 import { getAutoCheckinRolloutGateSnapshotSeed } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
+import { isSeeingOff } from '@/services/attendanceCore/isSeeingOff';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { reliabilityRolloutGateService } from '@/services/foundation/reliabilityRolloutGateService';
@@ -155,6 +156,7 @@ class Run {
     }
 
     const native = await this.describeNativeRuntime();
+    await this.letCoreSeeOff(native);
     await limited(seamlessTracking.initialize());
     this.assertCurrent();
     const { isRetained, isAccepted } = await this.configureCore(native);
@@ -205,6 +207,13 @@ class Run {
     });
     const mode = effectiveMode(runtime.mode);
     return { owner, runtime, lifecycle, mode, assignmentScopeStatus: assignment.status, scope, health };
+  }
+
+  /** Made manual, the core forgets that it has noticed him leave, and his hours run on until he reads so at home. */
+  private async letCoreSeeOff({ owner, mode, lifecycle }: NativeRuntime): Promise<void> {
+    if (isAutomatic(mode, lifecycle)) return;
+    const projection = await limited(attendanceCoreModule.getUiProjection()).catch(() => null);
+    if (isSeeingOff(projection) && projection?.activeSession?.workerId === owner.workerId) throw new Incomplete();
   }
 
   /** Retained: the core goes on with what it had accepted. Accepted: it knows everything that it has to know. */

@@ -20,6 +20,7 @@ const { companyId, workerId } = WORKER;
 const SESSION = { projectId: 'bloc-a', companyId, workerId };
 
 let session: typeof SESSION | null;
+let pendingCheckOut: object | null;
 let continuation: object;
 let stop: () => void;
 
@@ -68,10 +69,11 @@ beforeEach(async () => {
   phone.application.setState('background');
   for (const { identifier } of tray().shown) await phone.notifications.dismiss(identifier);
   session = SESSION;
+  pendingCheckOut = null;
   continuation = {};
   onBoard.replaced = {
     getHealthSnapshot: async () => ({}),
-    getUiProjection: async () => ({ activeSession: session }),
+    getUiProjection: async () => ({ activeSession: session, pendingCheckOut }),
     getAttendanceContinuationState: async () => ({ companyId, workerId, ...continuation }),
   };
   mockModeService = new ModeServiceInMemory();
@@ -181,13 +183,18 @@ test.each([
   expect(tray().shown[0]!.content.body).toContain('„Am terminat”');
 });
 
-test('a worker whom the office makes one by hand while he is at work hears that at once, and only once', async () => {
+test('a worker whom the office makes one by hand hears that once, as soon as it is sure that he stays at work', async () => {
   const record = (mode: string) =>
     mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as Partial<PontajConfigView>);
   await record('full_auto');
   await open(FROM + 60 * MINUTE, { from: FROM, to: TO });
-  expect(rung()).toEqual([]);
+  // The core may be about to end his visit.
+  pendingCheckOut = { remainingMs: 60_000 };
+  await pass(MINUTE);
   await record('manual');
+  await pass(MINUTE);
+  expect(rung()).toEqual([]);
+  pendingCheckOut = null;
   await pass(60 * MINUTE);
   const told = rung();
   expect(tray().shown.map(({ content }) => content.title)).toEqual(['De acum te pontezi manual']);

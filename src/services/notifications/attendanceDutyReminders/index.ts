@@ -1,5 +1,6 @@
-import type { NativeActiveSession } from '#platform/attendanceCore';
+import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
 import type { NotificationService } from '#platform/notifications';
+import { isSeeingOff } from '@/services/attendanceCore/isSeeingOff';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { isStoppedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
@@ -23,6 +24,7 @@ let starts = 0;
 let stopFollowing: (() => void)[] = [];
 /** Undefined until the native core has told. */
 let openSession: NativeActiveSession | null | undefined;
+let isLeaving = false;
 let appliedPlan: string | null = null;
 
 /**
@@ -78,17 +80,24 @@ const refresh = runOnceMoreWhenAsked(async () => {
   if (signature === appliedPlan) return;
   appliedPlan = null;
   const change = await findChange(service, found);
+  // The core ends his visit yet, or finds that he has only stepped out.
+  if (change === MADE_MANUAL && isLeaving) return;
   if (change) await service.post(change);
   await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;
 });
+
+function follow(projection: AttendanceCoreUiProjection): void {
+  openSession = projection.activeSession ?? null;
+  isLeaving = isSeeingOff(projection);
+}
 
 /** For the phone's background work: a worker who came while the application was closed may not open it all day. */
 export async function planDutyRemindersInBackground(): Promise<void> {
   if (starts > 0) return;
   const { trackingConsentAccepted, loadTrackingConsent } = useAuthStore.getState();
   if (trackingConsentAccepted === null) await loadTrackingConsent();
-  openSession = (await attendanceCoreModule.getUiProjection()).activeSession ?? null;
+  follow(await attendanceCoreModule.getUiProjection());
   await refresh();
 }
 
@@ -104,7 +113,7 @@ export function startAttendanceDutyReminders(): () => void {
       attendanceCoreSnapshotCoordinator.subscribe({
         subscriberId: 'attendance-duty-reminders',
         onSnapshot: ({ projection }) => {
-          if (projection) openSession = projection.activeSession ?? null;
+          if (projection) follow(projection);
           void refresh();
         },
       }),
