@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
@@ -172,6 +172,57 @@ test.each([
   },
   120_000,
 );
+
+/** No page of it can be read any more, and the next process begins a new one. Answers when the worker had come. */
+async function tearLedger(): Promise<number> {
+  const { activeSession } = (await phone.attendanceCore.projection())!;
+  await phone.application.kill();
+  for (const name of readdirSync(folder, { recursive: true }) as string[]) {
+    if (/offline_v2\.db(-wal)?$/.test(name))
+      writeFileSync(join(folder, name), readFileSync(join(folder, name)).fill(0xa5));
+  }
+  return Number(activeSession!.checkInTs);
+}
+
+test.each([
+  ['before he leaves', false],
+  ['after he has left', true],
+])(
+  'a ledger that cannot be read at all costs nobody an arrival that was not sent: the network is back %s',
+  async (_, leavesFirst) => {
+    phone.network.disconnect();
+    arrive();
+    await phone.time.advance(5 * MINUTE);
+    await passUntil(isWrittenDown);
+    const checkIn = await tearLedger();
+    await phone.time.advance(HOUR);
+    if (!leavesFirst) {
+      phone.network.connect();
+      await phone.time.advance(HOUR);
+    }
+    leave();
+    await phone.time.advance(HOUR);
+    phone.network.connect();
+    await phone.time.advance(HOUR);
+    expect(visitsOnServer()).toEqual([{ ...(await lastVisit()), checkIn }]);
+  },
+);
+
+test('nor is an arrival told twice that the server has', async () => {
+  arrive();
+  await phone.time.advance(5 * MINUTE);
+  await passUntil(isSent);
+  phone.network.disconnect();
+  const checkIn = await tearLedger();
+  await phone.time.advance(HOUR);
+  leave();
+  await phone.time.advance(HOUR);
+  phone.network.connect();
+  await phone.time.advance(2 * HOUR);
+  expect(visitsOnServer()).toEqual([{ ...(await lastVisit()), checkIn }]);
+  const receipts = backend.change((db) => db.all('attendanceReceipts'));
+  expect(receipts.filter(({ status }) => status !== 'applied')).toEqual([]);
+});
 
 test('a woken process sends where the worker is with the only pass that it makes', async () => {
   phone.network.disconnect();

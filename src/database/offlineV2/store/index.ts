@@ -11,6 +11,7 @@ import * as gpsArchive from './gpsArchive';
 import * as history from './history';
 import * as interruptions from './interruptions';
 import * as kioskRows from './kioskRows';
+import * as lostVisits from './lostVisits';
 import * as openSessions from './openSessions';
 import * as outboxHealth from './outboxHealth';
 import * as outboxMoves from './outboxMoves';
@@ -88,6 +89,8 @@ export class OfflineV2Store {
   readonly endMirroredVisits = this.bind(adoption.endMirroredVisits);
   readonly endForgottenVisits = this.bind(adoption.endForgottenVisits);
   readonly removeMirroredVisit = this.bind(adoption.removeMirroredVisit);
+  readonly hasLostVisitOf = this.bind(lostVisits.hasLostVisitOf);
+  readonly findInOfficialCopy = this.bind(lostVisits.findInOfficialCopy);
 
   readonly persistPolicyViolations = this.bind(policyViolations.persistPolicyViolations);
   readonly listPolicyViolationsForWorker = this.bind(policyViolations.listPolicyViolationsForWorker);

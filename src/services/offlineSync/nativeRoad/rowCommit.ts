@@ -17,6 +17,7 @@ import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -69,7 +70,34 @@ export async function materializeNativeAttendanceOutboxRow(
   if (!store) throw new RowMustWaitError('offline_v2_store_unavailable');
   const payload = normalizeNativeAttendancePayload(row.payload);
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
-  return await COMMITS[identity.action]({ engine, store, row, payload, identity, options });
+  const work = { engine, store, row, payload, identity, options };
+  if (identity.action !== 'checkin') await takeBackLostVisit(work);
+  return await COMMITS[identity.action](work);
+}
+
+/** The core tells how a visit ended that went with a damaged ledger: it still knows when that began. */
+async function takeBackLostVisit({ store, payload, identity }: RowToCommit): Promise<void> {
+  const { companyId, workerId, projectId, projectName, sessionGeneration } = identity;
+  const { checkInTs, deviceClockOffsetMs } = payload;
+  const entryId = payload.offlineV2EntryId ?? payload.localEntryId;
+  if (!entryId || checkInTs === null || !(await store.hasLostVisitOf(checkInTs))) return;
+  const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
+  if (linkage.status !== 'missing') return;
+  await store.adoptAuthoritativeLocalSession({
+    companyId,
+    workerId,
+    projectId,
+    projectName,
+    checkInTs,
+    dateKey: toRomaniaDateKey(checkInTs),
+    entryId,
+    sessionId: payload.offlineV2SessionId,
+    sessionGeneration,
+    payload: {
+      recovery_origin: 'native_outbox',
+      ...(deviceClockOffsetMs !== null && { device_clock_offset_ms: deviceClockOffsetMs }),
+    },
+  });
 }
 
 /**

@@ -9,6 +9,7 @@ import { readSessionToken } from '../session';
 import { sendInBatches } from './batchPhase';
 import { type Drain, mayGoOn, type OfflineV2DrainResult } from './drain';
 import { getOfflineV2RetryDelayMs } from './failureRoutes';
+import { withoutKnownArrivals } from './recoveredArrivals';
 import { settleAccepted, settleFailure } from './settlement';
 import { followsUnsentVisit, listRowsToWaitFor, withOverdueRow } from './visitOrder';
 
@@ -93,10 +94,11 @@ async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced
   await repairRows(drain);
 
   drain.unsent = new Set(await listRowsToWaitFor(drain, listedAt));
-  const ready = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, {
+  const listed = await store.listReadyOutboxForWorker(companyId, workerId, MAX_ROWS, listedAt, {
     includeBlockedAuth,
     kioskOnly,
   });
+  const ready = await withoutKnownArrivals(drain, listed);
   const held: HeldRow[] = [];
   const ordered = engine.orderOfflineV2OutboxForReplay(ready, held);
   for (const { item, reason } of held) {

@@ -2,6 +2,7 @@ import '@simulator/testing/coreOnBoard';
 import { FAR_AWAY, HOUR, MINUTE, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { SCHEMA_META_KEYS, writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import { type ActiveSession, activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
@@ -627,4 +628,17 @@ test('a visit that the office opened and nobody ended is interrupted, and a late
   const checkOut = { ...visit, nativeTransitionId: 'late', checkOutTs: CAME + 8 * HOUR };
   await completeNativeCheckoutTransition(checkOut, { claimOwner: 'test', offlineV2Store });
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', checkOut: CAME + 8 * HOUR }]);
+});
+
+test.each([
+  ['was taken back', false],
+  ['went with a damaged ledger', true],
+])('a visit that %s is taken from the core: %p', async (_, isLost) => {
+  await agree();
+  await offlineV2Store.clearAllData();
+  const db = await offlineV2SqliteClient.getDb();
+  if (isLost) await writeSchemaMeta(db, SCHEMA_META_KEYS.quarantinePath, 'offline_v2.db.corrupt.1');
+  await sessionAuthorityResolver.resolve(RELOAD);
+  const visit = { projectId: SITE_A.id, checkIn: CAME, checkOut: null };
+  expect(await visitsInLedger()).toMatchObject(isLost ? [visit] : []);
 });

@@ -63,11 +63,9 @@ export async function validateMirroredSessionAgainstOfflineV2(
     const validatedSession = { ...linkedTo(session, entry), projectId, checkInTime };
     return { ...UNKNOWN, validatedSession, serverEntryId };
   }
-  return {
-    ...UNKNOWN,
-    validatedSession: allowMissingEntryAdoption ? session : null,
-    stale: Boolean(session.offlineV2EntryId || session.offlineV2SessionId),
-  };
+  const isNamed = Boolean(session.offlineV2EntryId || session.offlineV2SessionId);
+  const isLost = isNamed && allowMissingEntryAdoption && (await store.hasLostVisitOf(session.checkInTime));
+  return { ...UNKNOWN, validatedSession: allowMissingEntryAdoption ? session : null, stale: isNamed && !isLost };
 }
 
 /**
