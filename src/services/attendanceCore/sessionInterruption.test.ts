@@ -27,7 +27,7 @@ beforeAll(async () => {
   recorded = await recordCutShift();
 });
 
-async function cutShift(clockOffsetMs = 0) {
+async function cutShift() {
   const { cameRow, cutRow } = recorded;
   const native = normalizeNativeAttendancePayload(cutRow.payload);
   const evidence: NativeSessionInterruptionEvidence = {
@@ -39,9 +39,7 @@ async function cutShift(clockOffsetMs = 0) {
     nativeOutboxId: cutRow.outboxId,
   };
   const ledger = await openTestStore();
-  const came = checkInOf(cameRow);
-  const payload = { ...came.payload, device_clock_offset_ms: clockOffsetMs };
-  const visit = await ledger.store.commitCheckIn({ ...came, payload });
+  const visit = await ledger.store.commitCheckIn(checkInOf(cameRow));
   return {
     ...ledger,
     visit,
@@ -52,8 +50,8 @@ async function cutShift(clockOffsetMs = 0) {
 }
 
 test('the office reads by its own clock when a shift was cut', async () => {
-  const { interrupt, evidence, outbox } = await cutShift(2 * HOUR);
-  await interrupt();
+  const { interrupt, evidence, outbox } = await cutShift();
+  await interrupt({ deviceClockOffsetMs: 2 * HOUR });
   const [, row] = await outbox();
   const payload = JSON.parse(row!.payload_json as string);
   applyCaptureSkewToPayload(payload);

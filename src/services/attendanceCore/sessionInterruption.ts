@@ -26,7 +26,7 @@ export interface NativeSessionInterruptionProof {
 /** The same as the native core gave it, unproven. */
 export type NativeSessionInterruptionEvidence = {
   [Field in keyof Omit<NativeSessionInterruptionProof, 'version'>]?: NativeSessionInterruptionProof[Field] | null;
-} & { version: number };
+} & { version: number; deviceClockOffsetMs?: number | null };
 
 export type InterruptionStore = Pick<
   OfflineV2Store,
@@ -128,7 +128,7 @@ export async function materializeNativeSessionInterruption(
     checkInTs: visit.checkInTs,
     expectedLocalRevision: visit.localRevision ?? 0,
     interruptedAt,
-    clockOffsetMs: visit.clockOffsetMs,
+    clockOffsetMs: evidence.deviceClockOffsetMs,
     interruptionReason,
     operationId: proof.operationId,
     idempotencyKey: proof.idempotencyKey,

@@ -1,5 +1,14 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import type { OutboxRowV2 } from '@/database/offlineV2/types';
+import { finiteOrNull } from '@/utils/plainData';
+import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+
+/** Both ends of a visit are in one time. One that the server reported has no check-in here, and is in the phone's. */
+export function clockOffsetOf(checkIn: OutboxRowV2 | null): number | null {
+  if (!checkIn) return serverTimeOffsetService.currentOffsetMs();
+  return finiteOrNull(JSON.parse(checkIn.payloadJson)[CAPTURE_OFFSET_PAYLOAD_KEY]);
+}
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -9,11 +18,12 @@ export async function findVisitGeneration(
   store: Pick<OfflineV2Store, 'getCheckInOutboxForEntry'>,
   { companyId, workerId, entryId, sessionId, serverEntryId }: OpenCanonicalSession,
   named: number | null,
-): Promise<{ sessionGeneration: number | null } | null> {
+): Promise<{ sessionGeneration: number | null; clockOffsetMs: number | null } | null> {
   const checkIn = await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId);
-  if (!checkIn) return serverEntryId ? { sessionGeneration: null } : null;
+  const clockOffsetMs = clockOffsetOf(checkIn);
+  if (!checkIn) return serverEntryId ? { sessionGeneration: null, clockOffsetMs } : null;
   const { sessionGeneration } = checkIn;
-  return named === null || named === sessionGeneration ? { sessionGeneration } : null;
+  return named === null || named === sessionGeneration ? { sessionGeneration, clockOffsetMs } : null;
 }
 
 /**

@@ -48,7 +48,7 @@ export async function interruptForgottenVisit(
     sessionId,
     checkInTs,
     interruptedAt,
-    clockOffsetMs: visit.clockOffsetMs,
+    clockOffsetMs: checkIn?.clockOffsetMs,
     interruptionReason: 'max_shift_timeout',
     operationId,
     idempotencyKey: operationId,

@@ -1,4 +1,4 @@
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { applyCaptureSkewToPayload, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { ServerCheckInMirrorCommand } from './adoption';
 import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from './testing';
@@ -69,9 +69,10 @@ test('a visit that the server reports is recorded once and not sent back', async
   await expect(store.mirrorServerCheckIn(ON_SERVER)).rejects.toThrow('offline_v2_mirror_visit_not_active');
 });
 
-test('a visit that the kiosk has left to the office does not go on here', async () => {
-  const { store, entries, database } = await openTestStore();
-  await store.mirrorServerCheckIn(ON_SERVER);
+test('a visit that the kiosk has left to the office does not go on here, on a clock that is two hours behind', async () => {
+  const { store, entries, database, outbox } = await openTestStore();
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(2 * HOUR);
+  await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - 2 * HOUR });
   await prepareOfficialAttendanceTables(database);
   const officialIs = (entry: object) =>
     database.run(
@@ -86,8 +87,11 @@ test('a visit that the kiosk has left to the office does not go on here', async 
   await officialIs({ operationalState: 'interrupted', interruptedAt: NINE + 16 * HOUR, hoursWorked: 0 });
   expect(await store.endMirroredVisits(OWNER)).toBe(1);
   expect(await entries()).toMatchObject([
-    { operational_state: 'interrupted', check_out_ts: null, interrupted_at: NINE + 16 * HOUR },
+    { operational_state: 'interrupted', check_out_ts: null, interrupted_at: NINE + 14 * HOUR },
   ]);
+  const told = JSON.parse((await outbox())[0]!.payload_json as string);
+  applyCaptureSkewToPayload(told);
+  expect(told.interruptedAt).toBe(NINE + 16 * HOUR);
 });
 
 test.each<[string, number, number]>([

@@ -1,6 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import type { LocalCommitResult } from '../types';
@@ -112,10 +113,12 @@ export async function interruptOpenEntry(
     checkInTs: number;
     localRevision: number;
     sessionGeneration: number | null;
+    checkInOutboxId: string | null;
     clockOffsetMs: number | null;
   }>(
     `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.project_id AS projectId, e.check_in_ts AS checkInTs,
-        e.local_revision AS localRevision, o.session_generation AS sessionGeneration, ${CLOCK_OFFSET} AS clockOffsetMs
+        e.local_revision AS localRevision, o.session_generation AS sessionGeneration,
+        o.outbox_id AS checkInOutboxId, ${CLOCK_OFFSET} AS clockOffsetMs
       FROM time_entries_v2 e
       LEFT JOIN outbox_v2 o ON o.entry_id = e.entry_id AND o.company_id = e.company_id AND o.worker_id = e.worker_id
         AND o.event_type = 'checkin_create'
@@ -135,7 +138,8 @@ export async function interruptOpenEntry(
       checkInTs: open.checkInTs,
       // A visit of the future began under a clock that was ahead: it must not forbid another until that time.
       interruptedAt: open.checkInTs > now ? open.checkInTs : checkInTs,
-      clockOffsetMs: open.clockOffsetMs,
+      // What the server told of is in the phone's time.
+      clockOffsetMs: open.checkInOutboxId ? open.clockOffsetMs : serverTimeOffsetService.currentOffsetMs(),
       interruptionReason: 'pre_checkin_stranded_recovery',
       operationId,
       idempotencyKey: operationId,

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { isFilled, isFiniteNumber } from '@/utils/plainData';
-import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
+import { isFilled } from '@/utils/plainData';
+import { applyClockOffset, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { canonicalPayloadJson } from '../canonicalJson';
 import { OperationJournalRepository } from '../journal';
@@ -131,9 +131,11 @@ function isRevision(value: unknown): boolean {
 }
 
 function interruptionPayload(command: SessionInterruptionCommand): Record<string, unknown> {
+  // Where nothing has to be corrected the payload stays as every server and copy knows it.
+  const isWrongClock = applyClockOffset(0, command.clockOffsetMs).applied;
   const payload: Record<string, unknown> = {
     ...command.payload,
-    ...(isFiniteNumber(command.clockOffsetMs) && { [CAPTURE_OFFSET_PAYLOAD_KEY]: command.clockOffsetMs }),
+    ...(isWrongClock && { [CAPTURE_OFFSET_PAYLOAD_KEY]: command.clockOffsetMs }),
     interruptionVersion: 1,
     company_id: command.companyId,
     worker_id: command.workerId,

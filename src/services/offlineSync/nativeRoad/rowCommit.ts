@@ -175,6 +175,7 @@ async function commitInterruption(work: RowToCommit): Promise<RowResult> {
       checkInTs: payload.checkInTs ?? Number.NaN,
       interruptedAt: payload.interruptedAt ?? Number.NaN,
       interruptionReason: payload.interruptionReason ?? '',
+      deviceClockOffsetMs: payload.deviceClockOffsetMs,
       operationId: row.operationId,
       idempotencyKey: identity.idempotencyKey,
       nativeOutboxId: row.outboxId,

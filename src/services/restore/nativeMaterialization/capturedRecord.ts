@@ -204,6 +204,7 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
       sessionId: visit.sessionId,
       sessionGeneration,
       expectedLocalRevision: localRevision,
+      clockOffsetMs: capture.deviceClockOffsetMs,
       payload: { source: 'attendance_core_native_commit', nativeInterruption },
     },
     committedAt,

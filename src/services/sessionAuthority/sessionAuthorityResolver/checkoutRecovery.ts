@@ -5,9 +5,9 @@ import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
+import { clockOffsetOf } from '@/services/attendanceCore/visitGeneration';
+import { trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { clearNativeProjectionInternal } from './nativeCommands';
 import {
   buildActiveSessionFromCheckoutEvidence,
@@ -71,7 +71,6 @@ function isSameTransition(shown: NativeCheckoutEvidence, queued: NativeCheckoutE
     : shown.nativeTransitionId === queued.nativeTransitionId;
 }
 
-/** Both ends of a visit are in one time. One that the server reported has no check-in here, and is in the phone's. */
 async function readClockOffsetOfCheckIn(
   store: OfflineV2Store,
   evidence: NativeCheckoutEvidence,
@@ -84,9 +83,9 @@ async function readClockOffsetOfCheckIn(
     sessionId,
     toleranceMs: CHECKIN_TOLERANCE_MS,
   });
-  const checkIn = entry && (await store.getCheckInOutboxForEntry(companyId, workerId, entry.entryId, entry.sessionId));
-  if (!checkIn) return serverTimeOffsetService.currentOffsetMs();
-  return finiteOrNull(JSON.parse(checkIn.payloadJson)[CAPTURE_OFFSET_PAYLOAD_KEY]);
+  return clockOffsetOf(
+    entry && (await store.getCheckInOutboxForEntry(companyId, workerId, entry.entryId, entry.sessionId)),
+  );
 }
 
 async function completeCheckout(
