@@ -76,7 +76,9 @@ const LIVES: Record<string, () => Promise<StoredRow[]>> = {
     await manual('checkout');
     return handOver();
   },
-  async 'a shift that was cut, and the one after it'() {
+  async 'a shift that was cut, and the one after it, on a clock that is behind'() {
+    current.phone.wallError = -2 * HOUR;
+    current.phone.learnServerTime();
     const hours = [{ from: current.phone.now, to: current.phone.now + 60 * HOUR }];
     await current.phone.module.configure(workerConfiguration(hours), [SITE_A, SITE_B]);
     goTo(current.phone, SITE_A, CAME + HOUR);
