@@ -1,9 +1,10 @@
 import { StyleSheet, View } from 'react-native';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { TONES } from '@/theme/ink';
-import { formatWorkerTime } from '@/utils/workerDate';
+import { timeInList } from './rules';
 import { kioskStyles } from './styles';
 import type { KioskView } from './useKiosk';
 
@@ -15,6 +16,7 @@ const ACTIONS = {
 
 export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessions' | 'activity'>) {
   const { copy } = useMobileCopy();
+  const today = useRomaniaToday();
   return (
     <>
       <View style={[layout.card, kioskStyles.stack]}>
@@ -26,7 +28,7 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
           <View key={workerId} style={layout.row}>
             <FontScaleText style={[type.body, layout.grow]}>{workerName}</FontScaleText>
             <FontScaleText style={type.small}>
-              {copy('de la {{time}}', { time: formatWorkerTime(checkInTime) })}
+              {copy('de la {{time}}', { time: timeInList(checkInTime, today) })}
             </FontScaleText>
           </View>
         ))}
@@ -45,7 +47,7 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
               <FontScaleText style={type.body}>{workerName}</FontScaleText>
               <CopyText style={type.small}>{ACTIONS[action].label}</CopyText>
             </View>
-            <FontScaleText style={type.small}>{formatWorkerTime(timestamp)}</FontScaleText>
+            <FontScaleText style={type.small}>{timeInList(timestamp, today)}</FontScaleText>
           </View>
         ))}
       </View>

@@ -14,6 +14,7 @@ import type { ChosenWorker } from './useTerminal';
 
 interface ResultOverlayProps {
   result: KioskAuthResult;
+  arrivedAt: number | undefined;
   onLeave(worker: ChosenWorker): void;
   onStay(): void;
 }
@@ -27,7 +28,7 @@ const LOOKS = {
   failure: { tone: TONES.red, icon: 'close-circle', title: 'Eroare' },
 } as const;
 
-export function ResultOverlay({ result, onLeave, onStay }: ResultOverlayProps) {
+export function ResultOverlay({ result, arrivedAt, onLeave, onStay }: ResultOverlayProps) {
   const { copy } = useMobileCopy();
   const { worker, hoursWorked = 0, error, leavesSoonAfter } = result;
   const kind = kindOf(result);
@@ -48,6 +49,9 @@ export function ResultOverlay({ result, onLeave, onStay }: ResultOverlayProps) {
         <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, styles.ink]}>
           {worker.name}
         </FontScaleText>
+      )}
+      {kind === 'arrival' && arrivedAt !== undefined && (
+        <FontScaleText style={line}>{copy('de la {{time}}', { time: formatWorkerTime(arrivedAt) })}</FontScaleText>
       )}
       {kind === 'departure' && (
         <FontScaleText style={line}>

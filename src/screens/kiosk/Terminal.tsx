@@ -1,5 +1,4 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -10,6 +9,7 @@ import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatRomaniaDay } from '@/utils/workerDate';
 import { CardPanel } from './CardPanel';
+import { CloseQuestion } from './CloseQuestion';
 import { InformationPanel } from './InformationPanel';
 import { PinPad, WorkerChoice } from './PinPanel';
 import { ResultOverlay } from './ResultOverlay';
@@ -26,12 +26,12 @@ const MODES = [
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
   const { choose, pressKey, readCard, leave, stay, switchMode, isAskedToSignOut, closeQuestion, signOut } = actions;
-  const { copy } = useMobileCopy();
+  const arrivedAt = view.sessions.find(({ workerId }) => workerId === result?.worker?.id)?.checkInTime;
   return (
     <>
       {/* A worker far down a long list finds the keypad without scrolling back. */}
       <ScrollView key={worker?.id} contentContainerStyle={styles.content}>
-        <Header presentCount={view.sessions.length} hasNfc={view.status.nfcAvailable} />
+        <Header presentCount={view.sessions.length} status={view.status} />
         {/* They make way for the keypad, which must be seen whole. */}
         {!worker && <SyncBanners />}
         <View style={styles.panels}>
@@ -55,23 +55,16 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
           </View>
         </View>
       </ScrollView>
-      <ConfirmDialog
-        visible={isAskedToSignOut}
-        destructive
-        title={copy('Închizi chioșcul?')}
-        message={copy(
-          'Doar pentru responsabil: contul lui nu are PIN la acest chioșc. Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.',
-        )}
-        confirmLabel={copy('Ies din cont')}
-        onClose={closeQuestion}
-        onConfirm={signOut}
-      />
-      {result && <ResultOverlay result={result} onLeave={leave} onStay={stay} />}
+      {isAskedToSignOut && (
+        <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} onConfirm={signOut} />
+      )}
+      {result && <ResultOverlay result={result} arrivedAt={arrivedAt} onLeave={leave} onStay={stay} />}
     </>
   );
 }
 
-function Header({ presentCount, hasNfc }: { presentCount: number; hasNfc: boolean }) {
+function Header({ presentCount, status }: { presentCount: number; status: KioskView['status'] }) {
+  const { nfcAvailable: hasNfc, config } = status;
   const { copy } = useMobileCopy();
   const today = formatRomaniaDay(toRomaniaDateKey(useMinuteClock()));
   const tone = hasNfc ? TONES.green : TONES.neutral;
@@ -82,6 +75,8 @@ function Header({ presentCount, hasNfc }: { presentCount: number; hasNfc: boolea
           Pontaj
         </CopyText>
         <FontScaleText style={[type.small, styles.date]}>{today}</FontScaleText>
+        {/* A kiosk that was carried to another site still books to this one. */}
+        <FontScaleText style={type.small}>{config?.projectName}</FontScaleText>
       </View>
       <View style={[kioskStyles.badge, { backgroundColor: tone.tint }]}>
         <Icon name={hasNfc ? 'radio' : 'close-circle-outline'} size={18} color={tone.base} />

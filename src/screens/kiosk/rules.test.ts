@@ -1,4 +1,4 @@
-import { entryAfter, isSubmittable, kioskErrorText, syncBacklogOf } from './rules';
+import { entryAfter, isSubmittable, kioskErrorText, syncBacklogOf, timeInList } from './rules';
 
 test.each([
   [{ pendingCount: 2, failedCount: 1 }, 3],
@@ -23,4 +23,10 @@ test('the keypad waits for as many digits as the PIN has, and for four to six of
     '12345',
     '123456',
   ]);
+});
+
+test('who forgot to leave yesterday is not taken for one who came this morning', () => {
+  const cameAt = Date.parse('2026-06-16T04:57Z');
+  expect(timeInList(cameAt, '2026-06-16')).toBe('07:57');
+  expect(timeInList(cameAt, '2026-06-17')).toBe('16 iun., 07:57');
 });

@@ -3,6 +3,8 @@ import { KIOSK_ERRORS, LOCKED_OUT, secondsOfLockOut } from '@/services/kiosk/err
 import { LONGEST_PIN, SHORTEST_PIN } from '@/services/kiosk/pins';
 import type { KioskRosterWorker } from '@/services/kiosk/types';
 import type { SyncStatus } from '@/services/offlineSync/offlineSyncService';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
 
 const KNOWN_ERRORS: readonly string[] = Object.values(KIOSK_ERRORS);
 
@@ -11,6 +13,12 @@ export function kioskErrorText(error: string | undefined): string {
   if (seconds !== null) return copy(LOCKED_OUT, { seconds });
   return copy(error && KNOWN_ERRORS.includes(error) ? error : 'Pontajul nu a putut fi confirmat. Încearcă din nou.');
 }
+
+const WITH_DAY = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
+
+/** Whoever forgot to leave stands in the list for days. */
+export const timeInList = (time: number, today: string) =>
+  toRomaniaDateKey(time) === today ? formatWorkerTime(time) : formatWorkerDate(time, WITH_DAY);
 
 type Counts =
   'pendingCount' | 'failedCount' | 'criticalPendingCount' | 'offlineV2NeedsReviewCount' | 'offlineV2DeadLetterCount';
