@@ -15,6 +15,7 @@ export const homeTexts = {
   'apasă pentru a reîncerca': 'tap to try again',
   'ore cunoscute · total incomplet': 'known hours · incomplete total',
   'din {{time}}': 'since {{time}}',
+  'total azi · din {{time}}': 'total today · since {{time}}',
   'azi · nicio tură încă': 'today · no shift yet',
   'azi · ore înregistrate': 'today · recorded hours',
   'azi · {{start}}–{{end}}': 'today · {{start}}–{{end}}',

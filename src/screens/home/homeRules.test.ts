@@ -12,7 +12,14 @@ function hero(
   visits: HeroInput['visits'] = [],
 ) {
   const span = { workedFrom: at(7), workedUntil: at(13, 15) };
-  const free = { isCheckedIn: false, dayKey: '2026-06-10', todayHours: 0, unknownDepartureToday: false, ...span };
+  const free = {
+    isCheckedIn: false,
+    runningSince: null,
+    dayKey: '2026-06-10',
+    todayHours: 0,
+    unknownDepartureToday: false,
+    ...span,
+  };
   return deriveHeroState({
     today: '2026-06-10',
     truth: { ...free, hoursCompleteness: 'complete', ...truth },
@@ -23,7 +30,8 @@ function hero(
 }
 
 const partial = { hoursCompleteness: 'partial' } as const;
-const onShift = { isCheckedIn: true };
+const onShift = { isCheckedIn: true, runningSince: at(7) };
+const onSecondVisit = { isCheckedIn: true, runningSince: at(12, 31), todayHours: 5 };
 const night = { dayKey: '2026-06-09', todayHours: 8, workedFrom: at(-2), workedUntil: at(6) };
 
 test.each([
@@ -32,6 +40,7 @@ test.each([
   [hero({}, { available: false, loaded: false }), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
   [hero({ todayHours: 6.25 }), ['ZI ÎNCHEIATĂ', '6h 15m', 'azi · 07:00–13:15', '6h 15m / 8h', null]],
   [hero({ ...onShift, todayHours: 8 }), ['ÎN TURĂ · ȘCOALA 3', '8h 0m', 'din 07:00', '8h de program', null]],
+  [hero(onSecondVisit), ['ÎN TURĂ · ȘCOALA 3', '5h 0m', 'total azi · din 07:00', '5h 0m / 8h', null]],
   [hero(night), ['ZI ÎNCHEIATĂ', '8h 0m', 'ieri · 22:00–06:00', '8h de program', null]],
   [hero({ todayHours: 9.5 }), ['ZI ÎNCHEIATĂ', '9h 30m', 'azi · 07:00–13:15', '8h de program', '+1h 30m suplimentar']],
   [
