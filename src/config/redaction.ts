@@ -43,7 +43,7 @@ const SECRETS_IN_TEXT = [
 ];
 
 /** What each of them needs: most texts have none of it. */
-const MAY_HOLD_SECRET = /[=:/]|bearer\s/i;
+const MAY_HOLD_SECRET = /[=/"]|bearer\s/i;
 
 export function redactSecretsInString<T>(value: T): T;
 export function redactSecretsInString(value: unknown): unknown {

@@ -66,7 +66,10 @@ export class StoredRecords<T extends object> {
     await this.waitingWrite;
   }
 
-  private toText(record: T): string {
+  /** Its text is wanted anyway, for the next write. */
+  readonly copyOf = (record: Readonly<T>): T => JSON.parse(this.toText(record));
+
+  private toText(record: Readonly<T>): string {
     const text = this.texts.get(record) ?? JSON.stringify(record);
     this.texts.set(record, text);
     return text;

@@ -19,7 +19,7 @@ export const crypto: CryptoPort = {
   randomUuid: randomUUID,
   random: () => Math.random(),
   async sha256(value) {
-    const bytes = typeof value === 'string' ? new TextEncoder().encode(value) : new Uint8Array(value);
+    const bytes = typeof value === 'string' ? new TextEncoder().encode(value) : (value as Uint8Array<ArrayBuffer>);
     const hash = new Uint8Array(await digest(CryptoDigestAlgorithm.SHA256, bytes));
     return Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join('');
   },

@@ -18,12 +18,19 @@ export const crypto: CryptoPort = {
   async encryptAesGcm(plain, { key, nonce, additionalData }) {
     const cipher = createCipheriv('aes-256-gcm', key, nonce);
     if (additionalData) cipher.setAAD(additionalData);
-    return new Uint8Array(Buffer.concat([cipher.update(plain), cipher.final(), cipher.getAuthTag()]));
+    const sealed = new Uint8Array(plain.length + TAG_BYTES);
+    sealed.set(cipher.update(plain));
+    // In this mode nothing is left for the end.
+    cipher.final();
+    sealed.set(cipher.getAuthTag(), plain.length);
+    return sealed;
   },
   async decryptAesGcm(sealed, { key, nonce, additionalData }) {
     const cipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_BYTES });
     if (additionalData) cipher.setAAD(additionalData);
     cipher.setAuthTag(sealed.subarray(-TAG_BYTES));
-    return new Uint8Array(Buffer.concat([cipher.update(sealed.subarray(0, -TAG_BYTES)), cipher.final()]));
+    const { buffer, byteOffset, length } = cipher.update(sealed.subarray(0, -TAG_BYTES));
+    cipher.final();
+    return new Uint8Array(buffer, byteOffset, length);
   },
 };

@@ -38,10 +38,13 @@ function compareTexts(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);
 }
 
+function isOfSameOwner(a: OutboxRowV2, b: OutboxRowV2): boolean {
+  return a.companyId === b.companyId && a.workerId === b.workerId;
+}
+
 function byOwnerAndAge(a: OutboxRowV2, b: OutboxRowV2): number {
-  return (
-    compareTexts(ownerKeyOf(a), ownerKeyOf(b)) || a.createdAt - b.createdAt || compareTexts(a.outboxId, b.outboxId)
-  );
+  if (!isOfSameOwner(a, b)) return compareTexts(ownerKeyOf(a), ownerKeyOf(b));
+  return a.createdAt - b.createdAt || compareTexts(a.outboxId, b.outboxId);
 }
 
 function isOfSameVisit(a: OutboxRowV2, b: OutboxRowV2): boolean {
@@ -70,7 +73,7 @@ function namedInterruption(row: OutboxRowV2, payload: PlainRecord, rows: OutboxR
   const agrees = (expected: unknown, actual: string) => !expected || expected === actual;
   const matches = candidates.filter(
     (other) =>
-      ownerKeyOf(other) === ownerKeyOf(row) &&
+      isOfSameOwner(other, row) &&
       other.eventType === 'session_interrupted' &&
       (link
         ? agrees(link.idempotencyKey, other.idempotencyKey) &&
@@ -82,7 +85,7 @@ function namedInterruption(row: OutboxRowV2, payload: PlainRecord, rows: OutboxR
 }
 
 function dependenciesOf(row: OutboxRowV2, rows: OutboxRowV2[]): Dependencies {
-  const own = rows.filter((other) => ownerKeyOf(other) === ownerKeyOf(row));
+  const own = rows.filter((other) => isOfSameOwner(other, row));
   const isAmbiguous = own.some((other) => other !== row && other.operationId === row.operationId);
   const hold = isAmbiguous ? 'dependency_operation_ambiguous' : undefined;
   const earlier = earlierOfSameVisit(row, own);
@@ -100,19 +103,19 @@ function dependenciesOf(row: OutboxRowV2, rows: OutboxRowV2[]): Dependencies {
 export function orderOfflineV2OutboxForReplay(rows: readonly OutboxRowV2[], held: HeldRow[] = []): OutboxRowV2[] {
   const sorted = [...rows].sort(byOwnerAndAge);
   const dependencies = new Map(sorted.map((row) => [row, dependenciesOf(row, sorted)]));
-  const owners = [...new Set(sorted.map(ownerKeyOf))];
+  const firstOfEach = sorted.filter((row, index) => index === 0 || !isOfSameOwner(row, sorted[index - 1]!));
   const ordered = new Set<OutboxRowV2>();
 
-  const nextOf = (owner: string) =>
+  const nextOfSameOwner = (first: OutboxRowV2) =>
     sorted.find((row) => {
       const { rows: before, hold } = dependencies.get(row)!;
-      return ownerKeyOf(row) === owner && !ordered.has(row) && !hold && before.every((other) => ordered.has(other));
+      return isOfSameOwner(row, first) && !ordered.has(row) && !hold && before.every((other) => ordered.has(other));
     });
   let sizeBefore: number;
   do {
     sizeBefore = ordered.size;
-    for (const owner of owners) {
-      const next = nextOf(owner);
+    for (const first of firstOfEach) {
+      const next = nextOfSameOwner(first);
       if (next) ordered.add(next);
     }
   } while (ordered.size > sizeBefore);

@@ -1,6 +1,6 @@
 import { appState } from '#platform/appState';
 import { device } from '#platform/device';
-import { copyPlainRecord, type PlainRecord, toToken } from '@/utils/plainData';
+import { type PlainRecord, toToken } from '@/utils/plainData';
 import { StoredRecords, toLimit } from '@/utils/storedRecords';
 import { phoneTime } from '@/utils/time';
 import { getAppBuildInfo, getInstalledReleaseLabel, getWorkerSessionDeviceInfo } from '../buildInfo';
@@ -50,10 +50,6 @@ function readContext(): PlainRecord {
   };
 }
 
-function copyOf<T extends object>(record: T): T {
-  return (copyPlainRecord(record) ?? {}) as T;
-}
-
 /** A bounded journal of the operations that attendance depends on, with the evidence of every check-in and check-out. */
 export class CriticalOperationTelemetryService {
   private readonly events = new StoredRecords<CriticalOperationEvent>('@critical_operation_telemetry_events');
@@ -97,7 +93,7 @@ export class CriticalOperationTelemetryService {
     });
     this.evidence.records = records;
     await Promise.all([this.evidence.save(), this.events.saveOwed()]);
-    return copyOf(record);
+    return this.evidence.copyOf(record);
   }
 
   /** Oldest first; with an owner, only the events that name him. */
@@ -107,7 +103,7 @@ export class CriticalOperationTelemetryService {
       .filter((event) => !owner || (event.companyId === owner.companyId && event.workerId === owner.workerId))
       .sort((a, b) => a.timestamp - b.timestamp)
       .slice(0, toLimit(limit, 100, 500))
-      .map(copyOf);
+      .map(this.events.copyOf);
   }
 
   async markSynced(ids: readonly string[] | null | undefined): Promise<void> {
@@ -128,7 +124,7 @@ export class CriticalOperationTelemetryService {
     return [...this.events.records]
       .sort((a, b) => b.timestamp - a.timestamp)
       .slice(0, toLimit(limit, 200, 2000))
-      .map(copyOf);
+      .map(this.events.copyOf);
   }
 
   getRecentOperationTimelines({
@@ -145,7 +141,7 @@ export class CriticalOperationTelemetryService {
     return [...this.evidence.records]
       .sort((a, b) => b.captured_at - a.captured_at)
       .slice(0, toLimit(limit, 100, 1000))
-      .map(copyOf);
+      .map(this.evidence.copyOf);
   }
 
   listTransitionEvidenceByOperationId(operationId: string | null | undefined): TransitionEvidenceRecord[] {
@@ -153,7 +149,7 @@ export class CriticalOperationTelemetryService {
     return this.evidence.records
       .filter((record) => id !== undefined && record.operation_id === id)
       .sort((a, b) => a.captured_at - b.captured_at)
-      .map(copyOf);
+      .map(this.evidence.copyOf);
   }
 
   private async saveEvents(): Promise<void> {

@@ -370,6 +370,8 @@ export function addTransitionEvidence(
   const matched = records[index];
   const reported = createRecord(input, operationId, matched, surroundings);
   const record = matched ? mergeTransitionEvidenceRecord(matched, reported) : reported;
-  const changed = matched ? records.map((each) => (each === matched ? record : each)) : [...records, record];
-  return { records: changed.slice(-MAX_RECORDS), record };
+  const changed = matched
+    ? records.map((each) => (each === matched ? record : each)).slice(-MAX_RECORDS)
+    : records.slice(1 - MAX_RECORDS).concat(record);
+  return { records: changed, record };
 }
