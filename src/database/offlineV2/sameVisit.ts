@@ -71,19 +71,22 @@ export function isMostlyWithin(
 
 /** The office books round times: an arrival at the next site may stand before the departure from the last one. */
 const ROUNDING_MS = 30 * 60_000;
+/** Booked at the same site, only a departure by mistake is followed by an arrival. */
+const MISTAKE_MS = 5 * 60_000;
 
 /**
  * Whether a visit of the phone has ended since an arrival that the office has booked, or moved, without knowing that. An
  * end that is still to come was recorded before the clock was set back: it tells nothing of the order.
  */
 export function hasEndedSince(
-  visit: { checkInTs: number; checkOutTs: number | null },
-  arrivedAt: number,
+  visit: { projectId?: string | null; checkInTs: number; checkOutTs: number | null },
+  arrival: { projectId?: string | null; checkInTs: number },
   now: number,
 ): boolean {
-  const { checkInTs, checkOutTs } = visit;
+  const { projectId, checkInTs, checkOutTs } = visit;
   if (!checkOutTs || checkOutTs > now) return false;
-  return checkOutTs - arrivedAt > ROUNDING_MS || isMostlyWithin({ checkInTs, checkOutTs }, { checkInTs: arrivedAt });
+  const overlapMs = projectId === arrival.projectId ? MISTAKE_MS : ROUNDING_MS;
+  return checkOutTs - arrival.checkInTs > overlapMs || isMostlyWithin({ checkInTs, checkOutTs }, arrival);
 }
 
 /** The longest of a night's work, by the clock on the wall. */

@@ -90,16 +90,19 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
 }
 
 /** An arrival that the office has booked does not run for a worker whom the phone has seen leave since. */
-export function markWhereLeft<Row extends VisitTimes>(
+export function markWhereLeft<Row extends VisitTimes & { projectId?: string | null }>(
   server: Row[],
   canonical: readonly AttendanceHistoryRow[],
   now: number,
 ): Row[] {
   const [latest] = newestFirst([...canonical]);
   if (!latest) return server;
-  const visit = { checkInTs: latest.checkIn, checkOutTs: latest.checkOut ?? latest.interruptedAt };
-  const hasLeft = ({ checkIn, checkOut, operationalState }: Row) =>
-    !!checkIn && isAttendanceOperationallyActive(checkOut, operationalState) && hasEndedSince(visit, checkIn, now);
+  const { projectId, checkIn: checkInTs } = latest;
+  const visit = { projectId, checkInTs, checkOutTs: latest.checkOut ?? latest.interruptedAt };
+  const hasLeft = ({ projectId, checkIn, checkOut, operationalState }: Row) =>
+    !!checkIn &&
+    isAttendanceOperationallyActive(checkOut, operationalState) &&
+    hasEndedSince(visit, { projectId, checkInTs: checkIn }, now);
   return server.map((row) => (hasLeft(row) ? { ...row, hasLeft: true } : row));
 }
 

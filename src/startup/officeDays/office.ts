@@ -64,7 +64,8 @@ export class Office {
     if (openBefore && !openAfter) this.truth.endings.push(at);
     if (openAfter && openAfter._id !== openBefore?._id) {
       const until = this.dayBegan + 2 * DAY_MS;
-      this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at });
+      const isMove = act.do === 'moveToOtherSite';
+      this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at, isMove });
     }
     // By its word he was there until then. If his phone has seen him leave, that waits for a decision.
     const isEnded = act.do === 'endVisit' || act.do === 'moveToOtherSite';

@@ -24,6 +24,8 @@ export interface Order {
   counts: boolean | 'untilHeLeaves' | 'asWorked' | 'asBooked';
   /** When the office said it. */
   at: number;
+  /** It has sent him to another site. */
+  isMove?: boolean;
 }
 
 /** What really happened, kept apart from all that is tested. */
@@ -67,10 +69,14 @@ export function shouldCount(truth: Truth, moment: number): boolean | null {
   return left && left[0] > order.at ? wasAtWork(truth, moment) : null;
 }
 
+/** Whoever leaves so soon after he was moved may be on his way to the next site. */
+const ON_HIS_WAY_MS = 30 * MINUTE;
+
 /** Whether the worker may be told that he is at work. */
 export function isAtWork(truth: Truth, moment: number): boolean | null {
   const order = lastOrder(truth, moment);
-  const isBookedWithoutEnd = order?.counts === 'untilHeLeaves' && !departureAfter(truth, order.from);
+  const isBookedWithoutEnd =
+    order?.counts === 'untilHeLeaves' && !departureAfter(truth, order.from + (order.isMove ? ON_HIS_WAY_MS : 0));
   return isBookedWithoutEnd ? null : wasAtWork(truth, moment);
 }
 

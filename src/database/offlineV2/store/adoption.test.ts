@@ -190,6 +190,7 @@ test.each<[string, object, boolean]>([
   ['at the site to which it has moved him since', { projectId: 'moved' }, false],
   ['on the day before, and never ended', { checkInTs: NINE - 24 * HOUR }, false],
   ['in the afternoon, while he worked on', { checkInTs: NINE + 5 * HOUR, projectId: 'moved' }, false],
+  ['shortly before that, at the same site', { checkInTs: NINE + 7.8 * HOUR }, false],
   ['after his break', { checkInTs: NINE + 8.5 * HOUR }, true],
   ['at the next site, a little early', { checkInTs: NINE + 7.8 * HOUR, projectId: 'next' }, true],
 ])('an arrival that the office has booked does not run once its worker has left: %s', async (_, booked, isNew) => {

@@ -168,7 +168,8 @@ export async function mirrorServerCheckIn(
   }
 
   const now = context.now();
-  if (await hasLeftSince(database, [companyId, workerId, now], arrivedAt)) throw new Error(VISIT_NOT_ACTIVE);
+  if (await hasLeftSince(database, [companyId, workerId, now], { projectId, checkInTs: arrivedAt }))
+    throw new Error(VISIT_NOT_ACTIVE);
 
   const sessionId = context.createId('session');
   const entryId = context.createId('entry');
@@ -417,16 +418,17 @@ function requireActive(entry: KnownEntry): void {
 async function hasLeftSince(
   database: SqliteConnection,
   worker: [companyId: string, workerId: string, now: number],
-  arrivedAt: number,
+  arrival: { projectId: string; checkInTs: number },
 ): Promise<boolean> {
   const latest = await runQueuedRead(database, () =>
-    database.first<{ checkInTs: number; checkOutTs: number | null }>(
-      `SELECT check_in_ts AS checkInTs, ifnull(check_out_ts, interrupted_at) AS checkOutTs FROM time_entries_v2
+    database.first<{ projectId: string; checkInTs: number; checkOutTs: number | null }>(
+      `SELECT project_id AS projectId, check_in_ts AS checkInTs, ifnull(check_out_ts, interrupted_at) AS checkOutTs
+        FROM time_entries_v2
         WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ? ORDER BY check_in_ts DESC LIMIT 1`,
       worker,
     ),
   );
-  return latest !== null && hasEndedSince(latest, arrivedAt, worker[2]);
+  return latest !== null && hasEndedSince(latest, arrival, worker[2]);
 }
 
 async function findByServerId(
