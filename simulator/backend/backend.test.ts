@@ -328,6 +328,12 @@ test('a break that the office has deducted stays so when it corrects the times',
   expect(paidHours()).toEqual([[0, 10, 9.5]]);
 });
 
+test('hours that nobody has worked yet are not approved with the arrival that the office corrects', () => {
+  const { _id: entryId } = backend.controls.openEntry({ workerId: workers.ion, projectId: sites.titan });
+  const statusAfter = (change: object) => backend.controls.correctEntry({ entryId, ...change }).payrollStatus;
+  expect([statusAfter({ checkIn: now - HOUR }), statusAfter({ checkOut: now })]).toEqual(['none', 'approved']);
+});
+
 test('a departure that the office adopts moves the arrival that it has booked elsewhere meanwhile', async () => {
   const client = connect();
   const sessionToken = await signIn(workers.ion);

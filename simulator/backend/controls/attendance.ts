@@ -47,13 +47,14 @@ export function attendanceControls({ store, now }: ControlParts) {
     correctEntry: ({ entryId, checkIn, checkOut }: { entryId: string; checkIn?: number; checkOut?: number }) =>
       store.transact((db) => {
         const entry = entryWith(db.get('timeEntries', entryId));
+        const times = { checkIn: checkIn ?? entry.checkIn, checkOut: checkOut ?? entry.checkOut };
         return changeEntry(db, entry, {
-          checkIn: checkIn ?? entry.checkIn,
-          checkOut: checkOut ?? entry.checkOut,
-          ...((checkOut ?? entry.checkOut) !== undefined && { operationalState: 'closed', status: 'completed' }),
+          ...times,
+          ...(times.checkOut !== undefined && {
+            ...{ operationalState: 'closed', status: 'completed' },
+            ...{ approvedAt: now(), payrollStatus: 'approved' },
+          }),
           sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
-          approvedAt: now(),
-          payrollStatus: 'approved',
         });
       }),
     /** The office takes a visit back, perhaps in favour of another. */
