@@ -115,7 +115,8 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
       await keyValue.setList('list', list);
       expect(await keyValue.getItem('list')).toBe(`[${list.join()}]`);
     };
-    await keyValue.setItem('list', '[{"id":"from before"}]');
+    // As earlier versions left it.
+    await keyValue.setItem('list', JSON.stringify(['x'.repeat(700_000)]));
     await write(() => undefined);
     await write(() => list.push(member(100)));
     // Some more members than one part has, at its end and at its beginning.
