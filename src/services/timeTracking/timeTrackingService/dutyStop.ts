@@ -5,7 +5,8 @@ import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStar
 import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { useAuthStore } from '@/store/authStore';
-import { readSignedInWorker } from '@/store/signedIn';
+import { captureSession, readSignedInWorker } from '@/store/signedIn';
+import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { answerWithin, sleep } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
@@ -16,6 +17,7 @@ const ASK_AGAIN_MS = 30_000;
 
 /** The core has yet to say what becomes of them. */
 let stopsOnTheirWay = 0;
+const inTurn = createChain();
 
 /** The worker has ended his duty: nothing is sensed until his next one, or his next check-in by hand. Never rejects. */
 export async function stopExplicitDuty(
@@ -41,30 +43,40 @@ export async function endDutyWith<Answer extends Pick<NativeManualFallbackAnswer
   submit: () => Promise<Answer>,
   projectId?: string,
 ): Promise<Answer> {
-  const held = service.activeSession;
-  const earlier = pontajModeService.getConfig().privacyDutyStop;
+  const session = captureSession();
   stopsOnTheirWay += 1;
   try {
-    await service.stopExplicitDuty(projectId);
-    const stoppedAt = momentOfStop();
-    const goOn = async () => {
-      if (momentOfStop() !== stoppedAt) return;
-      await answerWithin(putDutyStop(earlier), SIDECAR_STOP_LIMIT_MS);
-      if (held) void service.resumeTrackingAfterCheckoutFailure(held);
-    };
-    try {
-      const answer = await submit();
-      if (answer?.accepted === false && answer.reason !== 'no_active_session') await goOn();
-      return answer;
-    } catch (error) {
-      // It may have failed after its work.
-      const open = await findOpenVisit().catch(() => undefined);
-      if (open) await goOn();
-      if (open === undefined) void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service));
-      throw error;
-    }
+    // What a refused one puts back must not be the stop of another that is refused as well.
+    return await inTurn(() => (session.isSameSignIn() ? stopAndSubmit(service, submit, projectId) : submit()));
   } finally {
     stopsOnTheirWay -= 1;
+  }
+}
+
+async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'>>(
+  service: TimeTrackingService,
+  submit: () => Promise<Answer>,
+  projectId: string | undefined,
+): Promise<Answer> {
+  const held = service.activeSession;
+  const earlier = pontajModeService.getConfig().privacyDutyStop;
+  await service.stopExplicitDuty(projectId);
+  const stoppedAt = momentOfStop();
+  const goOn = async () => {
+    if (momentOfStop() !== stoppedAt) return;
+    await answerWithin(putDutyStop(earlier), SIDECAR_STOP_LIMIT_MS);
+    if (held) void service.resumeTrackingAfterCheckoutFailure(held);
+  };
+  try {
+    const answer = await submit();
+    if (answer?.accepted === false && answer.reason !== 'no_active_session') await goOn();
+    return answer;
+  } catch (error) {
+    // It may have failed after its work.
+    const open = await findOpenVisit().catch(() => undefined);
+    if (open) await goOn();
+    if (open === undefined) void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service));
+    throw error;
   }
 }
 

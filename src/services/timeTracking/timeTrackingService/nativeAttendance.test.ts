@@ -176,6 +176,15 @@ test('a check-out that fails in the core leaves the duty standing, and the worke
   expect(await states()).toEqual([[SITE_A.id, 'closed']]);
 });
 
+test('two check-outs that the core refuses leave the duty standing as well', async () => {
+  await atWork();
+  current.phone.core.misbehave('submitManualFallback', { answers: { accepted: false, reason: 'busy' } });
+  const first = service.checkOut();
+  current.phone.pass(MINUTE);
+  expect(await Promise.all([first, service.checkOut()])).toMatchObject([{ success: false }, { success: false }]);
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+});
+
 test('a core that fails over a check-out and then says nothing is asked again what became of the visit', async () => {
   await atWork();
   const { core } = current.phone;
