@@ -208,6 +208,30 @@ test.each([
   },
 );
 
+test.each([
+  ['later', 2 * HOUR],
+  ['meanwhile', 0],
+])('nor does a clock that was ahead, and is set right %s, move such an arrival', async (_, wallError) => {
+  phone.time.setWallError(2 * HOUR);
+  phone.network.disconnect();
+  const arrivedAt = phone.time.now();
+  arrive();
+  await phone.time.advance(5 * MINUTE);
+  await passUntil(isWrittenDown);
+  await phone.time.advance(HOUR);
+  await tearLedger();
+  phone.time.setWallError(wallError);
+  await phone.time.advance(HOUR);
+  const leftAt = phone.time.now();
+  leave();
+  await phone.time.advance(HOUR);
+  phone.network.connect();
+  await phone.time.advance(HOUR);
+  const [visit, ...others] = visitsOnServer();
+  const mistakes = [visit!.checkIn - arrivedAt, visit!.checkOut! - leftAt].map(Math.abs);
+  expect([Math.max(...mistakes) < MINUTE / 2, others]).toEqual([true, []]);
+});
+
 test('nor is an arrival told twice that the server has', async () => {
   arrive();
   await phone.time.advance(5 * MINUTE);

@@ -89,6 +89,7 @@ export class OfflineV2Store {
   readonly endMirroredVisits = this.bind(adoption.endMirroredVisits);
   readonly endForgottenVisits = this.bind(adoption.endForgottenVisits);
   readonly removeMirroredVisit = this.bind(adoption.removeMirroredVisit);
+  readonly addClockOffset = this.bind(lostVisits.addClockOffset);
   readonly hasLostVisitOf = this.bind(lostVisits.hasLostVisitOf);
   readonly findInOfficialCopy = this.bind(lostVisits.findInOfficialCopy);
 

@@ -1,20 +1,22 @@
-import { runQueuedRead } from '../../atomicTransaction';
+import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
+import { runAtomicTransaction, runQueuedRead } from '../../atomicTransaction';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { SCHEMA_META_KEYS } from '../schemaMeta';
 import type { StoreContext } from './context';
 
 /**
  * Whether a visit that the native core knows by this ledger's ids lay in a damaged one, in whose place this has come, and
- * of which nothing more can be had. What is missing otherwise was taken back.
+ * of which nothing more can be had. What is missing otherwise was taken back. Without a time: whether any did.
  */
-export async function hasLostVisitOf(context: StoreContext, checkInTs: number): Promise<boolean> {
+export async function hasLostVisitOf(context: StoreContext, checkInTs = 0): Promise<boolean> {
   const database = await context.getDb();
   const { quarantinePath, quarantineRecoveryRequired } = SCHEMA_META_KEYS;
   const loss = await runQueuedRead(database, () =>
     database.first(
-      `SELECT 1 FROM schema_meta WHERE key = ? AND updated_at > ?
+      // By a clock that was ahead, and was set right since, an arrival of before is one to come.
+      `SELECT 1 FROM schema_meta WHERE key = ? AND ? NOT BETWEEN updated_at AND ?
         AND NOT EXISTS (SELECT 1 FROM schema_meta WHERE key = ? AND value = '1')`,
-      [quarantinePath, checkInTs, quarantineRecoveryRequired],
+      [quarantinePath, checkInTs, context.now(), quarantineRecoveryRequired],
     ),
   );
   return loss !== null;
@@ -48,5 +50,32 @@ export async function findInOfficialCopy(
       [copy.key, sessionId, entryId],
     );
     return entry?.id ?? null;
+  });
+}
+
+/**
+ * Whoever takes an arrival back without a network does not know how wrong the clock was: the core tells it with the end of
+ * the visit, and until then the phone's clock is taken as it is now. Answers the arrival's payload.
+ */
+export async function addClockOffset(
+  context: StoreContext,
+  { outboxId, phoneOffsetMs }: { outboxId: string; phoneOffsetMs: number | null },
+): Promise<string> {
+  const database = await context.getDb();
+  const path = `$.${CAPTURE_OFFSET_PAYLOAD_KEY}`;
+  return runAtomicTransaction(database, 'offline_v2_arrival_clock', async () => {
+    await database.run(
+      `UPDATE outbox_v2 AS arrival SET payload_json = json_set(payload_json, ?1, clock.ms)
+        FROM (SELECT coalesce((SELECT rest.payload_json ->> ?1 FROM outbox_v2 rest
+            JOIN outbox_v2 own ON own.outbox_id = ?2 AND own.entry_id = rest.entry_id
+            WHERE rest.payload_json ->> ?1 IS NOT NULL LIMIT 1), ?3) AS ms) AS clock
+        WHERE arrival.outbox_id = ?2 AND arrival.payload_json ->> ?1 IS NULL AND clock.ms IS NOT NULL`,
+      [path, outboxId, phoneOffsetMs],
+    );
+    const row = await database.first<{ payload: string }>(
+      'SELECT payload_json AS payload FROM outbox_v2 WHERE outbox_id = ?',
+      [outboxId],
+    );
+    return row!.payload;
   });
 }

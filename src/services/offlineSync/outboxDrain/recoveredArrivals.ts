@@ -1,6 +1,6 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
-import { attempt } from '@/utils/attempt';
 import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import type { Drain } from './drain';
 
 /** The pass that leaves an arrival out copies the official entries at its end. */
@@ -14,10 +14,10 @@ const MOST_WAITS = 10;
  */
 export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): Promise<OutboxRowV2[]> {
   const { store, companyId, workerId } = drain;
+  const phoneOffsetMs = serverTimeOffsetService.currentOffsetMs();
   const left: OutboxRowV2[] = [];
   for (const row of rows) {
-    const checkIn = recoveredCheckInOf(row);
-    const isDoubtful = checkIn !== null && (await store.hasLostVisitOf(checkIn));
+    const isDoubtful = isRecoveredArrival(row) && (await store.hasLostVisitOf());
     const serverEntryId = isDoubtful ? await store.findInOfficialCopy({ ...row, companyId, workerId }) : null;
     if (serverEntryId) {
       await store.markOutboxDone({ ...row, serverEntryId, serverReceiptStatus: 'duplicate' });
@@ -27,13 +27,14 @@ export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): P
       await store.markOutboxRetry({ ...row, errorCode: 'arrival_may_be_known', errorMessage, nextRetryAt });
       drain.unsent.add(row);
     } else {
-      left.push(row);
+      // Not of one that may have been sent: the server knows it by its payload.
+      const isNew = isDoubtful && serverEntryId === null;
+      left.push(isNew ? { ...row, payloadJson: await store.addClockOffset({ ...row, phoneOffsetMs }) } : row);
     }
   }
   return left;
 }
 
-function recoveredCheckInOf({ eventType, payloadJson }: OutboxRowV2): number | null {
-  if (eventType !== 'checkin_create' || !payloadJson.includes('"recovery_origin"')) return null;
-  return attempt(() => Number(JSON.parse(payloadJson).check_in)) ?? null;
+function isRecoveredArrival({ eventType, payloadJson }: OutboxRowV2): boolean {
+  return eventType === 'checkin_create' && payloadJson.includes('"recovery_origin"');
 }
