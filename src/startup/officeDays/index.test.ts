@@ -11,7 +11,10 @@ import { tell } from './day';
  *     OFFICE_DAYS=1-600 npx jest --selectProjects disorder src/startup     # more of them
  *     OFFICE_DAYS=17 npx jest --selectProjects disorder src/startup        # one, told aloud
  */
-const numbers = numbersToPlay('OFFICE_DAYS', '1-8,10-18,304,306,307,310,311,314,315,318-320,323,334,339,340,352,363');
+const numbers = numbersToPlay(
+  'OFFICE_DAYS',
+  '1-8,10-18,304,306,307,310,311,314,315,318-320,323,334,339,340,352,363,515',
+);
 const LIMIT_MS = 120_000 + numbers.length * 30_000;
 
 const scenario = phoneProcesses<typeof import('./day.scenario')>(require.resolve('./day.scenario'));

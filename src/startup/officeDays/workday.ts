@@ -204,10 +204,11 @@ class Workday {
     application.leave();
   }
 
-  /** He had not seen that he has to end his visit when he left, and does so now. */
+  /** He had not seen that he has to end his visit when he left, as whoever is recorded by the core, and does so now. */
   private async endLate(): Promise<boolean> {
     const last = this.progress.truth.stays.at(-1);
-    if (!last?.left || !this.isToldToEndIt() || !this.application.says().isAtWork.attendance) return false;
+    if (!last?.left || last.by !== 'core' || !this.isToldToEndIt() || !this.application.says().isAtWork.attendance)
+      return false;
     await this.tap(false);
     last.left[1] = this.time.now();
     return true;
