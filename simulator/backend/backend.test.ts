@@ -320,6 +320,20 @@ test.each<[string, from: number, until: number | null, site: string, rest: [numb
   expect([status, paidHours()]).toEqual(['applied', [rest, [0, 6, 6]]]);
 });
 
+test('hours that were paid already are shortened only by a person', async () => {
+  now += 10 * HOUR;
+  const entryId = book(4, 10);
+  backend.change((db) => db.patch('timeEntries', entryId, { payrollStatus: 'locked_paid' }));
+  const came = operation('checkin_create', workers.ion, { check_in: MONDAY_MORNING });
+  const left = operation('checkout_update', workers.ion, { check_out: MONDAY_MORNING + 6 * HOUR });
+  const results = await ingest(connect(), await signIn(workers.ion), came, left);
+  expect(results).toMatchObject([{ status: 'applied' }, { errorCode: 'office_booked_visit' }]);
+  expect(paidHours()).toEqual([
+    [4, 10, 6],
+    [0, undefined, undefined],
+  ]);
+});
+
 test('a break that the office has deducted stays so when it corrects the times', () => {
   now += 10 * HOUR;
   const entryId = book(0, 8);

@@ -51,8 +51,10 @@ export function attendanceControls({ store, now }: ControlParts) {
         return changeEntry(db, entry, {
           ...times,
           ...(times.checkOut !== undefined && {
-            ...{ operationalState: 'closed', status: 'completed' },
-            ...{ approvedAt: now(), payrollStatus: 'approved' },
+            operationalState: 'closed',
+            status: 'completed',
+            approvedAt: now(),
+            payrollStatus: 'approved',
           }),
           sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
         });

@@ -49,24 +49,23 @@ function isOfficesOwn({ source, mobileSessionId, withdrawn, operationalState }: 
   return source === 'manual' && !mobileSessionId && !withdrawn && operationalState !== 'interrupted';
 }
 
-/**
- * Has what the office booked itself end where a phone's finished visit begins, or begin where that ends. What lies within
- * it is replaced by it.
- */
-export function bookAround(db: Writer, entry: Entry): void {
-  const { _id, workerId, checkIn, checkOut } = entry;
-  if (checkOut === undefined) return;
+/** What the office booked itself of a time in which a phone's finished visit lies, too. */
+export function bookedDuring(db: Reader, { _id, workerId, checkIn, checkOut }: Entry): Entry[] {
+  if (checkOut === undefined || checkOut <= checkIn) return [];
   const isTouched = (booked: Entry) =>
     isOfficesOwn(booked) &&
     booked.workerId === workerId &&
     booked._id !== _id &&
     booked.checkIn < checkOut &&
     checkIn < (booked.checkOut ?? Number.POSITIVE_INFINITY);
-  for (const booked of db.all('timeEntries', isTouched)) {
-    if (booked.checkIn < checkIn) changeEntry(db, booked, { checkOut: checkIn });
-    else if (booked.checkOut === undefined || booked.checkOut > checkOut)
-      changeEntry(db, booked, { checkIn: checkOut });
-    else withdrawEntry(db, booked, entry);
+  return db.all('timeEntries', isTouched);
+}
+
+/** Has that end where the phone's visit begins, or begin where it ends. */
+export function bookAround(db: Writer, entry: Entry): void {
+  const { checkIn, checkOut } = entry;
+  for (const booked of bookedDuring(db, entry)) {
+    changeEntry(db, booked, booked.checkIn < checkIn ? { checkOut: checkIn } : { checkIn: checkOut });
   }
 }
 

@@ -3,6 +3,7 @@ import type { Document, Reader, Writer } from '../store';
 import {
   bookAround,
   bookedBesides,
+  bookedDuring,
   changeEntry,
   checkInProblem,
   checkOutProblem,
@@ -153,7 +154,9 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   if (entry.operationalState === 'interrupted' && resolvesInterruptionOperationId !== entry.interruptionOperationId) {
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
   }
-  if (bookedBesides(db, { ...entry, checkOut: at }).length > 0) {
+  const ended = { ...entry, checkOut: at };
+  const isPaid = bookedDuring(db, ended).some(({ payrollStatus }) => payrollStatus === 'locked_paid');
+  if (isPaid || bookedBesides(db, ended).length > 0) {
     // The worker has left, whatever becomes of these hours: he must be able to come again.
     interrupt(db, entry, { ...operation, payload: { interruptedAt: at, interruptionReason: BOOKED } });
     return review(BOOKED, BOOKED_MESSAGE);

@@ -6,7 +6,6 @@ import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 
 const PROGRAMME_HOURS = 8;
-const MINUTE_MS = 60_000;
 
 type Visit = { date?: Time } & Parameters<typeof isAwaitingOffice>[0];
 
@@ -16,7 +15,7 @@ export interface HeroInput {
   truth: Pick<
     AttendanceDisplayTruth,
     | 'isCheckedIn'
-    | 'runningSince'
+    | 'hasEarlierVisits'
     | 'dayKey'
     | 'todayHours'
     | 'workedFrom'
@@ -77,10 +76,10 @@ function captionOf(phase: Phase, { truth, today }: HeroInput): string {
   if (phase === 'reading') return copy('citim datele salvate pe telefon');
   if (phase === 'unreadable') return copy('apasă pentru a reîncerca');
   if (truth.hoursCompleteness === 'partial') return copy('ore cunoscute · total incomplet');
-  const { workedFrom, workedUntil, runningSince, dayKey } = truth;
+  const { workedFrom, workedUntil, hasEarlierVisits, dayKey } = truth;
   if (phase === 'on_shift' && workedFrom) {
     // After a break the attendance screen counts anew.
-    const isOneOfMany = dayKey === today && runningSince !== null && runningSince - workedFrom > MINUTE_MS;
+    const isOneOfMany = dayKey === today && hasEarlierVisits;
     const time = formatWorkerTime(workedFrom);
     return isOneOfMany ? copy('total azi · din {{time}}', { time }) : copy('din {{time}}', { time });
   }

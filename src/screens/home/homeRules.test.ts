@@ -14,7 +14,7 @@ function hero(
   const span = { workedFrom: at(7), workedUntil: at(13, 15) };
   const free = {
     isCheckedIn: false,
-    runningSince: null,
+    hasEarlierVisits: false,
     dayKey: '2026-06-10',
     todayHours: 0,
     unknownDepartureToday: false,
@@ -30,8 +30,8 @@ function hero(
 }
 
 const partial = { hoursCompleteness: 'partial' } as const;
-const onShift = { isCheckedIn: true, runningSince: at(7) };
-const onSecondVisit = { isCheckedIn: true, runningSince: at(12, 31), todayHours: 5 };
+const onShift = { isCheckedIn: true };
+const onSecondVisit = { isCheckedIn: true, hasEarlierVisits: true, todayHours: 5 };
 const night = { dayKey: '2026-06-09', todayHours: 8, workedFrom: at(-2), workedUntil: at(6) };
 
 test.each([

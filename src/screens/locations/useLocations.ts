@@ -8,7 +8,7 @@ import { useOfficeToday } from '@/hooks/useTicking';
 import { observeNativeAttendanceDisplay } from '@/services/attendanceCore/displayEligibility';
 import type { Coordinates } from '@/services/sites/projectPlace';
 import { filterSites, listSiteContexts, type SiteFilter } from '@/services/sites/siteContexts';
-import { shiftsOfToday } from '@/services/sites/siteProgram';
+import { isShiftOver, shiftsOfToday } from '@/services/sites/siteProgram';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
@@ -48,7 +48,8 @@ export function useLocations() {
   const session = useOwnSession(workerId);
   const dayKey = useOfficeToday();
   const sites = useMemo(() => {
-    const today = shiftsOfToday(schedule, officeTime.now());
+    const now = officeTime.now();
+    const today = shiftsOfToday(schedule, now).filter((shift) => !isShiftOver(shift, dayKey, now));
     const tomorrow = listShiftsOfDate(schedule, addScheduleDays(dayKey, 1));
     return listSiteContexts(projects, { position, session, today, tomorrow });
   }, [projects, position, session, schedule, dayKey]);

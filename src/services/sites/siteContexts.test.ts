@@ -1,5 +1,5 @@
 import { filterSites, listSiteContexts, type SiteContext } from './siteContexts';
-import { shiftsOfToday, siteProgram } from './siteProgram';
+import { isShiftOver, shiftsOfToday, siteProgram } from './siteProgram';
 
 const site = (_id: string, lat?: number, address = '') => ({
   _id,
@@ -43,6 +43,17 @@ test.each([
   [{ ...day('casa'), startTime: null }, null, null],
 ])('a shift belongs to a site by its id, and only without one by its name: %j', (today, tomorrow, program) => {
   expect(siteProgram(site('casa'), today ? [today] : [], tomorrow ? [tomorrow] : [])).toEqual(program);
+});
+
+test.each([
+  ['07:00', '15:30', true],
+  ['13:00', '17:00', false],
+  ['22:00', '06:00', false],
+  ['7', '8', false],
+  ['07:00', null, false],
+])('at four in the afternoon a shift from %s to %s is over: %s', (startTime, endTime, isOver) => {
+  const shift = { projectId: 'casa', siteName: null, startTime, endTime };
+  expect(isShiftOver(shift, '2026-06-16', Date.parse('2026-06-16T13:00Z'))).toBe(isOver);
 });
 
 test('who changes sites at noon reads his hours at both', () => {

@@ -1,3 +1,5 @@
+import { endOf } from '@/services/autoTracking/scheduleTimerService/shifts';
+import { attempt } from '@/utils/attempt';
 import { toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
 import type { OfficeMoment } from '@/utils/time';
 import {
@@ -24,6 +26,12 @@ export function shiftsOfToday(schedule: WorkerSchedule | null | undefined, now: 
   if (getDatedScheduleDay(schedule, today, now).status !== 'unavailable') return listShiftsOfDate(schedule, today, now);
   const weekly = resolveScheduleForJsDay(schedule, romaniaJsDay(now));
   return weekly ? [weekly] : [];
+}
+
+/** Of one without a readable end nobody can say so. */
+export function isShiftOver({ startTime, endTime }: ResolvedScheduleDay, startDay: string, now: OfficeMoment): boolean {
+  const end = startTime && endTime && attempt(() => endOf({ startDay, startTime, endTime }));
+  return !!end && end <= now;
 }
 
 const comparable = (name: unknown) => (typeof name === 'string' ? name.trim().toLowerCase() : '');

@@ -92,6 +92,7 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
       todayHours: 8,
       workedFrom: NOW - 7 * HOUR,
       workedUntil: null,
+      hasEarlierVisits: true,
       hoursCompleteness: 'complete',
     },
   ],
@@ -154,7 +155,7 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
       entries: [{ ...row('a'), date: NOW, checkIn: NOW - 2 * HOUR, checkOut: null, operationalState: 'active' }],
       server: { isCheckedIn: true, todayHours: 0 },
     },
-    { source: 'server', isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR },
+    { source: 'server', isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR, hasEarlierVisits: false },
   ],
   [
     'one that he forgot to end there days ago adds no hours',

@@ -58,6 +58,8 @@ export interface AttendanceDisplayTruth {
   /** The first arrival of these hours, and the last departure; null where only the server's total is known. */
   workedFrom: number | null;
   workedUntil: number | null;
+  /** Some of these hours were over before the running visit began. */
+  hasEarlierVisits: boolean;
   hoursCompleteness: HoursCompleteness;
   /** Nobody knows when one of the day's visits ended. */
   unknownDepartureToday: boolean;
@@ -121,6 +123,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     todayHours: runningSince !== null ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
     workedFrom: isReady ? earliestOf(arrivals) : null,
     workedUntil: isReady && runningFrom === null ? latestOf(day.departures) : null,
+    hasEarlierVisits: runningFrom !== null && day.departures.length > 0,
     hoursCompleteness: isPartial ? 'partial' : 'complete',
     unknownDepartureToday: day.hasUnknownDeparture,
     pendingCheckIn: (isReady && !activeSession && projection?.pendingCheckIn) || null,

@@ -2,9 +2,10 @@ import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
 import { fieldSubjectStatus, fieldSubjectTitle } from '@/services/fieldWork/fieldSubjects';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
+import { isShiftOver } from '@/services/sites/siteProgram';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
-import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfficeMoment } from '@/utils/time';
 import { listShiftsOfDate, type WorkerSchedule } from '@/utils/workerSchedule';
 
@@ -131,12 +132,6 @@ function dueDayOf({ payload }: FieldSubjectSnapshot): string {
   return toRomaniaDateKey(finiteOrNull(payload.dueDate) ?? (plannedStart === null ? null : plannedStart + HALF_DAY_MS));
 }
 
-const atClock = (day: string, time: string) => romaniaWallTimeToInstant(day, ...time.split(':').map(Number));
-
-/** A shift that ends before it starts runs into the next day. */
-const isOver = (day: string, startTime: string, endTime: string | null | undefined, now: OfficeMoment) =>
-  !!endTime && atClock(day, startTime) < atClock(day, endTime) && atClock(day, endTime) <= now;
-
 function shiftItems({ work, companyId, now }: WorkbenchInput, day: string, when: HomeWorkItem['when']): HomeWorkItem[] {
   if (!work?.ready) return [];
   return listShiftsOfDate(work.schedule, day, now).flatMap<HomeWorkItem>((shift) => {
@@ -144,7 +139,7 @@ function shiftItems({ work, companyId, now }: WorkbenchInput, day: string, when:
     const project = work.projects.find(
       (one) => one._id === projectId && (!one.companyId || one.companyId === companyId),
     );
-    if (!projectId || !project || !startTime || isOver(day, startTime, endTime, now)) return [];
+    if (!projectId || !project || !startTime || isShiftOver(shift, day, now)) return [];
     return {
       id: `shift:${day}:${projectId}:${startTime}`,
       kind: 'shift',

@@ -68,7 +68,7 @@ export function startOf({ startDay, startTime }: ScheduledShift): number {
   return parseTimeToDate(startDay, startTime);
 }
 
-export function endOf(shift: ScheduledShift): number {
+export function endOf(shift: Pick<ScheduledShift, 'startDay' | 'startTime' | 'endTime'>): number {
   return parseTimeToDate(addDaysToKey(shift.startDay, runsPastMidnight(shift) ? 1 : 0), shift.endTime);
 }
 

@@ -72,7 +72,10 @@ export function findPaperDifferences({
 }
 
 /** The core notes a position each minute of a visit: which of them the office lacks, has twice or under another's name. */
-export function findTrackDifferences({ visits, tracks }: Pick<End, 'tracks'> & { visits: Visit[] }): string[] {
+export function findTrackDifferences(
+  { visits, tracks }: Pick<End, 'tracks'> & { visits: Visit[] },
+  mayHaveGaps: boolean,
+): string[] {
   const certain = visits.map(({ worker, came, left }) => ({ worker, from: came[1], until: left?.[0] ?? came[1] }));
   const gaps = tracks.flatMap(({ worker, times }) =>
     certain.flatMap((visit) => {
@@ -92,7 +95,7 @@ export function findTrackDifferences({ visits, tracks }: Pick<End, 'tracks'> & {
       .filter((time) => certain.some((visit) => visit.worker !== worker && time > visit.from && time < visit.until))
       .map((time) => ({ worker, time })),
   );
-  return tell({ gaps, doubled, ofOthers });
+  return tell({ gaps: mayHaveGaps ? [] : gaps, doubled, ofOthers });
 }
 
 function tell(differences: Record<string, readonly (object | string)[]>): string[] {

@@ -31,8 +31,8 @@ async function findAllDifferences(number: number): Promise<string[]> {
     const end = await scenario.live(folder, 'live', number, numbers.length === 1);
     const { paper, steps } = tell(number);
     const has = (what: string) => steps.some((step) => step.do === what);
-    const isOffSite = has('endSubject') && takesWorkerOffSite(paper);
-    const tracks = has('handIn') && !isOffSite ? findTrackDifferences(end) : [];
+    const mayHaveGaps = has('endSubject') && takesWorkerOffSite(paper);
+    const tracks = has('handIn') ? findTrackDifferences(end, mayHaveGaps) : [];
     return [...findDifferences(end), ...findPaperDifferences(end), ...tracks];
   } catch (error) {
     return [String(error)];
