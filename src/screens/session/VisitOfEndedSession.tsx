@@ -1,65 +1,83 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { View } from 'react-native';
+import { appState } from '#platform/appState';
 import { Button } from '@/components/Button';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useMobileCopy } from '@/i18n';
+import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import {
   endVisitOfEndedSession,
   findVisitOfEndedSession,
   type VisitOfEndedSession as Visit,
 } from '@/services/timeTracking/visitOfEndedSession';
-import { phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { confirmCheckOut, tellFailure } from '../pontaj/state/alerts';
+
+/** The core may not answer at once, and may end the visit itself. */
+function useVisitOfEndedSession() {
+  const [visit, setVisit] = useState<Visit | null>(null);
+  const read = useCallback(async () => {
+    const found = await findVisitOfEndedSession();
+    // The one that was pressed for keeps its operation.
+    setVisit((held) => (sessionsMatch(held, found) ? held : found));
+  }, []);
+  const now = useMinuteClock();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a core that did not answer is asked again
+  useEffect(() => {
+    read().catch(() => undefined);
+  }, [read, now]);
+  useEffect(() => appState.subscribe((state) => state === 'active' && void read().catch(() => undefined)), [read]);
+  return { visit, read };
+}
 
 /** Whoever has to sign in again may be on his way home: his hours must not run on until then. */
 export function VisitOfEndedSession() {
   const { copy } = useMobileCopy();
-  const [visit, setVisit] = useState<Visit | null>(null);
+  const { visit, read } = useVisitOfEndedSession();
   const [isEnding, setEnding] = useState(false);
-  const [endedAt, setEndedAt] = useState<number | null>(null);
-  useEffect(() => {
-    findVisitOfEndedSession().then(setVisit, () => undefined);
-  }, []);
-  if (!visit) return null;
+  const [ended, setEnded] = useState<{ site: string; at: number } | null>(null);
 
-  const end = async () => {
+  const end = async (pressed: Visit) => {
     setEnding(true);
     try {
       if (!(await confirmCheckOut())) return;
-      const pressedAt = phoneTime.now();
-      await endVisitOfEndedSession(visit);
-      setEndedAt(pressedAt);
+      const at = await endVisitOfEndedSession(pressed);
+      if (at !== null) setEnded({ site: pressed.projectName, at });
     } catch {
       tellFailure('Eroare', 'Nu s-a putut înregistra ieșirea');
     } finally {
+      await read().catch(() => undefined);
       setEnding(false);
     }
   };
 
-  const site = visit.projectName;
-  if (endedAt !== null) {
+  if (ended) {
     return (
       <View accessibilityLiveRegion="polite" style={layout.card}>
         <FontScaleText style={type.body}>
           {copy(
             'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.',
-            {
-              site,
-              time: formatWorkerTime(endedAt),
-            },
+            { site: ended.site, time: formatWorkerTime(ended.at) },
           )}
         </FontScaleText>
       </View>
     );
   }
+  if (!visit) return null;
+  const site = visit.projectName;
   return (
     <View style={[layout.card, { gap: 12 }]} testID="visit-of-ended-session">
       <FontScaleText style={type.strong}>
         {copy('Ești încă pontat la {{site}}, din {{time}}.', { site, time: formatWorkerTime(visit.checkInTime) })}
       </FontScaleText>
-      <Button isDisabled={isEnding} label={copy('Am terminat')} onPress={end} testID="ended-session-check-out-btn" />
+      <Button
+        isDisabled={isEnding}
+        label={copy('Am terminat')}
+        onPress={() => end(visit)}
+        testID="ended-session-check-out-btn"
+      />
     </View>
   );
 }

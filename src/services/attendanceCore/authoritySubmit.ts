@@ -1,6 +1,7 @@
 import type { NativeManualFallbackAnswer, NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { isAttendanceCoreNativeAuthorityEnabled, isOfflineV2Enabled } from '@/config/featureFlags';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
+import { errorText } from '@/utils/errorText';
 import { isFiniteNumber, numberOrNull, trimmedOrNull } from '@/utils/plainData';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from './module';
 
@@ -25,6 +26,11 @@ export interface NativeAuthoritySubmitRequest {
 }
 
 type SubmitAnswer = NativeManualFallbackAnswer & { operationId: string };
+
+export const NO_ACTIVE_SESSION = 'no_active_session';
+
+/** The core has ended the visit already: after the longest shift, or by a check-out of which it could not tell. */
+export const isVisitOver = (refusal: unknown) => errorText(refusal) === NO_ACTIVE_SESSION;
 
 /** While this holds, every check-in and check-out is a command to the native core. */
 export function isMobileNativeAttendanceAuthorityActive(): boolean {

@@ -1,16 +1,14 @@
 import { KIOSK_MARKS } from '@/database/offlineV2';
 import {
   isMobileNativeAttendanceAuthorityActive,
+  NO_ACTIVE_SESSION,
   submitNativeAuthorityCheckIn,
   submitNativeAuthorityCheckOut,
 } from '@/services/attendanceCore/authoritySubmit';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
-import { errorText } from '@/utils/errorText';
 import type { KioskSession } from './types';
-
-const NO_ACTIVE_SESSION = 'no_active_session';
 
 /** The core knows the company of nobody but the worker who is signed in. */
 function visitOf({ workerId, projectId, projectName }: KioskSession) {
@@ -45,6 +43,3 @@ export async function queueKioskCheckOut(session: KioskSession, checkOutTime: nu
   });
   if (answer.accepted !== true) throw new Error(answer.reason || 'native_authority_kiosk_checkout_rejected');
 }
-
-/** The core has ended the visit already: after the longest shift, or by a check-out that the kiosk could not note. */
-export const isVisitOver = (refusal: unknown) => errorText(refusal) === NO_ACTIVE_SESSION;

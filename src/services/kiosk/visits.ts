@@ -1,8 +1,9 @@
+import { isVisitOver } from '@/services/attendanceCore/authoritySubmit';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { failure, KIOSK_ERRORS } from './errors';
-import { isVisitOver, queueKioskCheckIn, queueKioskCheckOut } from './handOff';
+import { queueKioskCheckIn, queueKioskCheckOut } from './handOff';
 import type { KioskStore } from './kioskStore';
 import type { KioskAuthMethod, KioskAuthResult, KioskSession } from './types';
 

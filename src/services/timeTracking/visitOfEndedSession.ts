@@ -1,9 +1,14 @@
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { isVisitOver, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import {
+  mapNativeProjectionToActiveSession,
+  sessionsMatch,
+} from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { isSameOwner, readWorkerOfEndedSession } from '@/store/authStore';
+import { errorText } from '@/utils/errorText';
+import { phoneTime } from '@/utils/time';
 
 export interface VisitOfEndedSession extends Pick<ActiveSession, 'projectId' | 'projectName' | 'checkInTime'> {
   companyId: string;
@@ -28,9 +33,28 @@ export async function findVisitOfEndedSession(): Promise<VisitOfEndedSession | n
   return { ...worker, projectId, projectName, checkInTime, operationId: generateOperationId('checkout') };
 }
 
-/** Ends it now. The core keeps his departure until he signs in again. Rejects when it is not on record. */
-export async function endVisitOfEndedSession({ checkInTime: _, ...visit }: VisitOfEndedSession): Promise<void> {
+/**
+ * Ends it now. The core keeps his departure until he signs in again. Answers when he left, or null where the core had
+ * ended the visit without a departure. Rejects when it goes on.
+ */
+export async function endVisitOfEndedSession(visit: VisitOfEndedSession): Promise<number | null> {
+  const { checkInTime: _, ...command } = visit;
   const reasonCode = 'time_tracking_service_manual_checkout';
-  const { accepted, reason } = await submitNativeAuthorityCheckOut({ ...visit, reasonCode });
-  if (accepted !== true) throw new Error(reason ?? 'native_authority_checkout_rejected');
+  const answer = await submitNativeAuthorityCheckOut({ ...command, reasonCode }).catch((error: unknown) => ({
+    accepted: false,
+    reason: errorText(error),
+  }));
+  // The core may have failed after its work, now or at an earlier press, or have seen him leave meanwhile.
+  const departure = await findDeparture(visit).catch(() => null);
+  if (departure !== null) return departure;
+  if (answer.accepted === true) return phoneTime.now();
+  if (isVisitOver(answer.reason)) return null;
+  throw new Error(answer.reason ?? 'native_authority_checkout_rejected');
+}
+
+async function findDeparture(visit: VisitOfEndedSession): Promise<number | null> {
+  const { recentTransition: latest } = await attendanceCoreModule.getUiProjection();
+  const { workerId, projectId, checkInTs, checkOutTs } = latest ?? {};
+  if (!workerId || !projectId || !checkInTs || !checkOutTs) return null;
+  return sessionsMatch({ workerId, projectId, checkInTime: checkInTs }, visit) ? checkOutTs : null;
 }

@@ -1,4 +1,5 @@
 import type { NativeManualFallbackAnswer } from '#platform/attendanceCore';
+import { isVisitOver } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
@@ -69,7 +70,7 @@ async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'ac
   };
   try {
     const answer = await submit();
-    if (answer?.accepted === false && answer.reason !== 'no_active_session') await goOn();
+    if (answer?.accepted === false && !isVisitOver(answer.reason)) await goOn();
     return answer;
   } catch (error) {
     // It may have failed after its work.

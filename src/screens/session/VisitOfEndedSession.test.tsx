@@ -1,0 +1,71 @@
+import { phone } from '@simulator/testing/phone';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
+import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { alertService } from '@/services/feedback/alertService';
+import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { VisitOfEndedSession } from './VisitOfEndedSession';
+
+const ana = { companyId: 'firma', workerId: 'ana' };
+const bloc = { projectId: 'bloc', projectName: 'Bloc A', reasonCode: 'test' };
+const { misbehave } = phone.attendanceCore;
+const alert = jest.spyOn(alertService, 'show');
+const isAtWork = () => screen.findByText(/^Ești încă pontat la Bloc A/);
+const hasLeft = () => screen.findByText(/^Ai plecat de la Bloc A/);
+const finish = () => fireEvent.press(screen.getByText('Am terminat'));
+
+beforeEach(async () => {
+  alert.mockClear();
+  alert.mockResolvedValue(1);
+  useAuthStore.setState({
+    isAuthenticated: true,
+    needsReLogin: true,
+    workerId: 'ana',
+    user: { ...ana, id: 'ana' } as AuthUser,
+  });
+  await attendanceCoreModule.configure({ ...ana, mode: 'manual' }, []);
+  expect(await submitNativeAuthorityCheckIn({ ...ana, ...bloc })).toMatchObject({ accepted: true });
+});
+
+afterEach(async () => {
+  for (const member of ['getUiProjection', 'submitManualFallback'] as const) misbehave(member, null);
+  await submitNativeAuthorityCheckOut({ ...ana, ...bloc });
+});
+
+test('a core that did not answer is asked again when the worker comes back', async () => {
+  misbehave('getUiProjection', { fails: 'busy' });
+  const read = jest.spyOn(attendanceCoreModule, 'getUiProjection');
+  render(<VisitOfEndedSession />);
+  await waitFor(() => expect(read).toHaveBeenCalled());
+  await act(() => expect(read.mock.results[0]!.value).rejects.toThrow('busy'));
+  misbehave('getUiProjection', null);
+  for (const state of ['background', 'active'] as const) act(() => phone.application.setState(state));
+  await isAtWork();
+});
+
+test('a departure that the core recorded before it failed is told as one', async () => {
+  render(<VisitOfEndedSession />);
+  await isAtWork();
+  misbehave('submitManualFallback', { fails: 'died', afterItsWork: true });
+  finish();
+  await hasLeft();
+  expect(alert).toHaveBeenCalledTimes(1);
+});
+
+test('a visit that goes on stays, and one that the core has ended itself goes', async () => {
+  render(<VisitOfEndedSession />);
+  await isAtWork();
+  misbehave('submitManualFallback', { fails: 'busy' });
+  finish();
+  await waitFor(() => expect(alert).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Eroare' })));
+  await isAtWork();
+
+  const projection = await attendanceCoreModule.getUiProjection();
+  misbehave('submitManualFallback', { answers: { accepted: false, reason: 'no_active_session' } });
+  misbehave('getUiProjection', { answers: { ...projection, activeSession: null, recentTransition: null } });
+  alert.mockClear();
+  await waitFor(() => expect(screen.getByText('Am terminat')).toBeEnabled());
+  finish();
+  await waitFor(() => expect(screen.queryByText(/Bloc A/)).toBeNull());
+  expect(alert).toHaveBeenCalledTimes(1);
+});
