@@ -30,8 +30,12 @@ export const kioskTexts = {
   '← Înapoi la chioșc': '← Back to the kiosk',
   'Tastează PIN-ul ca să închizi chioșcul.': 'Enter your PIN to close the kiosk.',
   'Închizi chioșcul?': 'Close the kiosk?',
-  'Doar pentru responsabil: contul lui nu are PIN la acest chioșc. Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.':
-    'For the manager only: his account has no PIN at this kiosk. If you leave, the account is signed out and has to sign in again with his link. Until then nobody can check in here.',
+  'Doar pentru responsabil: contul lui nu are PIN la acest chioșc.':
+    'For the manager only: his account has no PIN at this kiosk.',
+  'Doar pentru responsabil: chioșcul nu poate verifica acum niciun PIN.':
+    'For the manager only: the kiosk cannot check any PIN now.',
+  'Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.':
+    'If you leave, the account is signed out and has to sign in again with his link. Until then nobody can check in here.',
 
   'Check-out reușit!': 'Check-out successful!',
   'Ai lucrat {{hours}}': 'You worked {{hours}}',

@@ -1,33 +1,45 @@
 import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
+import { noteKioskLeft } from '@/services/kiosk/openKiosk';
+import { useAuthStore } from '@/store/authStore';
 import { syncBacklogOf } from './rules';
 
 interface CloseQuestionProps {
   presentCount: number;
+  /** Its PINs are not there, so the manager cannot leave by his. */
+  isUnread?: boolean;
   onClose(): void;
-  onConfirm(): void;
+}
+
+async function signOut(): Promise<void> {
+  await noteKioskLeft().catch(() => undefined);
+  await useAuthStore.getState().logout({ keepLocalData: true });
 }
 
 /** Whoever is present cannot leave here afterwards, and what was not sent waits for the manager's return. */
-export function CloseQuestion({ presentCount, ...answers }: CloseQuestionProps) {
+export function CloseQuestion({ presentCount, isUnread = false, onClose }: CloseQuestionProps) {
   const { copy } = useMobileCopy();
   const { total: unsentCount } = syncBacklogOf(useSyncStatus());
   const affected = [
     presentCount > 0 && copy('{{count}} prezenți', { count: presentCount }),
     unsentCount > 0 && copy('{{count}} pontaje nesincronizate', { count: unsentCount }),
   ].filter(Boolean);
+  const reason = isUnread
+    ? copy('Doar pentru responsabil: chioșcul nu poate verifica acum niciun PIN.')
+    : copy('Doar pentru responsabil: contul lui nu are PIN la acest chioșc.');
   const warning = copy(
-    'Doar pentru responsabil: contul lui nu are PIN la acest chioșc. Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.',
+    'Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.',
   );
   return (
     <ConfirmDialog
-      {...answers}
       visible
       destructive
       title={copy('Închizi chioșcul?')}
-      message={[warning, affected.join(' · ')].filter(Boolean).join('\n\n')}
+      message={[`${reason} ${warning}`, affected.join(' · ')].filter(Boolean).join('\n\n')}
       confirmLabel={copy('Ies din cont')}
+      onClose={onClose}
+      onConfirm={() => void signOut()}
     />
   );
 }

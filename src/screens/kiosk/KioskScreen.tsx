@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
@@ -5,9 +6,12 @@ import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { InternalRoute } from '@/components/InternalRoute';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
+import { isKioskOpen } from '@/services/kiosk/openKiosk';
 import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
+import { CloseQuestion } from './CloseQuestion';
 import { KioskSetUp } from './KioskSetUp';
 import { Terminal } from './Terminal';
 import { useKiosk } from './useKiosk';
@@ -28,13 +32,24 @@ export function KioskScreen() {
 }
 
 function KioskContent() {
-  const { copy } = useMobileCopy();
   const { phase, view, refresh, chooseProject, tryAgain } = useKiosk();
   if (phase === 'ready') return <Terminal view={view} refresh={refresh} />;
   if (phase === 'setUp') return <KioskSetUp onChoose={chooseProject} />;
+  return <NotReady isLoading={phase === 'loading'} onTryAgain={tryAgain} />;
+}
+
+function NotReady({ isLoading, onTryAgain }: { isLoading: boolean; onTryAgain: () => void }) {
+  const { copy } = useMobileCopy();
+  // Until the phone has said that nobody had opened the kiosk: a restart leads whoever stands before it here.
+  const [wasOpened, setWasOpened] = useState(true);
+  const [isAskedToSignOut, setAskedToSignOut] = useState(false);
+  useEffect(() => {
+    isKioskOpen().then(setWasOpened, () => undefined);
+  }, []);
+  useBackKeyWhile(wasOpened, () => setAskedToSignOut(true));
   return (
     <View style={[layout.centre, styles.waiting]}>
-      {phase === 'loading' ? (
+      {isLoading ? (
         <>
           <ActivityIndicator size="large" color={GN_ACCENTS.lime} />
           <CopyText style={[type.muted, type.centred]}>Se inițializează kiosk-ul...</CopyText>
@@ -42,9 +57,10 @@ function KioskContent() {
       ) : (
         <>
           <CopyText style={[type.body, type.centred]}>Datele kiosk-ului nu au putut fi citite.</CopyText>
-          <Button label={copy('Reîncearcă')} onPress={tryAgain} />
+          <Button label={copy('Reîncearcă')} onPress={onTryAgain} />
         </>
       )}
+      {isAskedToSignOut && <CloseQuestion isUnread presentCount={0} onClose={() => setAskedToSignOut(false)} />}
     </View>
   );
 }

@@ -25,7 +25,7 @@ const MODES = [
 
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
-  const { choose, pressKey, readCard, leave, stay, switchMode, isAskedToSignOut, closeQuestion, signOut } = actions;
+  const { choose, pressKey, readCard, leave, stay, switchMode, isAskedToSignOut, closeQuestion } = actions;
   const arrivedAt = view.sessions.find(({ workerId }) => workerId === result?.worker?.id)?.checkInTime;
   return (
     <>
@@ -55,9 +55,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
           </View>
         </View>
       </ScrollView>
-      {isAskedToSignOut && (
-        <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} onConfirm={signOut} />
-      )}
+      {isAskedToSignOut && <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} />}
       {result && <ResultOverlay result={result} arrivedAt={arrivedAt} onLeave={leave} onStay={stay} />}
     </>
   );

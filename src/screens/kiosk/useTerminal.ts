@@ -7,7 +7,6 @@ import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
-import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { timers } from '@/utils/time';
 import { entryAfter, isErasing, isSubmittable, type PinKey } from './rules';
@@ -171,11 +170,6 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     setMode(next);
   }
 
-  async function signOut() {
-    await noteKioskLeft().catch(() => undefined);
-    await useAuthStore.getState().logout({ keepLocalData: true });
-  }
-
   return {
     mode,
     worker,
@@ -190,6 +184,5 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     stay,
     switchMode,
     closeQuestion: () => setAskedToSignOut(false),
-    signOut: () => void signOut(),
   };
 }

@@ -1,8 +1,7 @@
-import { router, useFocusEffect } from 'expo-router';
+import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import { useMobileCopy } from '@/i18n';
-import { isKioskOpen } from '@/services/kiosk/openKiosk';
 import {
   type EntryHandoffDetails,
   type EntryTargetRoute,
@@ -14,6 +13,7 @@ import { useAuthStore } from '@/store/authStore';
 import { answerWithin } from '@/utils/timeLimit';
 import { openAlone } from '../openAlone';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
+import { returnToKiosk } from './returnToKiosk';
 
 const CONSENT_LIMIT_MS = 5000;
 
@@ -104,15 +104,10 @@ export function EntryRouteRedirect({ targetRoute, handoffDetails }: EntryRouteRe
 function FirstScreen({ route }: { route: EntryTargetRoute }) {
   const show = useCallback(() => {
     openAlone(route);
-    if (route === '/(tabs)') returnToKiosk().catch(() => undefined);
+    if (route === '/(tabs)') void returnToKiosk();
   }, [route]);
   useFocusEffect(show);
   return null;
-}
-
-/** Whoever stands before a kiosk that Android has ended must not find its manager's account there. */
-async function returnToKiosk(): Promise<void> {
-  if (await isKioskOpen()) router.push('/kiosk');
 }
 
 export function EntryHandoffScreen({ label }: { label: string }) {

@@ -8,6 +8,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
 import { useAuthStore } from '@/store/authStore';
 import { DISCLOSURE_VERSION, declineTracking } from './declineTracking';
+import { returnToKiosk } from './returnToKiosk';
 import { recordConsentStep } from './setupJournal';
 
 const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DISCLOSURE_VERSION);
@@ -69,7 +70,9 @@ export function useTrackingChoice() {
     acceptTracking()
       .then(() => seamlessTracking.refreshTrackingHealthStateV2().catch(() => undefined))
       .then(() => {
-        if (isCurrent()) router.replace('/(tabs)');
+        if (!isCurrent()) return;
+        router.replace('/(tabs)');
+        void returnToKiosk();
       })
       .catch(() => undefined);
   }, [isCurrent]);
