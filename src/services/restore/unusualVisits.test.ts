@@ -1,6 +1,6 @@
 import { OTHER_SITE, SITE } from '@/services/offlineSync/testing';
 import { attendanceRestoreForeground } from './runner';
-import { downloadCopy, finish, openFreshStaging, withRestores } from './testing';
+import { downloadCopy, finish, type OldVisit, openFreshStaging, withRestores } from './testing';
 
 const world = withRestores();
 
@@ -79,7 +79,11 @@ test('a session whose visit the ledger has forgotten keeps nothing from being re
   expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 1, operations: 2 } });
 });
 
-test('a visit that the ledger has under another name, and from another moment of the same arrival, is restored once', async () => {
+test.each<[string, Partial<OldVisit>]>([
+  ['that is over', { hours: 3, next: 'take' }],
+  ['whose end only the core knows', { hours: 3, isArrivalTaken: true }],
+  ['that the core alone knows to be cut', { isArrivalTaken: true }],
+])('a visit %s is restored once, where the ledger has another name and moment of the arrival', async (_, visit) => {
   const rename = (column: string) => `${column} = 'recovered_' || ${column}`;
   const names = `${rename('operation_id')}, ${rename('idempotency_key')}`;
   const statement = `
@@ -89,9 +93,7 @@ test('a visit that the ledger has under another name, and from another moment of
       payload_json = json_replace(payload_json, '$.check_in', json_extract(payload_json, '$.check_in') - 600,
         '$.operation_id', 'recovered_' || operation_id) || ''
       WHERE entry_id = $entry`;
-  await world.liveOnOldPhone([{ by: 'core', hoursAgo: 20, hours: 3, next: 'take' }], {
-    damages: [{ visit: 0, statement }],
-  });
+  await world.liveOnOldPhone([{ by: 'core', hoursAgo: 20, ...visit }], { damages: [{ visit: 0, statement }] });
   const options = { isForeground: () => true, onProgress: () => undefined };
   const end = await attendanceRestoreForeground.run(await world.approvedRestore(), 'restore', options);
   expect(end).toMatchObject({ stage: 'complete', receipt: { entries: 1, operations: 2 } });

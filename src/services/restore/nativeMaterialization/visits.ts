@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import { CHECKIN_TOLERANCE_MS, isNoticedDuring, isSameArrival, type VisitRecord } from '@/database/offlineV2/sameVisit';
 import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import type { NativeReceiptIdentity } from '../types';
@@ -85,7 +85,10 @@ export async function findVisit(
   const { identity, checkInTs, sent, ids } = record;
   const noticed = { projectId: identity.projectId, checkInTs };
   const listNamed = ({ entryId, sessionId }: VisitIds) =>
-    listVisits(db, identity, { ...(entryId && { entry_id: entryId }), ...(sessionId && { session_id: sessionId }) });
+    listVisits(db, identity, {
+      ...(entryId && { 'entry_id =': entryId }),
+      ...(sessionId && { 'session_id =': sessionId }),
+    });
   let found = await listNamed(ids);
 
   const { originCheckInOperationId: originId } = record.capture;
@@ -99,7 +102,12 @@ export async function findVisit(
     found = await listNamed(origin);
   }
   // The core learns the ledger's ids only from the application. Without it, the visit is known by its beginning.
-  if (found.length === 0 && !sent) found = await listVisits(db, identity, { check_in_ts: checkInTs });
+  if (found.length === 0 && !sent) {
+    found = await listVisits(db, identity, {
+      'check_in_ts >=': checkInTs - CHECKIN_TOLERANCE_MS,
+      'check_in_ts <=': checkInTs + CHECKIN_TOLERANCE_MS,
+    });
+  }
   if (found.length === 0 && !sent) {
     const open = await findActiveVisit(db, identity);
     if (open && (await isPartOf(db, identity, open, noticed))) found = await listNamed(open);
@@ -108,8 +116,10 @@ export async function findVisit(
   demandOrIssue(found.length === 1, 'native_linkage_ambiguous');
 
   const { checkOutTs, operationalState, sessionStatus, ...visit } = found[0]!;
-  const isPart = visit.checkInTs !== checkInTs && (await isPartOf(db, identity, { ...noticed, ...visit }, noticed));
-  demandOrIssue(visit.checkInTs === checkInTs || isPart, 'native_linkage_conflict');
+  const begun = { ...noticed, ...visit };
+  const isBegunByCore = isSameArrival(begun, noticed);
+  const isPart = !isBegunByCore && (await isPartOf(db, identity, begun, noticed));
+  demandOrIssue(isBegunByCore || isPart, 'native_linkage_conflict');
   const isOpen = checkOutTs === null && (sessionStatus === 'active_local' || sessionStatus === 'interrupted_local');
   if (isPart && !isOpen && !sent) return null;
   demandOrIssue(isOpen, 'native_visit_already_closed');
@@ -122,8 +132,8 @@ async function listVisits(
   { companyId, workerId, projectId }: NativeReceiptIdentity,
   known: Record<string, SqlValue>,
 ): Promise<StoredVisit[]> {
-  const columns = Object.keys(known);
-  if (columns.length === 0) return [];
+  const conditions = Object.keys(known);
+  if (conditions.length === 0) return [];
   return db.all<StoredVisit>(
     `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.check_in_ts AS checkInTs,
         e.check_out_ts AS checkOutTs, e.operational_state AS operationalState, e.local_revision AS localRevision,
@@ -132,7 +142,7 @@ async function listVisits(
       FROM time_entries_v2 e JOIN sessions s ON s.session_id = e.session_id
         AND s.company_id = e.company_id AND s.worker_id = e.worker_id AND s.project_id = e.project_id
       WHERE e.company_id = ? AND e.worker_id = ? AND e.project_id = ?
-        AND ${columns.map((column) => `e.${column} = ?`).join(' AND ')} LIMIT 2`,
+        AND ${conditions.map((condition) => `e.${condition} ?`).join(' AND ')} LIMIT 2`,
     [companyId, workerId, projectId, ...Object.values(known)],
   );
 }

@@ -24,6 +24,8 @@ export interface OldVisit {
   kioskEntryId?: string;
   /** The office ended it after so many hours, which the ledger heard before the core's own departure. */
   endedByOfficeAfter?: number;
+  /** The ledger heard of the core's arrival while the worker was there. Without an end the core cuts the shift. */
+  isArrivalTaken?: boolean;
   /**
    * What happens right after it; otherwise nothing does. "take" only brings the core's records into the ledger. "retire"
    * also sends them, and then the ledger drops all that was sent so far, as it does after a month. "copy" has all copied
@@ -104,11 +106,13 @@ async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<voi
     await offlineV2Store.mirrorServerCheckIn({ ...command, serverEntryId, checkInTs, dateKey });
   }
   const answers = [await submitNativeAuthorityCheckIn(command)];
+  if (visit.isArrivalTaken) await new OfflineSyncService().materializeAttendanceCoreOutboxToLocal();
   if (endedByHandAfter !== undefined) {
     await endByHand(workerId, endedByHandAfter);
   }
   if (endedByOfficeAfter !== undefined) await endAsTheOfficeDid(endedByOfficeAfter);
-  if (hours === undefined && (serverEntryId || endedByHandAfter !== undefined)) await cutShift();
+  if (hours === undefined && (serverEntryId || endedByHandAfter !== undefined || visit.isArrivalTaken))
+    await cutShift();
   if (hours !== undefined) {
     goBack(hoursAgo - hours);
     answers.push(await submitNativeAuthorityCheckOut(command));
