@@ -197,7 +197,10 @@ export function listShiftsOfDate(
   const day = getDatedScheduleDay(schedule, dayKey, now);
   if (day.status === 'legacy') return [resolveScheduleForJsDay(schedule, weekdayOfKey(dayKey))].filter((one) => !!one);
   return day.shifts.map(({ projectId, projectName: siteName, startTime, endTime }) => ({
-    ...{ projectId, siteName, startTime, endTime },
+    projectId,
+    siteName,
+    startTime,
+    endTime,
   }));
 }
 
