@@ -25,6 +25,7 @@ const { ion, andrei } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 const CONFIGURING = ['configure', 'enableAuto', 'disableAuto', 'refreshProviderRuntime'] as const;
 const MINUTE = 60_000;
+const ON_THE_ROAD = { latitude: 44.6, longitude: 26.3 };
 const folder = mkdtempSync(join(tmpdir(), 'tracking-backend-'));
 
 let backend: Backend;
@@ -230,25 +231,54 @@ test('an hour in which nothing changes tells the core nothing', async () => {
   expect(told).toEqual([]);
 });
 
-test('a worker whom the office makes one by hand while he leaves is still seen off', async () => {
-  await signIn(ion);
-  startTracking();
-  while (!(await coreRuntime()).trackingEnabled) await pause(50);
-  await settled();
-  const visit = async () => (await attendanceCoreModule.getUiProjection()).activeSession;
-  standOn(phone, backend, aviatiei);
-  await phone.time.advance(30 * MINUTE);
-  expect(await visit()).toMatchObject({ projectId: aviatiei });
-  phone.position.place({ latitude: 44.6, longitude: 26.3 });
-  await phone.time.advance(2 * MINUTE);
+describe('a worker whom the office makes one by hand while he leaves is still seen off', () => {
+  const projection = () => attendanceCoreModule.getUiProjection();
 
-  backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'manual' });
-  await pontajModeService.refreshConfig();
-  await settled();
-  await phone.time.advance(15 * MINUTE);
-  expect(await visit()).toBeNull();
-  while ((await coreRuntime()).config.mode !== 'manual') await pause(50);
-  backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'full_auto' });
+  beforeEach(async () => {
+    await signIn(ion);
+    startTracking();
+    while (!(await coreRuntime()).trackingEnabled) await pause(50);
+    await settled();
+    standOn(phone, backend, aviatiei);
+    await phone.time.advance(30 * MINUTE);
+    expect((await projection()).activeSession).toMatchObject({ projectId: aviatiei });
+    phone.position.place(ON_THE_ROAD);
+    await phone.time.advance(2 * MINUTE);
+  });
+  afterEach(() => backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'full_auto' }));
+
+  test.each<[string, () => unknown]>([
+    ['at once', () => undefined],
+    [
+      'with the next position, where the phone finds none as his time is up',
+      async () => {
+        phone.position.place(null);
+        const { remainingMs } = (await projection()).pendingCheckOut!;
+        await phone.time.advance(remainingMs! + 2 * MINUTE);
+        await settled();
+        phone.position.place(ON_THE_ROAD);
+      },
+    ],
+  ])('%s', async (_, meanwhile) => {
+    backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'manual' });
+    await pontajModeService.refreshConfig();
+    await settled();
+    await meanwhile();
+    await phone.time.advance(15 * MINUTE);
+    expect((await projection()).activeSession).toBeNull();
+    while ((await coreRuntime()).config.mode !== 'manual') await pause(50);
+  });
+
+  test('also by a core that cannot say at first whether he leaves', async () => {
+    const ask = jest.spyOn(attendanceCoreModule, 'getUiProjection').mockRejectedValue(new Error('dead object'));
+    backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'manual' });
+    await pontajModeService.refreshConfig();
+    await settled();
+    ask.mockRestore();
+    await phone.time.advance(15 * MINUTE);
+    expect((await projection()).activeSession).toBeNull();
+    while ((await coreRuntime()).config.mode !== 'manual') await pause(50);
+  });
 });
 
 test.each(['configure', 'enableAuto'] as const)('a core that fails to "%s" is told again', async (command) => {

@@ -156,7 +156,6 @@ class Run {
     }
 
     const native = await this.describeNativeRuntime();
-    await this.letCoreSeeOff(native);
     await limited(seamlessTracking.initialize());
     this.assertCurrent();
     const { isRetained, isAccepted } = await this.configureCore(native);
@@ -169,7 +168,7 @@ class Run {
     if (!this.isLive()) return;
 
     this.host.initialised();
-    await this.reportScope(native, isRetained);
+    await this.reportScope(native, isRetained && isAccepted);
     if (!isAccepted || !isEnabled) throw new Incomplete();
   }
 
@@ -210,15 +209,20 @@ class Run {
   }
 
   /** Made manual, the core forgets that it has noticed him leave, and his hours run on until he reads so at home. */
-  private async letCoreSeeOff({ owner, mode, lifecycle }: NativeRuntime): Promise<void> {
-    if (isAutomatic(mode, lifecycle)) return;
-    const projection = await limited(attendanceCoreModule.getUiProjection()).catch(() => null);
-    if (isSeeingOff(projection) && projection?.activeSession?.workerId === owner.workerId) throw new Incomplete();
+  private async maySeeOff({ owner, mode, lifecycle }: NativeRuntime): Promise<boolean> {
+    if (!owner.workerId || isAutomatic(mode, lifecycle)) return false;
+    try {
+      const projection = await limited(attendanceCoreModule.getUiProjection());
+      return isSeeingOff(projection) && projection.activeSession?.workerId === owner.workerId;
+    } catch {
+      return true;
+    }
   }
 
   /** Retained: the core goes on with what it had accepted. Accepted: it knows everything that it has to know. */
   private async configureCore(native: NativeRuntime): Promise<{ isRetained: boolean; isAccepted: boolean }> {
     if (!isAttendanceCoreNativeAvailable()) return { isRetained: false, isAccepted: true };
+    if (await this.maySeeOff(native)) return { isRetained: true, isAccepted: false };
     const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
     this.assertCurrent();
     const isRetained = this.mayRetain(native, health);

@@ -194,6 +194,10 @@ test('a worker whom the office makes one by hand hears that once, as soon as it 
   await record('manual');
   await pass(MINUTE);
   expect(rung()).toEqual([]);
+  // It does so with the next position.
+  pendingCheckOut = { pendingSince: Date.now() - 2 * MINUTE, requiredOutsideDurationMs: MINUTE, remainingMs: 0 };
+  await pass(MINUTE);
+  expect(rung()).toEqual([]);
   pendingCheckOut = null;
   await pass(60 * MINUTE);
   const told = rung();
