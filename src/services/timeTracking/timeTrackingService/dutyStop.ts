@@ -16,8 +16,16 @@ import type { ActiveSession } from './types';
 
 const ASK_AGAIN_MS = 30_000;
 
+/** The core may take minutes to answer, and Android may end the application before. */
+const LONGEST_TURN_MS = 12_000;
+
+interface EndOfDuty {
+  /** What it puts back when the core refuses it. */
+  earlier: PontajConfig['privacyDutyStop'];
+}
+
 /** The core has yet to say what becomes of them. */
-let stopsOnTheirWay = 0;
+const onTheirWay = new Set<EndOfDuty>();
 const inTurn = createChain();
 
 /** The worker has ended his duty: nothing is sensed until his next one, or his next check-in by hand. Never rejects. */
@@ -45,27 +53,37 @@ export async function endDutyWith<Answer extends Pick<NativeManualFallbackAnswer
   projectId?: string,
 ): Promise<Answer> {
   const session = captureSession();
-  stopsOnTheirWay += 1;
+  const end: EndOfDuty = { earlier: null };
+  onTheirWay.add(end);
   try {
-    // What a refused one puts back must not be the stop of another that is refused as well.
-    return await inTurn(() => (session.isSameSignIn() ? stopAndSubmit(service, submit, projectId) : submit()));
+    const { answer } = await inTurn(async () => {
+      const answer = session.isSameSignIn() ? stopAndSubmit(service, end, submit, projectId) : submit();
+      await answerWithin(Promise.allSettled([answer]), LONGEST_TURN_MS);
+      return { answer };
+    });
+    return await answer;
   } finally {
-    stopsOnTheirWay -= 1;
+    onTheirWay.delete(end);
   }
 }
 
 async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'>>(
   service: TimeTrackingService,
+  end: EndOfDuty,
   submit: () => Promise<Answer>,
   projectId: string | undefined,
 ): Promise<Answer> {
   const held = service.activeSession;
-  const earlier = pontajModeService.getConfig().privacyDutyStop;
+  end.earlier = pontajModeService.getConfig().privacyDutyStop;
   await service.stopExplicitDuty(projectId);
   const stoppedAt = momentOfStop();
   const goOn = async () => {
+    // One that began meanwhile and is refused as well must not put this one back.
+    for (const later of onTheirWay) {
+      if (momentOfStop(later.earlier) === stoppedAt) later.earlier = end.earlier;
+    }
     if (momentOfStop() !== stoppedAt) return;
-    await answerWithin(putDutyStop(earlier), SIDECAR_STOP_LIMIT_MS);
+    await answerWithin(putDutyStop(end.earlier), SIDECAR_STOP_LIMIT_MS);
     if (held) void service.resumeTrackingAfterCheckoutFailure(held);
   };
   try {
@@ -81,8 +99,7 @@ async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'ac
   }
 }
 
-function momentOfStop(): number | null {
-  const stop = pontajModeService.getConfig().privacyDutyStop;
+function momentOfStop(stop = pontajModeService.getConfig().privacyDutyStop): number | null {
   return stop && 'stoppedAt' in stop ? stop.stoppedAt : null;
 }
 
@@ -123,7 +140,7 @@ export function resumeDutyWith(service: TimeTrackingService, { workerId, checkIn
  */
 export async function takeBackUnheardStop(service: TimeTrackingService): Promise<void> {
   const stoppedAt = attempt(momentOfStop) ?? null;
-  const isUnheard = () => stopsOnTheirWay === 0 && momentOfStop() === stoppedAt;
+  const isUnheard = () => onTheirWay.size === 0 && momentOfStop() === stoppedAt;
   while (stoppedAt !== null && isAttendanceCoreNativeAvailable() && isUnheard()) {
     const open = await findOpenVisit().catch(() => undefined);
     if (open && isUnheard()) await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);

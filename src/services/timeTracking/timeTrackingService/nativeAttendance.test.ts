@@ -185,6 +185,31 @@ test('two check-outs that the core refuses leave the duty standing as well', asy
   expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
 });
 
+test('a check-out does not wait for one that the core leaves unanswered, and both may still be refused', async () => {
+  await atWork();
+  const tap = () => {
+    let refuse: () => void = () => undefined;
+    const submit = jest.fn(
+      () => new Promise<{ accepted: boolean }>((given) => (refuse = () => given({ accepted: false }))),
+    );
+    const ended = endDutyWith(service, submit);
+    const refused = () => {
+      refuse();
+      return ended;
+    };
+    return { submit, refused };
+  };
+  const first = tap();
+  await until(() => expect(first.submit).toHaveBeenCalled());
+  current.phone.pass(MINUTE);
+  const second = tap();
+  await until(() => expect(second.submit).toHaveBeenCalled());
+  await first.refused();
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+  await second.refused();
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+});
+
 test('a core that fails over a check-out and then says nothing is asked again what became of the visit', async () => {
   await atWork();
   const { core } = current.phone;
