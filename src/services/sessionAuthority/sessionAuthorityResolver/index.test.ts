@@ -642,3 +642,13 @@ test.each([
   const visit = { projectId: SITE_A.id, checkIn: CAME, checkOut: null };
   expect(await visitsInLedger()).toMatchObject(isLost ? [visit] : []);
 });
+
+test('a visit stays in the core while the ledger cannot say whether it was lost', async () => {
+  await agree();
+  await offlineV2Store.clearAllData();
+  jest.spyOn(offlineV2Store, 'hasLostVisitOf').mockRejectedValue(new Error('SQLITE_BUSY: database is locked'));
+  expect(await sessionAuthorityResolver.resolve(RELOAD)).toMatchObject({
+    nativeProjectionSession: { projectId: SITE_A.id },
+    staleNativeProjection: false,
+  });
+});

@@ -49,9 +49,14 @@ export async function validateMirroredSessionAgainstOfflineV2(
   const { companyId } = getAuthScopeForWorker(session.workerId);
   if (!store || !companyId) return { ...UNKNOWN, unread: true };
 
+  const isNamed = Boolean(session.offlineV2EntryId || session.offlineV2SessionId);
   let linkage: EntryLinkageResolution;
+  let isLost = false;
   try {
     linkage = await findOpenVisit(store, companyId, session);
+    if (linkage.status === 'missing' && isNamed && allowMissingEntryAdoption) {
+      isLost = await store.hasLostVisitOf(session.checkInTime);
+    }
   } catch {
     return { ...UNKNOWN, unread: true };
   }
@@ -63,8 +68,6 @@ export async function validateMirroredSessionAgainstOfflineV2(
     const validatedSession = { ...linkedTo(session, entry), projectId, checkInTime };
     return { ...UNKNOWN, validatedSession, serverEntryId };
   }
-  const isNamed = Boolean(session.offlineV2EntryId || session.offlineV2SessionId);
-  const isLost = isNamed && allowMissingEntryAdoption && (await store.hasLostVisitOf(session.checkInTime));
   return { ...UNKNOWN, validatedSession: allowMissingEntryAdoption ? session : null, stale: isNamed && !isLost };
 }
 
