@@ -183,6 +183,16 @@ describe('without a native core and a ledger', () => {
     await expect(ask()).rejects.toThrow('full');
   });
 
+  test('a worker who has finished has ended his duty before the server hears of it', async () => {
+    await pontajModeService.setConfig({ privacyDutyStop: null });
+    entry = { _id: 'entry' } as ServerTimeEntry;
+    const dutyStops: unknown[] = [];
+    serverAnswers(async () => dutyStops.push(pontajModeService.getConfig().privacyDutyStop));
+    const finished = { operationId: 'out', triggerReason: 'manual_checkout' };
+    expect(await callbacks().onAutoCheckOut(SITE_A, 8, finished)).toEqual(persisted);
+    expect(dutyStops).toMatchObject([{ workerId: WORKER.workerId }]);
+  });
+
   test('a visit that the server has open already is shown, and not doubled', async () => {
     const data = { code: 'checkin_already_active_other_project', activeProjectId: 'p-b', activeProjectName: 'Bloc B' };
     serverAnswers(() => Promise.reject(Object.assign(new Error('busy'), { data })));

@@ -52,6 +52,7 @@ async function recordWithServer(call: CheckOut): Promise<SeamlessCallbackResult>
     report('no_server_entry_local_fallback', 'info');
     return recordInstead(call, 'local_fallback', 'Local fallback check-out failed');
   }
+  if (isExplicitStop) await timeTrackingService.stopExplicitDuty(call.projectId);
   try {
     await askServerForCheckOut(call, entry._id, location);
   } catch (error) {
@@ -61,7 +62,6 @@ async function recordWithServer(call: CheckOut): Promise<SeamlessCallbackResult>
     });
   }
   report('server_mutation_success', 'success', null, { serverEntryId: entry._id });
-  if (isExplicitStop) await timeTrackingService.stopExplicitDuty(call.projectId);
   await ignoringFailure(() => timeTrackingService.forceReset(false));
   return PERSISTED;
 }
