@@ -79,3 +79,34 @@ test('so does one who has to sign in again while the phone still holds his sessi
   await part('tab-pontaj').click();
   await part('check-in-btn').waitFor();
 });
+
+describe('whom his phone records alone', () => {
+  const automatic = phoneInBrowser();
+
+  test.each(['revokeSession', 'supersedeSession'] as const)(
+    'ends his visit while his location is off, and is not checked in again when it is back (%s)',
+    async (end) => {
+      const { control, office } = automatic;
+      const core = control.attendanceCore;
+      if (end === 'revokeSession') await automatic.beginShift(ion);
+      else await automatic.signIn(ion);
+      automatic.standOn(aviatiei);
+      await automatic.passUntil(async () => expect((await core.projection())?.activeSession).toBeTruthy(), 30 * MINUTE);
+      office[end]({ workerId: ion });
+      for (const state of ['background', 'active'] as const) control.application.setState(state);
+      await automatic.part('login-screen').waitFor();
+      control.permissions.setLocationServices(false);
+      await automatic.kill();
+      await automatic.open();
+      await automatic.part('ended-session-check-out-btn').click();
+      await automatic.press('Confirmă');
+      await automatic.page.getByText(/^Ai plecat de la Bloc de locuințe Aviației la/).waitFor();
+
+      control.permissions.setLocationServices(true);
+      await automatic.pass(20 * MINUTE);
+      expect((await core.projection())?.activeSession).toBeNull();
+      automatic.leave();
+      await automatic.pass(10 * MINUTE);
+    },
+  );
+});

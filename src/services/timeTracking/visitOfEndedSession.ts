@@ -1,3 +1,4 @@
+import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { isVisitOver, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -9,6 +10,7 @@ import {
 import { isSameOwner, readWorkerOfEndedSession } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
 import { phoneTime } from '@/utils/time';
+import { putDutyStop } from './timeTrackingService/dutyStop';
 
 export interface VisitOfEndedSession extends Pick<ActiveSession, 'projectId' | 'projectName' | 'checkInTime'> {
   companyId: string;
@@ -39,6 +41,7 @@ export async function findVisitOfEndedSession(): Promise<VisitOfEndedSession | n
  */
 export async function endVisitOfEndedSession(visit: VisitOfEndedSession): Promise<number | null> {
   const { checkInTime: _, ...command } = visit;
+  const dutyStop = await createStopOf(visit).catch(() => null);
   const reasonCode = 'time_tracking_service_manual_checkout';
   const answer = await submitNativeAuthorityCheckOut({ ...command, reasonCode }).catch((error: unknown) => ({
     accepted: false,
@@ -46,10 +49,21 @@ export async function endVisitOfEndedSession(visit: VisitOfEndedSession): Promis
   }));
   // The core may have failed after its work, now or at an earlier press, or have seen him leave meanwhile.
   const departure = await findDeparture(visit).catch(() => null);
-  if (departure !== null) return departure;
-  if (answer.accepted === true) return phoneTime.now();
-  if (isVisitOver(answer.reason)) return null;
-  throw new Error(answer.reason ?? 'native_authority_checkout_rejected');
+  if (departure === null && answer.accepted !== true) {
+    if (isVisitOver(answer.reason)) return null;
+    throw new Error(answer.reason ?? 'native_authority_checkout_rejected');
+  }
+  // Not before: a visit that goes on has to be seen to end.
+  if (dutyStop) await putDutyStop(dutyStop);
+  return departure ?? phoneTime.now();
+}
+
+/** Once his location is on again the core would check in whoever is still on the site. Null where it checks nobody in. */
+async function createStopOf({ companyId, workerId }: VisitOfEndedSession): Promise<AttendancePrivacyDutyStop | null> {
+  const { mode, automationLifecycleKind, privacySensingPermission } = await attendanceCoreModule.getUiProjection();
+  const dutyId = privacySensingPermission?.dutyId;
+  if (!dutyId || mode === 'manual' || automationLifecycleKind === 'manual_only') return null;
+  return { companyId, workerId, dutyId, stoppedAt: phoneTime.now() };
 }
 
 async function findDeparture(visit: VisitOfEndedSession): Promise<number | null> {
