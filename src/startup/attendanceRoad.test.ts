@@ -209,9 +209,10 @@ test.each([
 );
 
 test.each([
-  ['later', 2 * HOUR],
-  ['meanwhile', 0],
-])('nor does a clock that was ahead, and is set right %s, move such an arrival', async (_, wallError) => {
+  ['later', 2 * HOUR, false],
+  ['meanwhile', 0, false],
+  ['meanwhile, while he is still at work', 0, true],
+])('nor does a clock that was ahead, and is set right %s, move such an arrival', async (_, wallError, isBackBefore) => {
   phone.time.setWallError(2 * HOUR);
   phone.network.disconnect();
   const arrivedAt = phone.time.now();
@@ -222,6 +223,10 @@ test.each([
   await tearLedger();
   phone.time.setWallError(wallError);
   await phone.time.advance(HOUR);
+  if (isBackBefore) {
+    phone.network.connect();
+    await phone.time.advance(HOUR);
+  }
   const leftAt = phone.time.now();
   leave();
   await phone.time.advance(HOUR);

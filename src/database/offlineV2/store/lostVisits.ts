@@ -54,28 +54,36 @@ export async function findInOfficialCopy(
 }
 
 /**
- * Whoever takes an arrival back without a network does not know how wrong the clock was: the core tells it with the end of
- * the visit, and until then the phone's clock is taken as it is now. Answers the arrival's payload.
+ * Whoever takes an arrival back without a network does not know how wrong the clock was. The core tells it with the end of
+ * the visit; where it never knew, both ends stay as they are. Until then the phone's clock is taken as it is now, unless it
+ * was set back since he came. Answers the arrival's payload; null while only the end can tell.
  */
 export async function addClockOffset(
   context: StoreContext,
   { outboxId, phoneOffsetMs }: { outboxId: string; phoneOffsetMs: number | null },
-): Promise<string> {
+): Promise<string | null> {
   const database = await context.getDb();
-  const path = `$.${CAPTURE_OFFSET_PAYLOAD_KEY}`;
   return runAtomicTransaction(database, 'offline_v2_arrival_clock', async () => {
-    await database.run(
-      `UPDATE outbox_v2 AS arrival SET payload_json = json_set(payload_json, ?1, clock.ms)
-        FROM (SELECT coalesce((SELECT rest.payload_json ->> ?1 FROM outbox_v2 rest
-            JOIN outbox_v2 own ON own.outbox_id = ?2 AND own.entry_id = rest.entry_id
-            WHERE rest.payload_json ->> ?1 IS NOT NULL LIMIT 1), ?3) AS ms) AS clock
-        WHERE arrival.outbox_id = ?2 AND arrival.payload_json ->> ?1 IS NULL AND clock.ms IS NOT NULL`,
-      [path, outboxId, phoneOffsetMs],
+    const arrival = await database.first<{
+      payloadJson: string;
+      knownMs: number | null;
+      wasSetBack: number;
+      later: number;
+      toldMs: number | null;
+    }>(
+      `SELECT own.payload_json AS payloadJson, own.payload_json ->> ?1 AS knownMs,
+          own.payload_json ->> '$.check_in' > own.created_at AS wasSetBack,
+          count(rest.outbox_id) AS later, max(rest.payload_json ->> ?1) AS toldMs
+        FROM outbox_v2 own LEFT JOIN outbox_v2 rest ON rest.entry_id = own.entry_id AND rest.outbox_id <> own.outbox_id
+        WHERE own.outbox_id = ?2`,
+      [`$.${CAPTURE_OFFSET_PAYLOAD_KEY}`, outboxId],
     );
-    const row = await database.first<{ payload: string }>(
-      'SELECT payload_json AS payload FROM outbox_v2 WHERE outbox_id = ?',
-      [outboxId],
-    );
-    return row!.payload;
+    const { payloadJson, knownMs, wasSetBack, later, toldMs } = arrival!;
+    if (knownMs === null && !later && wasSetBack) return null;
+    const offsetMs = later ? toldMs : phoneOffsetMs;
+    if (knownMs !== null || offsetMs === null) return payloadJson;
+    const corrected = JSON.stringify({ ...JSON.parse(payloadJson), [CAPTURE_OFFSET_PAYLOAD_KEY]: offsetMs });
+    await database.run('UPDATE outbox_v2 SET payload_json = ? WHERE outbox_id = ?', [corrected, outboxId]);
+    return corrected;
   });
 }

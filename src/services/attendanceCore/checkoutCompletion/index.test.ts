@@ -86,6 +86,14 @@ test('closes the open visit and queues its check-out with the evidence of the na
   expect(await complete({}, 'other')).toMatchObject({ reason: 'completed', claimStateBefore: 'done' });
 });
 
+test('a departure without the clock’s error has that of its arrival', async () => {
+  const { complete, checkOuts, database } = await openVisit();
+  await database.run(`UPDATE outbox_v2 SET payload_json = json_set(payload_json, '$.device_clock_offset_ms', 7200000)`);
+  await complete();
+  const [row] = await checkOuts();
+  expect(JSON.parse(row!.payload_json as string)).toMatchObject({ device_clock_offset_ms: 7_200_000 });
+});
+
 describe('an owner that falls asleep', () => {
   const CALLS = [
     'updateNativeCheckoutClaim',

@@ -302,7 +302,11 @@ class CheckoutCompletion {
         idempotencyKey: trimmedOrNull(request.idempotencyKey) ?? operationId,
         payloadHash: trimmedOrNull(request.payloadHash),
         fallbackStep: 'D',
-        payload: buildNativeCheckoutPayload(request, { ...operation, checkInTs, claimKey, claimOwner }),
+        payload: buildNativeCheckoutPayload(
+          // Both ends of a visit are in one time, also where the core did not know how wrong that was.
+          { ...request, deviceClockOffsetMs: request.deviceClockOffsetMs ?? visit.clockOffsetMs },
+          { ...operation, checkInTs, claimKey, claimOwner },
+        ),
       });
     } catch (error) {
       if (!isRepeatedOperation(error)) throw error;

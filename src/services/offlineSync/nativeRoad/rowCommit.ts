@@ -15,6 +15,7 @@ import {
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { buildOfflineV2RecoveryIdentity } from '@/services/sessionAuthority/recoveryIdentity';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -83,6 +84,8 @@ async function takeBackLostVisit({ store, payload, identity }: RowToCommit): Pro
   if (!entryId || checkInTs === null || !(await store.hasLostVisitOf(checkInTs))) return;
   const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
   if (linkage.status !== 'missing') return;
+  const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
+  const origin = 'native_outbox';
   await store.adoptAuthoritativeLocalSession({
     companyId,
     workerId,
@@ -90,11 +93,10 @@ async function takeBackLostVisit({ store, payload, identity }: RowToCommit): Pro
     projectName,
     checkInTs,
     dateKey: toRomaniaDateKey(checkInTs),
-    entryId,
-    sessionId: payload.offlineV2SessionId,
+    ...buildOfflineV2RecoveryIdentity(visit, origin),
     sessionGeneration,
     payload: {
-      recovery_origin: 'native_outbox',
+      recovery_origin: origin,
       ...(deviceClockOffsetMs !== null && { device_clock_offset_ms: deviceClockOffsetMs }),
     },
   });

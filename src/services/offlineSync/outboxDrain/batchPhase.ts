@@ -5,7 +5,7 @@ import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import { readSessionToken } from '../session';
 import type { ReceiptBatchRowOutcome } from './batchPush';
 import { type Drain, mayGoOn } from './drain';
-import { waitsForReceiptIngest } from './failureRoutes';
+import { firstTryOf, waitsForReceiptIngest } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
 import type { OfflineV2PushResult } from './receiptSend';
 import { settleAcceptedBatch, settleFailure } from './settlement';
@@ -81,8 +81,9 @@ async function sendRun(
     const nextRetryAt = phoneTime.now();
     for (const item of rows) {
       const { outboxId, operationId, entryId } = item;
+      const failure = { errorCode, errorMessage, nextRetryAt, ...firstTryOf(item) };
       drain.unsent.add(item);
-      await drain.store.markOutboxRetry({ outboxId, operationId, entryId, errorCode, errorMessage, nextRetryAt });
+      await drain.store.markOutboxRetry({ outboxId, operationId, entryId, ...failure });
     }
   };
 

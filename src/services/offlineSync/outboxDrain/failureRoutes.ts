@@ -68,12 +68,18 @@ export function waitsForReceiptIngest({ lastErrorCode }: OutboxRowV2): boolean {
   return lastErrorCode === RECEIPT_INGEST_MISSING || lastErrorCode === VERSION_TOO_OLD;
 }
 
+/** A row that had to wait before its first try has been put off before: that is not to count. */
+export function firstTryOf({ retryCount }: OutboxRowV2): { countsAnew?: true } {
+  return retryCount === 0 ? { countsAnew: true } : {};
+}
+
 function retryLater({ row, message, receipt }: Failure, errorCode: string) {
   return {
     move: 'retry',
     errorCode,
     errorMessage: safe(message),
     nextRetryAt: phoneTime.now() + getOfflineV2RetryDelayMs(row.retryCount),
+    ...firstTryOf(row),
     ...(receipt ?? NO_RECEIPT),
     report: `OfflineV2 retry ${row.outboxId}: ${safe(message)}`,
   } as const;

@@ -7,15 +7,21 @@ import type { Drain } from './drain';
 const WAIT_MS = 5000;
 /** A server that never lets them be copied gets it all the same, and has to tell itself. */
 const MOST_WAITS = 10;
+const MAY_BE_KNOWN = 'arrival_may_be_known';
 
 /**
  * Leaves out the arrivals that only the native core still knew when the ledger was lost, until it is certain that the
- * server has not had them: the lost ledger may have sent them.
+ * server has not had them: the lost ledger may have sent them. What else there is of such a visit waits with its arrival.
  */
 export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): Promise<OutboxRowV2[]> {
   const { store, companyId, workerId } = drain;
   const phoneOffsetMs = serverTimeOffsetService.currentOffsetMs();
   const left: OutboxRowV2[] = [];
+  const waiting = new Set([...drain.unsent].filter(hasOnlyWaited).map(({ entryId }) => entryId));
+  const leaveOut = (row: OutboxRowV2) => {
+    drain.unsent.add(row);
+    waiting.add(row.entryId);
+  };
   for (const row of rows) {
     const isDoubtful = isRecoveredArrival(row) && (await store.hasLostVisitOf());
     const serverEntryId = isDoubtful ? await store.findInOfficialCopy({ ...row, companyId, workerId }) : null;
@@ -24,15 +30,22 @@ export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): P
     } else if (serverEntryId === undefined && row.retryCount < MOST_WAITS) {
       const errorMessage = 'Not known yet whether the server has this arrival.';
       const nextRetryAt = phoneTime.now() + WAIT_MS;
-      await store.markOutboxRetry({ ...row, errorCode: 'arrival_may_be_known', errorMessage, nextRetryAt });
-      drain.unsent.add(row);
+      await store.markOutboxRetry({ ...row, errorCode: MAY_BE_KNOWN, errorMessage, nextRetryAt });
+      leaveOut(row);
     } else {
       // Not of one that may have been sent: the server knows it by its payload.
       const isNew = isDoubtful && serverEntryId === null;
-      left.push(isNew ? { ...row, payloadJson: await store.addClockOffset({ ...row, phoneOffsetMs }) } : row);
+      const payloadJson = isNew ? await store.addClockOffset({ ...row, phoneOffsetMs }) : row.payloadJson;
+      if (payloadJson === null) leaveOut(row);
+      // To wait was no try.
+      else left.push({ ...row, payloadJson, retryCount: hasOnlyWaited(row) ? 0 : row.retryCount });
     }
   }
-  return left;
+  return left.filter(({ entryId }) => !waiting.has(entryId));
+}
+
+function hasOnlyWaited({ lastErrorCode }: OutboxRowV2): boolean {
+  return lastErrorCode === MAY_BE_KNOWN;
 }
 
 function isRecoveredArrival({ eventType, payloadJson }: OutboxRowV2): boolean {

@@ -8,10 +8,10 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeNativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { withBoundedTimeout } from '@/services/offlineSync/timing';
-import { trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { type AdoptionOrigin, buildOfflineV2RecoveryIdentity } from '../recoveryIdentity';
 import { getAuthScopeForWorker, type OwnerScope } from './ledger';
 import { contextOf } from './sessions';
 
@@ -26,8 +26,6 @@ export interface MirrorValidationResult {
   /** The server's id of the visit, when the server has it. */
   serverEntryId: string | null;
 }
-
-export type AdoptionOrigin = 'native_projection' | 'async_storage';
 
 const LONGEST_ADOPTION_MS = 5000;
 
@@ -117,7 +115,7 @@ async function adopt(
     companyId,
     checkInTs: checkInTime,
     dateKey: session.date || toRomaniaDateKey(checkInTime),
-    ...buildOfflineV2RecoveryIdentity(session, origin),
+    ...buildOfflineV2RecoveryIdentity(visitOf(session), origin),
     sessionGeneration,
     payload: buildOfflineV2RecoveryPayload(session, origin, { companyId, sessionGeneration }),
   });
@@ -159,16 +157,6 @@ function findOpenVisit(
 
 function linkedTo(session: ActiveSession, entry: ResolvedAttendanceEntry): ActiveSession {
   return withLinks({ ...session, ...contextOf(entry) }, entry);
-}
-
-/** The same session always gives the same ids, so that the server counts a repeated adoption once. */
-export function buildOfflineV2RecoveryIdentity(session: ActiveSession, origin: AdoptionOrigin) {
-  const { workerId, projectId, checkInTime } = session;
-  const sessionId = trimmedOrNull(session.offlineV2SessionId);
-  const entryId = trimmedOrNull(session.offlineV2EntryId ?? session.localEntryId);
-  const name = sessionId ?? entryId ?? `${workerId}_${projectId}_${Math.trunc(checkInTime)}`;
-  const operationId = `recover_local_${origin}_${name}`;
-  return { sessionId, entryId, operationId, idempotencyKey: operationId };
 }
 
 function buildOfflineV2RecoveryPayload(

@@ -1,0 +1,50 @@
+import '../testing/backendAddress';
+import { clock } from '#platform/clock';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { createEngine, HOUR, outboxRows, recordVisit } from '../testing';
+import { isOpen, replace, withDrain } from './testing';
+
+const { time, signIn, visitsOnServer } = withDrain();
+
+/** A visit that only the native core still knew when the ledger was lost. */
+async function recordRecovered() {
+  const database = await offlineV2SqliteClient.getDb();
+  const loss = [SCHEMA_META_KEYS.quarantinePath, 'lost', clock.now()];
+  await database.run('INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', loss);
+  const times = { checkIn: clock.now() - 9 * HOUR, checkOut: clock.now() - 3 * HOUR };
+  return recordVisit(times, { recovery_origin: 'native_outbox' });
+}
+
+test('the clock of today corrects no arrival whose departure nobody can correct', async () => {
+  await signIn();
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(2 * HOUR);
+  jest.spyOn(offlineV2Store, 'findInOfficialCopy').mockResolvedValue(null);
+  const visit = await recordRecovered();
+  await createEngine().pushOfflineV2Outbox();
+  expect(visitsOnServer([visit])).toEqual([visit]);
+});
+
+test('waiting for the official entries uses up no try of a recovered arrival, nor of its departure', async () => {
+  await signIn();
+  const visit = await recordRecovered();
+  const engine = createEngine();
+  replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
+  const send = jest.spyOn(engine, 'sendAttendanceReceiptOperations');
+  send.mockRejectedValueOnce(new Error('Network request failed'));
+  const pass = async () => {
+    await engine.pushOfflineV2Outbox();
+    time.passed += HOUR;
+  };
+
+  for (let wait = 1; wait <= 10; wait += 1) {
+    await pass();
+    expect(await outboxRows()).toMatchObject([
+      { errorCode: 'arrival_may_be_known', retryCount: wait },
+      { state: 'pending', retryCount: 0 },
+    ]);
+  }
+  for (let more = 0; more < 12 && (await outboxRows()).some(isOpen); more += 1) await pass();
+  expect(visitsOnServer([visit])).toEqual([visit]);
+});
