@@ -1,14 +1,6 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
-import type { OutboxRowV2 } from '@/database/offlineV2/types';
-import { finiteOrNull } from '@/utils/plainData';
-import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
-
-/** Both ends of a visit are in one time. One that the server reported has no check-in here, and is in the phone's. */
-export function clockOffsetOf(checkIn: OutboxRowV2 | null): number | null {
-  if (!checkIn) return serverTimeOffsetService.currentOffsetMs();
-  return finiteOrNull(JSON.parse(checkIn.payloadJson)[CAPTURE_OFFSET_PAYLOAD_KEY]);
-}
+import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -20,7 +12,7 @@ export async function findVisitGeneration(
   named: number | null,
 ): Promise<{ sessionGeneration: number | null; clockOffsetMs: number | null } | null> {
   const checkIn = await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId);
-  const clockOffsetMs = clockOffsetOf(checkIn);
+  const clockOffsetMs = clockOffsetOfVisit(checkIn?.payloadJson);
   if (!checkIn) return serverEntryId ? { sessionGeneration: null, clockOffsetMs } : null;
   const { sessionGeneration } = checkIn;
   return named === null || named === sessionGeneration ? { sessionGeneration, clockOffsetMs } : null;

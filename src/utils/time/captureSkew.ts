@@ -35,6 +35,17 @@ export function applyClockOffset(time: number, offsetMs: number | null | undefin
 }
 
 /**
+ * The same moment by a clock that was wrong by something else: both are corrected to one time of the server. Unchanged
+ * where nobody knows, or believes, how wrong one of them was.
+ */
+export function asOtherClock(time: number, offsetMs: number | null, otherOffsetMs: number | null): number {
+  const own = applyClockOffset(time, offsetMs);
+  const other = applyClockOffset(0, otherOffsetMs);
+  const isInDoubt = [own, other].some(({ reason }) => reason === 'no_anchor' || reason === 'skew_too_large');
+  return isInDoubt ? time : Math.round(own.corrected - other.corrected);
+}
+
+/**
  * Turns the phone's times into the server's, and keeps the phone's beside them. Changes the given payload, and must
  * meet it only once: a second time would correct the corrected times again.
  */

@@ -1,3 +1,4 @@
+import { applyCaptureSkewToPayload } from '@/utils/time/captureSkew';
 import { OfflineV2StorageFullError } from './index';
 import { checkIn, checkOut, HOUR, NINE, openTestStore } from './testing';
 
@@ -50,6 +51,27 @@ test('a visit left open under a clock that was a day ahead does not forbid the n
   await store.commitCheckIn(checkIn('2', { checkInTs: time.now }));
   expect((await sessions()).map((row) => row.status)).toEqual(['interrupted_local', 'active_local']);
   expect((await entries())[0]).toMatchObject({ interrupted_at: NINE + 24 * HOUR, hours_worked: null });
+});
+
+test.each([
+  ['was two hours behind', 2 * HOUR, 0, NINE + HOUR],
+  ['was two hours ahead', -2 * HOUR, 0, NINE + HOUR],
+  ['is an hour ahead since', 0, -HOUR, NINE + HOUR],
+  ['is off by seconds', 5_000, -5_000.5, NINE + HOUR],
+  ['was a day ahead, which nobody corrects', -24 * HOUR, 0, NINE + 24 * HOUR],
+])('the office hears when the next visit cut one, by a clock that %s', async (_, then, since, cutAt) => {
+  const { store, outbox, time } = await openTestStore();
+  const comeAt = async (id: string, at: number, offsetMs: number) => {
+    const checkInTs = at - offsetMs;
+    // The core hands over what it has recorded when the application is next awake.
+    time.now = checkInTs + 3 * HOUR;
+    await store.commitCheckIn(checkIn(id, { checkInTs, payload: { device_clock_offset_ms: offsetMs } }));
+  };
+  await comeAt('1', NINE, then);
+  await comeAt('2', NINE + HOUR, since);
+  const sent = JSON.parse((await outbox())[1]!.payload_json as string);
+  applyCaptureSkewToPayload(sent);
+  expect(Math.abs(sent.interruptedAt - cutAt)).toBeLessThan(10_000);
 });
 
 test('a visit left open is interrupted by the next check-in, which depends on that interruption', async () => {

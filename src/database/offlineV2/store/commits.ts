@@ -1,15 +1,15 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { isFilled } from '@/utils/plainData';
+import { finiteOrNull, isFilled } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { asOtherClock, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import type { LocalCommitResult } from '../types';
+import { clockOffsetOfVisit } from '../visitClock';
 import { requireCompanyId, type StoreContext } from './context';
 import { commitSessionInterruptionTx } from './interruptions';
 import { OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
-import { CLOCK_OFFSET } from './openSessions';
 import { normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { runCommitWithDiskFullRetry } from './storageFull';
 
@@ -85,13 +85,14 @@ export async function commitCheckIn(context: StoreContext, command: CheckInComma
  */
 async function repairStrandedOpenStateForWorker(
   database: SqliteConnection,
-  command: Pick<CheckInCommand, 'companyId' | 'workerId' | 'checkInTs'>,
+  command: CheckInCommand,
   now: number,
 ): Promise<InterruptionDependency | null> {
   if (!isFilled(command.workerId)) return null;
   const owner = [requireCompanyId(command.companyId, 'offline_v2_stranded_recovery'), command.workerId];
   const dependency =
-    (await interruptOpenEntry(database, command, now)) ?? (await interruptionOfNewestEntry(database, owner));
+    (await interruptOpenEntry(database, command, now, finiteOrNull(command.payload[CAPTURE_OFFSET_PAYLOAD_KEY]))) ??
+    (await interruptionOfNewestEntry(database, owner));
   await database.run(
     `UPDATE sessions SET status = 'needs_review', updated_at = ?
       WHERE company_id = ? AND worker_id = ? AND status = 'active_local'`,
@@ -100,11 +101,12 @@ async function repairStrandedOpenStateForWorker(
   return dependency;
 }
 
-/** Runs inside a transaction that the caller opened. */
+/** Runs inside a transaction that the caller opened. The time is by the visit's clock, unless it comes with another's. */
 export async function interruptOpenEntry(
   database: SqliteConnection,
   { companyId, workerId, checkInTs }: Pick<CheckInCommand, 'companyId' | 'workerId' | 'checkInTs'>,
   now: number,
+  offsetMs: number | null = null,
 ): Promise<InterruptionDependency | null> {
   const open = await database.first<{
     entryId: string;
@@ -113,12 +115,11 @@ export async function interruptOpenEntry(
     checkInTs: number;
     localRevision: number;
     sessionGeneration: number | null;
-    checkInOutboxId: string | null;
-    clockOffsetMs: number | null;
+    checkInPayloadJson: string | null;
   }>(
     `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.project_id AS projectId, e.check_in_ts AS checkInTs,
         e.local_revision AS localRevision, o.session_generation AS sessionGeneration,
-        o.outbox_id AS checkInOutboxId, ${CLOCK_OFFSET} AS clockOffsetMs
+        o.payload_json AS checkInPayloadJson
       FROM time_entries_v2 e
       LEFT JOIN outbox_v2 o ON o.entry_id = e.entry_id AND o.company_id = e.company_id AND o.worker_id = e.worker_id
         AND o.event_type = 'checkin_create'
@@ -126,6 +127,10 @@ export async function interruptOpenEntry(
     [companyId, workerId],
   );
   if (!open) return null;
+  const clockOffsetMs = clockOffsetOfVisit(open.checkInPayloadJson);
+  const endTs = asOtherClock(checkInTs, offsetMs, clockOffsetMs);
+  // A visit of the future began under a clock that was ahead: it must not forbid another until that time.
+  const isLater = checkInTs >= open.checkInTs || open.checkInTs > now;
   const operationId = `interruption:${open.entryId}:${open.localRevision}`;
   await commitSessionInterruptionTx(
     database,
@@ -136,10 +141,8 @@ export async function interruptOpenEntry(
       sessionId: open.sessionId,
       entryId: open.entryId,
       checkInTs: open.checkInTs,
-      // A visit of the future began under a clock that was ahead: it must not forbid another until that time.
-      interruptedAt: open.checkInTs > now ? open.checkInTs : checkInTs,
-      // What the server told of is in the phone's time.
-      clockOffsetMs: open.checkInOutboxId ? open.clockOffsetMs : serverTimeOffsetService.currentOffsetMs(),
+      interruptedAt: isLater ? Math.max(open.checkInTs, endTs) : endTs,
+      clockOffsetMs,
       interruptionReason: 'pre_checkin_stranded_recovery',
       operationId,
       idempotencyKey: operationId,

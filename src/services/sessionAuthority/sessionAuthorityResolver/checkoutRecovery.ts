@@ -2,10 +2,10 @@ import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#pla
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
+import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { clockOffsetOf } from '@/services/attendanceCore/visitGeneration';
 import { trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { clearNativeProjectionInternal } from './nativeCommands';
@@ -83,9 +83,8 @@ async function readClockOffsetOfCheckIn(
     sessionId,
     toleranceMs: CHECKIN_TOLERANCE_MS,
   });
-  return clockOffsetOf(
-    entry && (await store.getCheckInOutboxForEntry(companyId, workerId, entry.entryId, entry.sessionId)),
-  );
+  const checkIn = entry && (await store.getCheckInOutboxForEntry(companyId, workerId, entry.entryId, entry.sessionId));
+  return clockOffsetOfVisit(checkIn?.payloadJson);
 }
 
 async function completeCheckout(
