@@ -14,11 +14,13 @@ import {
 import type { NativeOutboxAck } from '#platform/attendanceCore';
 import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
+import { SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfflineSyncService } from '../offlineSyncService';
+import { isOfflineV2LocalAuthorityAttendance } from '../outboxDrain/receiptErrors';
 import type { MaterializationOptions } from '.';
 import { CAME, createEngine, DAN, goTo, visitsInLedger, withNativeAttendance, work } from './testing';
 
@@ -36,6 +38,25 @@ test('a native working day becomes one visit, and the core hears of it', async (
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
   expect(await unresolved()).toEqual([]);
   expect(engine.updatePendingCounts).toHaveBeenCalledTimes(1);
+});
+
+test('an arrival that went with a damaged ledger comes back as one that only receipts may carry', async () => {
+  const { phone } = current;
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 8 * HOUR);
+  const engine = createEngine();
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  await offlineV2Store.clearAllData();
+  const database = await offlineV2SqliteClient.getDb();
+  const loss = [SCHEMA_META_KEYS.quarantinePath, 'lost', phone.now];
+  await database.run('INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', loss);
+  goTo(phone, FAR_AWAY, CAME + 8 * HOUR + 30 * MINUTE);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  const rows = await offlineV2Store.listReadyOutbox(10);
+  expect(rows.map((row) => isOfflineV2LocalAuthorityAttendance(row, JSON.parse(row.payloadJson)))).toEqual([
+    true,
+    true,
+  ]);
 });
 
 /** The worker has come by the kiosk, and his phone knows it from the server. */
