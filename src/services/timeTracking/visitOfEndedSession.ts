@@ -10,7 +10,9 @@ import {
 import { isSameOwner, readWorkerOfEndedSession } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
 import { phoneTime } from '@/utils/time';
+import { answerWithin } from '@/utils/timeLimit';
 import { putDutyStop } from './timeTrackingService/dutyStop';
+import { SIDECAR_STOP_LIMIT_MS } from './timeTrackingService/sidecars';
 
 export interface VisitOfEndedSession extends Pick<ActiveSession, 'projectId' | 'projectName' | 'checkInTime'> {
   companyId: string;
@@ -41,7 +43,8 @@ export async function findVisitOfEndedSession(): Promise<VisitOfEndedSession | n
  */
 export async function endVisitOfEndedSession(visit: VisitOfEndedSession): Promise<number | null> {
   const { checkInTime: _, ...command } = visit;
-  const dutyStop = await createStopOf(visit).catch(() => null);
+  // A core that is slow to answer must not hold his departure up.
+  const dutyStop = await answerWithin(createStopOf(visit), SIDECAR_STOP_LIMIT_MS).catch(() => null);
   const reasonCode = 'time_tracking_service_manual_checkout';
   const answer = await submitNativeAuthorityCheckOut({ ...command, reasonCode }).catch((error: unknown) => ({
     accepted: false,
@@ -54,7 +57,7 @@ export async function endVisitOfEndedSession(visit: VisitOfEndedSession): Promis
     throw new Error(answer.reason ?? 'native_authority_checkout_rejected');
   }
   // Not before: a visit that goes on has to be seen to end.
-  if (dutyStop) await putDutyStop(dutyStop);
+  if (dutyStop) await answerWithin(putDutyStop(dutyStop), SIDECAR_STOP_LIMIT_MS);
   return departure ?? phoneTime.now();
 }
 
