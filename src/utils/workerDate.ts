@@ -6,6 +6,7 @@ import { addDaysToKey, ROMANIA_TIME_ZONE, toRomaniaDateKey } from './romaniaDay'
 
 /** Shown for a moment that is missing or cannot be read. */
 export const WORKER_DATE_FALLBACK = '—';
+export const DAY_AND_TIME = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
 
 /** Milliseconds since 1970, or an ISO 8601 text; a text without a time means midnight UTC. */
 export type Moment = Date | number | string | null | undefined;

@@ -13,8 +13,9 @@ interface CloseQuestionProps {
 }
 
 async function signOut(): Promise<void> {
-  await noteKioskLeft().catch(() => undefined);
+  // The note goes last: a process that dies half-way must find the kiosk again, and not its manager's account.
   await useAuthStore.getState().logout({ keepLocalData: true });
+  await noteKioskLeft().catch(() => undefined);
 }
 
 /** Whoever is present cannot leave here afterwards, and what was not sent waits for the manager's return. */

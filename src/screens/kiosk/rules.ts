@@ -4,7 +4,7 @@ import { LONGEST_PIN, SHORTEST_PIN } from '@/services/kiosk/pins';
 import type { KioskRosterWorker } from '@/services/kiosk/types';
 import type { SyncStatus } from '@/services/offlineSync/offlineSyncService';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
+import { DAY_AND_TIME, formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
 
 const KNOWN_ERRORS: readonly string[] = Object.values(KIOSK_ERRORS);
 
@@ -14,11 +14,9 @@ export function kioskErrorText(error: string | undefined): string {
   return copy(error && KNOWN_ERRORS.includes(error) ? error : 'Pontajul nu a putut fi confirmat. Încearcă din nou.');
 }
 
-const WITH_DAY = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
-
 /** Whoever forgot to leave stands in the list for days. */
 export const timeInList = (time: number, today: string) =>
-  toRomaniaDateKey(time) === today ? formatWorkerTime(time) : formatWorkerDate(time, WITH_DAY);
+  toRomaniaDateKey(time) === today ? formatWorkerTime(time) : formatWorkerDate(time, DAY_AND_TIME);
 
 type Counts =
   'pendingCount' | 'failedCount' | 'criticalPendingCount' | 'offlineV2NeedsReviewCount' | 'offlineV2DeadLetterCount';

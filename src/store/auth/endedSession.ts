@@ -20,7 +20,7 @@ export async function noteEndedSession({ companyId, workerId }: CompleteSessionO
 export async function readEndedSession(state: AuthFields): Promise<CompleteSessionOwner | null> {
   if (state.isAuthenticated) {
     const held = consentOwner(state);
-    return state.needsReLogin && isCompleteOwner(held) ? (held as CompleteSessionOwner) : null;
+    return state.needsReLogin && isCompleteOwner(held) ? held : null;
   }
   const text = await keyValue.getItem(KEY);
   const noted: unknown = attempt(() => JSON.parse(text ?? 'null'));

@@ -7,15 +7,13 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { SiteReviewQueueRow } from '@/services/fieldWork/tasks/reviewQueue';
 import { INK_SURFACES, RADII } from '@/theme/ink';
-import { formatWorkerDate } from '@/utils/workerDate';
+import { DAY_AND_TIME, formatWorkerDate } from '@/utils/workerDate';
 import { DECISIONS, type Review } from './useReview';
-
-const SUBMITTED_AT = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
 
 export function ReviewCard({ row, review }: { row: SiteReviewQueueRow; review: Review }) {
   const { copy, locale } = useMobileCopy();
   const { taskId, submittedAt, photoUrls } = row;
-  const meta = [row.siteName, row.doerName, submittedAt && formatWorkerDate(submittedAt, SUBMITTED_AT, locale)];
+  const meta = [row.siteName, row.doerName, submittedAt && formatWorkerDate(submittedAt, DAY_AND_TIME, locale)];
   const words = review.selection?.taskId === taskId ? DECISIONS[review.selection.decision] : null;
   const { pair } = fieldLayout;
   return (

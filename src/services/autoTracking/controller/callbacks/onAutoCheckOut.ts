@@ -1,6 +1,7 @@
 import type { NativeManualFallbackAnswer, WorkSite } from '#platform/attendanceCore';
 import {
   isMobileNativeAttendanceAuthorityActive,
+  isVisitOver,
   requestNativeAuthoritySync,
 } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule, isAttendanceCoreProjectionCleared } from '@/services/attendanceCore/module';
@@ -83,7 +84,7 @@ async function submitCheckOut(call: CheckOut): Promise<SeamlessCallbackResult> {
       ? endDutyWith(timeTrackingService, () => submit(call), call.projectId)
       : submit(call));
     if (answer.accepted === true) return await completeCheckOut(call, held, answer);
-    const settled = answer.reason === 'no_active_session' ? await settleWithoutSession(call, held) : null;
+    const settled = isVisitOver(answer.reason) ? await settleWithoutSession(call, held) : null;
     return settled ?? reportUnsettled(call, answer);
   } finally {
     host.isCheckOutSubmitting = false;
