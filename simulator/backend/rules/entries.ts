@@ -81,7 +81,9 @@ export function bookedBesides(
     if (!isOfficesOwn(booked) || booked.workerId !== workerId || booked._id === _id) return false;
     if (checkOut === undefined) {
       const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
-      return checkIn >= booked.checkIn - ROUNDING && checkIn < until;
+      // Before that he may have been at another site.
+      const from = booked.projectId === projectId ? booked.checkIn - ROUNDING : booked.checkIn;
+      return checkIn >= from && checkIn < until;
     }
     const phones = { checkInTs: checkIn, checkOutTs: checkOut };
     const offices = { checkInTs: booked.checkIn, checkOutTs: booked.checkOut ?? checkOut };

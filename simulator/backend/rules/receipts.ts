@@ -135,7 +135,8 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   if (byDirectRoad) return applied(byDirectRoad);
   const open = openEntryOf(db, worker._id);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
-  if (bookedBesides(db, { workerId: worker._id, checkIn: at }).length > 0) return review(BOOKED, BOOKED_MESSAGE);
+  if (bookedBesides(db, { workerId: worker._id, projectId: project._id, checkIn: at }).length > 0)
+    return review(BOOKED, BOOKED_MESSAGE);
   return applied(openEntry(db, { worker, project, at, ...detailsOf(operation) }));
 }
 
