@@ -6,7 +6,7 @@ import { launchBrowser } from '../../e2e/browser';
 import { compare, type Measure } from './compare';
 import { HOUR } from './ledger';
 import { layDownDays } from './usedPhone';
-import { openWorkersPhone, owner, pass, start, type WorkersPhone } from './workersPhone';
+import { end, openWorkersPhone, owner, pass, start, type WorkersPhone } from './workersPhone';
 
 /** Of GPS points, and of the ledger's copy. */
 const UPLOADS = ['PUT /storage/put', 'POST /api/recovery/packs'];
@@ -15,7 +15,7 @@ const STATEMENTS = new Set(['exec', 'run', 'first', 'all']);
 async function openPhoneUsedFor(days: number, browser: Browser, folder: string): Promise<WorkersPhone> {
   const phone = await openWorkersPhone(browser, { folder });
   const { simulator } = phone;
-  await simulator.phone.application.kill();
+  await end(phone);
   await layDownDays(days, simulator, folder, owner);
   await start(phone);
   return phone;

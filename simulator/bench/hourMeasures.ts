@@ -8,7 +8,7 @@ import { standOn } from '../testing/workersPhone';
 import type { Measure } from './compare';
 import { HOUR } from './ledger';
 import { countStorageUse, readStorageUse } from './storageUse';
-import { MINUTE, openWorkersPhone, owner, pass, start, type WorkersPhone } from './workersPhone';
+import { end, MINUTE, openWorkersPhone, owner, pass, start, type WorkersPhone } from './workersPhone';
 
 /** A Tuesday: what an hour costs must not depend on the day on which it is counted. */
 const STARTS_AT = Date.parse('2026-06-16T02:30Z');
@@ -69,7 +69,7 @@ async function countHours(folder: string, workers: WorkersPhone): Promise<Counts
 
   // The night passes without the core, which would wake the application four times an hour.
   phone.attendanceCore.setInstalled(false);
-  await phone.application.kill();
+  await end(workers);
   await phone.time.advance(backend.controls.nextShift(owner)! - phone.time.now());
   phone.attendanceCore.setInstalled(true);
   await start(workers);
@@ -81,7 +81,7 @@ async function countHours(folder: string, workers: WorkersPhone): Promise<Counts
   await openFor(10 * MINUTE);
   const inBackground = await countHour(openFor);
 
-  await phone.application.kill();
+  await end(workers);
   return [offShift, onSite, inBackground, await countHour((ms) => passClosed(workers, ms, look))];
 }
 

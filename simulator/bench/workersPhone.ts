@@ -83,6 +83,12 @@ export async function openWorkersPhone(browser: Browser, options: SimulatorOptio
   return phone;
 }
 
+/** Ends the application, until its page has gone too: still leaving, it would break off the next start. */
+export async function end({ simulator, page }: WorkersPhone): Promise<void> {
+  await simulator.phone.application.kill();
+  await page.waitForURL('**/closed.html');
+}
+
 /** Until the home screen tells the hours of the day. */
 export async function start({ simulator, page }: WorkersPhone): Promise<void> {
   await page.goto(simulator.address);
