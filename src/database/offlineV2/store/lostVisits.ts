@@ -1,6 +1,7 @@
 import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { runAtomicTransaction, runQueuedRead } from '../../atomicTransaction';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
+import { isNoticedDuring } from '../sameVisit';
 import { SCHEMA_META_KEYS } from '../schemaMeta';
 import type { StoreContext } from './context';
 
@@ -23,17 +24,27 @@ export async function hasLostVisitOf(context: StoreContext, checkInTs = 0): Prom
 }
 
 /**
- * The server's id of a visit that it had heard of before this ledger did; null when it had not. Undefined until this
- * ledger has a whole copy of the official entries.
+ * The server's id of a visit that it had heard of before this ledger did, from this phone or from a kiosk, where the core
+ * noticed the worker later; null when it had not. Undefined until this ledger has a whole copy of the official entries.
  */
 export async function findInOfficialCopy(
   context: StoreContext,
   {
     companyId,
     workerId,
+    projectId,
     entryId,
     sessionId,
-  }: { companyId: string; workerId: string; entryId: string; sessionId: string },
+    arrivedAt,
+  }: {
+    companyId: string;
+    workerId: string;
+    projectId: string;
+    entryId: string;
+    sessionId: string;
+    /** By the server's clock. */
+    arrivedAt: number;
+  },
 ): Promise<string | null | undefined> {
   const database = await context.getDb();
   await prepareOfficialAttendanceTables(database);
@@ -49,7 +60,14 @@ export async function findInOfficialCopy(
         AND (body_json ->> 'mobileSessionId' = ? OR body_json ->> 'mobileSegmentId' = ?) LIMIT 1`,
       [copy.key, sessionId, entryId],
     );
-    return entry?.id ?? null;
+    if (entry) return entry.id;
+    const running = await database.all<{ id: string; projectId: string; checkInTs: number }>(
+      `SELECT entry_id AS id, body_json ->> 'projectId' AS projectId, body_json ->> 'checkIn' AS checkInTs
+        FROM official_attendance_mirror WHERE scope_key = ?1 AND kind = 'row' AND body_json ->> 'checkIn' <= ?2
+          AND ifnull(ifnull(body_json ->> 'checkOut', body_json ->> 'interruptedAt'), ?2 + 1) > ?2`,
+      [copy.key, arrivedAt],
+    );
+    return running.find((visit) => isNoticedDuring(visit, { projectId, checkInTs: arrivedAt }))?.id ?? null;
   });
 }
 

@@ -40,16 +40,20 @@ test('a native working day becomes one visit, and the core hears of it', async (
   expect(engine.updatePendingCounts).toHaveBeenCalledTimes(1);
 });
 
+async function loseLedger(): Promise<void> {
+  await offlineV2Store.clearAllData();
+  const database = await offlineV2SqliteClient.getDb();
+  const loss = [SCHEMA_META_KEYS.quarantinePath, 'lost', current.phone.now];
+  await database.run('INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', loss);
+}
+
 test('an arrival that went with a damaged ledger comes back as one that only receipts may carry', async () => {
   const { phone } = current;
   phone.passUntil(CAME);
   goTo(phone, SITE_A, CAME + 8 * HOUR);
   const engine = createEngine();
   await engine.materializeAttendanceCoreOutboxToLocal();
-  await offlineV2Store.clearAllData();
-  const database = await offlineV2SqliteClient.getDb();
-  const loss = [SCHEMA_META_KEYS.quarantinePath, 'lost', phone.now];
-  await database.run('INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', loss);
+  await loseLedger();
   goTo(phone, FAR_AWAY, CAME + 8 * HOUR + 30 * MINUTE);
   await engine.materializeAttendanceCoreOutboxToLocal();
   const rows = await offlineV2Store.listReadyOutbox(10);
@@ -60,8 +64,8 @@ test('an arrival that went with a damaged ledger comes back as one that only rec
 });
 
 /** The worker has come by the kiosk, and his phone knows it from the server. */
-async function comeByKiosk(checkInTs: number): Promise<string> {
-  const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId: SITE_A.id, projectName: 'A' };
+async function comeByKiosk(checkInTs: number, { id: projectId } = SITE_A): Promise<string> {
+  const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId, projectName: 'A' };
   const serverEntryId = `kiosk_${checkInTs}`;
   await offlineV2Store.mirrorServerCheckIn({
     ...visit,
@@ -91,6 +95,46 @@ test.each([true, false])(
     expect(await unresolved()).toEqual([]);
   },
 );
+
+test.each([
+  { how: 'leaves', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' },
+  { how: 'is forgotten', until: CAME + 20 * HOUR, state: 'interrupted', operations: 'session_interrupted' },
+])('whom the kiosk had checked in when the ledger was lost $how once', async ({ until, state, operations }) => {
+  const { phone } = current;
+  const engine = createEngine();
+  const checkIn = CAME - HOUR;
+  await comeByKiosk(checkIn);
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 8 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  await loseLedger();
+  await comeByKiosk(checkIn);
+  goTo(phone, state === 'closed' ? FAR_AWAY : SITE_A, until);
+  onBoard.replaced = { ackAttendanceOutboxResult: () => Promise.reject(new Error('The application was ended')) };
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  expect(await unresolved()).toHaveLength(1);
+  onBoard.replaced = {};
+  phone.passUntil(until + HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ checkIn, state, operations }]);
+  expect(await unresolved()).toEqual([]);
+});
+
+test('a visit that went with a damaged ledger waits while the worker is at the next site by the kiosk', async () => {
+  const { phone } = current;
+  const engine = createEngine();
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 4 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  await loseLedger();
+  goTo(phone, FAR_AWAY, CAME + 5 * HOUR);
+  const serverEntryId = await comeByKiosk(CAME + 5 * HOUR, SITE_B);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  await offlineV2Store.removeMirroredVisit({ companyId: WORKER.companyId, serverEntryId });
+  phone.passUntil(CAME + 6 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
+});
 
 test('who left by the kiosk and came back has two visits', async () => {
   const { phone } = current;

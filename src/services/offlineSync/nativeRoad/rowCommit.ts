@@ -72,18 +72,26 @@ export async function materializeNativeAttendanceOutboxRow(
   const payload = normalizeNativeAttendancePayload(row.payload);
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
   const work = { engine, store, row, payload, identity, options };
-  if (identity.action !== 'checkin') await takeBackLostVisit(work);
+  if (identity.action !== 'checkin') work.payload = await takeBackLostVisit(work);
   return await COMMITS[identity.action](work);
 }
 
-/** The core tells how a visit ended that went with a damaged ledger: it still knows when that began. */
-async function takeBackLostVisit({ store, payload, identity }: RowToCommit): Promise<void> {
+/**
+ * The core tells how a visit ended that went with a damaged ledger: it still knows when that began. Answers what it tells,
+ * without the ids of a visit by the kiosk that this ledger has again under others.
+ */
+async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit): Promise<NativeAttendancePayload> {
   const { companyId, workerId, projectId, projectName, sessionGeneration } = identity;
   const { checkInTs, deviceClockOffsetMs } = payload;
   const entryId = payload.offlineV2EntryId ?? payload.localEntryId;
-  if (!entryId || checkInTs === null || !(await store.hasLostVisitOf(checkInTs))) return;
+  if (!entryId || checkInTs === null || !(await store.hasLostVisitOf(checkInTs))) return payload;
   const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
-  if (linkage.status !== 'missing') return;
+  if (linkage.status !== 'missing' || (await store.getOutboxByOperationId(companyId, row.operationId))) return payload;
+  const open = await store.getOpenEntryForWorker(companyId, workerId);
+  if (open && (await isArrivalDuring(store, open, payload))) {
+    return { ...payload, localEntryId: null, offlineV2EntryId: null, offlineV2SessionId: null };
+  }
+  if (open) throw new RowMustWaitError('native_outbox_lost_visit_waits_for_open_one');
   const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
   const origin = 'native_outbox';
   await store.adoptAuthoritativeLocalSession({
@@ -100,6 +108,7 @@ async function takeBackLostVisit({ store, payload, identity }: RowToCommit): Pro
       ...(deviceClockOffsetMs !== null && { device_clock_offset_ms: deviceClockOffsetMs }),
     },
   });
+  return payload;
 }
 
 /**

@@ -2,19 +2,21 @@ import '../testing/backendAddress';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
+import { connectAttendanceRecords } from '@/startup/attendanceRecords';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { replaceOfflineSyncPartners } from '../partners';
 import { createEngine, HOUR, outboxRows, recordVisit } from '../testing';
 import { isOpen, replace, withDrain } from './testing';
 
-const { time, signIn, visitsOnServer } = withDrain();
+const { backend, time, signIn, visitsOnServer } = withDrain();
 
 /** A visit that only the native core still knew when the ledger was lost. */
-async function recordRecovered() {
+async function recordRecovered(details = {}) {
   const database = await offlineV2SqliteClient.getDb();
   const loss = [SCHEMA_META_KEYS.quarantinePath, 'lost', clock.now()];
   await database.run('INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', loss);
   const times = { checkIn: clock.now() - 9 * HOUR, checkOut: clock.now() - 3 * HOUR };
-  return recordVisit(times, { recovery_origin: 'native_outbox' });
+  return recordVisit(times, { recovery_origin: 'native_outbox', ...details });
 }
 
 test('the clock of today corrects no arrival whose departure nobody can correct', async () => {
@@ -48,3 +50,24 @@ test('waiting for the official entries uses up no try of a recovered arrival, no
   for (let more = 0; more < 12 && (await outboxRows()).some(isOpen); more += 1) await pass();
   expect(visitsOnServer([visit])).toEqual([visit]);
 });
+
+test.each([0, 2])(
+  'one that the core noticed during a visit by the kiosk is not paid beside it (%i hours behind)',
+  async (behind) => {
+    replaceOfflineSyncPartners(connectAttendanceRecords());
+    const token = await signIn();
+    const engine = createEngine();
+    const [checkIn, checkOut] = [9.5, 3].map((ago) => clock.now() + (behind - ago) * HOUR);
+    await recordVisit({ checkIn: checkIn!, checkOut: checkOut! }, { source: 'kiosk' });
+    await engine.pushOfflineV2Outbox();
+    const paid = () => backend().controls.listEntries().length;
+    const before = paid();
+
+    await offlineV2Store.clearAllData();
+    await recordRecovered({ device_clock_offset_ms: behind * HOUR });
+    await engine.pullOfficialAttendanceChanges(token);
+    await engine.pushOfflineV2Outbox();
+    expect(await outboxRows()).toMatchObject([{ state: 'done' }, { state: 'dead_letter' }]);
+    expect(paid()).toBe(before);
+  },
+);

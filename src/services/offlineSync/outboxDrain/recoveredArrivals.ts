@@ -1,6 +1,10 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { phoneTime } from '@/utils/time';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import {
+  applyClockOffset,
+  CAPTURE_OFFSET_PAYLOAD_KEY,
+  serverTimeOffsetService,
+} from '@/utils/time/serverTimeOffsetService';
 import type { Drain } from './drain';
 
 /** The pass that leaves an arrival out copies the official entries at its end. */
@@ -14,7 +18,7 @@ const MAY_BE_KNOWN = 'arrival_may_be_known';
  * server has not had them: the lost ledger may have sent them. What else there is of such a visit waits with its arrival.
  */
 export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): Promise<OutboxRowV2[]> {
-  const { store, companyId, workerId } = drain;
+  const { store } = drain;
   const phoneOffsetMs = serverTimeOffsetService.currentOffsetMs();
   const left: OutboxRowV2[] = [];
   const waiting = new Set([...drain.unsent].filter(hasOnlyWaited).map(({ entryId }) => entryId));
@@ -24,7 +28,7 @@ export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): P
   };
   for (const row of rows) {
     const isDoubtful = isRecoveredArrival(row) && (await store.hasLostVisitOf());
-    const serverEntryId = isDoubtful ? await store.findInOfficialCopy({ ...row, companyId, workerId }) : null;
+    const serverEntryId = isDoubtful ? await findOnServer(drain, row, phoneOffsetMs) : null;
     if (serverEntryId) {
       await store.markOutboxDone({ ...row, serverEntryId, serverReceiptStatus: 'duplicate' });
     } else if (serverEntryId === undefined && row.retryCount < MOST_WAITS) {
@@ -50,4 +54,11 @@ function hasOnlyWaited({ lastErrorCode }: OutboxRowV2): boolean {
 
 function isRecoveredArrival({ eventType, payloadJson }: OutboxRowV2): boolean {
   return eventType === 'checkin_create' && payloadJson.includes('"recovery_origin"');
+}
+
+/** Whoever took the arrival back without a network did not know how wrong the clock was. */
+function findOnServer({ store, companyId, workerId }: Drain, row: OutboxRowV2, phoneOffsetMs: number | null) {
+  const { check_in: checkInTs, [CAPTURE_OFFSET_PAYLOAD_KEY]: offsetMs = phoneOffsetMs } = JSON.parse(row.payloadJson);
+  const arrivedAt = applyClockOffset(checkInTs, offsetMs).corrected;
+  return store.findInOfficialCopy({ ...row, companyId, workerId, arrivedAt });
 }
