@@ -77,6 +77,7 @@ async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'ac
   end.earlier = pontajModeService.getConfig().privacyDutyStop;
   await service.stopExplicitDuty(projectId);
   const stoppedAt = momentOfStop();
+  const lookAgain = () => void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service));
   const goOn = async () => {
     // One that began meanwhile and is refused as well must not put this one back.
     for (const later of onTheirWay) {
@@ -84,6 +85,8 @@ async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'ac
     }
     if (momentOfStop() !== stoppedAt) return;
     await answerWithin(putDutyStop(end.earlier), SIDECAR_STOP_LIMIT_MS);
+    // The core may never have heard of that one.
+    if (end.earlier) lookAgain();
     if (held) void service.resumeTrackingAfterCheckoutFailure(held);
   };
   try {
@@ -94,7 +97,7 @@ async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'ac
     // It may have failed after its work.
     const open = await findOpenVisit().catch(() => undefined);
     if (open) await goOn();
-    if (open === undefined) void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service));
+    if (open === undefined) lookAgain();
     throw error;
   }
 }

@@ -221,6 +221,28 @@ test('a core that fails over a check-out and then says nothing is asked again wh
   await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
 });
 
+test('a refused check-out does not put back for good an end of duty of which the core never heard', async () => {
+  await atWork();
+  const later: (() => void)[] = [];
+  jest.spyOn(clock, 'setTimeout').mockImplementation((run, delayMs) => {
+    if (delayMs === 30_000) later.push(run);
+    return delayMs === 30_000 ? setTimer(() => undefined, 0) : setTimer(run, Math.min(delayMs, 100));
+  });
+  const { core } = current.phone;
+  core.misbehave('getUiProjection', { fails: 'disk I/O error' });
+  await expect(endDutyWith(service, () => Promise.reject(new Error('disk I/O error')))).rejects.toThrow();
+  core.misbehave('getUiProjection', null);
+  current.phone.pass(MINUTE);
+  const refusal = { accepted: false, reason: 'busy' };
+  await endDutyWith(service, async () => {
+    for (const look of later.splice(0)) look();
+    await new Promise(setImmediate);
+    return refusal;
+  });
+  for (const look of later.splice(0)) look();
+  await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
+});
+
 test('the attendance screen leaves an end of duty alone that is still on its way to the core', async () => {
   await atWork();
   let answer: (value: { accepted: boolean }) => void = () => undefined;
