@@ -47,7 +47,8 @@ test('waiting for the official entries uses up no try of a recovered arrival, no
       { state: 'pending', retryCount: 0 },
     ]);
   }
-  for (let more = 0; more < 12 && (await outboxRows()).some(isOpen); more += 1) await pass();
+  // Once it has been tried, it is tried like any other.
+  for (let more = 0; more < 3 && (await outboxRows()).some(isOpen); more += 1) await pass();
   expect(visitsOnServer([visit])).toEqual([visit]);
 });
 

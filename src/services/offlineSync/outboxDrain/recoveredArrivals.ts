@@ -6,12 +6,15 @@ import {
   serverTimeOffsetService,
 } from '@/utils/time/serverTimeOffsetService';
 import type { Drain } from './drain';
+import { CLOCK_SET_BACK } from './visitOrder';
 
 /** The pass that leaves an arrival out copies the official entries at its end. */
 const WAIT_MS = 5000;
 /** A server that never lets them be copied gets it all the same, and has to tell itself. */
 const MOST_WAITS = 10;
 const MAY_BE_KNOWN = 'arrival_may_be_known';
+/** Once tried it has waited enough, and may not keep later visits waiting any longer. */
+const UNTRIED: unknown[] = [null, MAY_BE_KNOWN, CLOCK_SET_BACK];
 
 /**
  * Leaves out the arrivals that only the native core still knew when the ledger was lost, until it is certain that the
@@ -31,7 +34,7 @@ export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): P
     const serverEntryId = isDoubtful ? await findOnServer(drain, row, phoneOffsetMs) : null;
     if (serverEntryId) {
       await store.markOutboxDone({ ...row, serverEntryId, serverReceiptStatus: 'duplicate' });
-    } else if (serverEntryId === undefined && row.retryCount < MOST_WAITS) {
+    } else if (serverEntryId === undefined && UNTRIED.includes(row.lastErrorCode) && row.retryCount < MOST_WAITS) {
       const errorMessage = 'Not known yet whether the server has this arrival.';
       const nextRetryAt = phoneTime.now() + WAIT_MS;
       await store.markOutboxRetry({ ...row, errorCode: MAY_BE_KNOWN, errorMessage, nextRetryAt });

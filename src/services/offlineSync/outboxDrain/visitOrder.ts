@@ -6,6 +6,8 @@ import { MAX_RETRIES, waitsForReceiptIngest } from './failureRoutes';
 /** No pass holds a row for longer, and no clock that was merely put right jumps further. */
 const LONGEST_CLAIM_MS = 120_000;
 
+export const CLOCK_SET_BACK = 'clock_set_back';
+
 /**
  * A check-in that arrives before the check-out of the visit before it meets a worker who still seems to be elsewhere,
  * and would be left to people.
@@ -39,7 +41,7 @@ export async function listRowsToWaitFor(
   const lost = waiting.filter((row) => isLostInTime(row, phoneTime.now()));
   for (const { outboxId, operationId, entryId } of lost) {
     const errorMessage = "The phone's clock was set back while the operation waited.";
-    const retry = { errorCode: 'clock_set_back', errorMessage, nextRetryAt: now };
+    const retry = { errorCode: CLOCK_SET_BACK, errorMessage, nextRetryAt: now };
     await store.markOutboxRetry({ outboxId, operationId, entryId, ...retry });
   }
   return waiting.filter((row) => !lost.includes(row) && isWorthWaitingFor(row));
