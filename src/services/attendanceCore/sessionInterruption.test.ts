@@ -49,9 +49,10 @@ async function cutShift() {
   };
 }
 
-test('the office reads by its own clock when a shift was cut', async () => {
-  const { interrupt, evidence, outbox } = await cutShift();
-  await interrupt({ deviceClockOffsetMs: 2 * HOUR });
+test.each([2 * HOUR, null])('the office reads by its own clock when a shift was cut (%s)', async (told) => {
+  const { interrupt, evidence, outbox, database } = await cutShift();
+  await database.run(`UPDATE outbox_v2 SET payload_json = json_set(payload_json, '$.device_clock_offset_ms', 7200000)`);
+  await interrupt({ deviceClockOffsetMs: told });
   const [, row] = await outbox();
   const payload = JSON.parse(row!.payload_json as string);
   applyCaptureSkewToPayload(payload);

@@ -128,7 +128,7 @@ export async function materializeNativeSessionInterruption(
     checkInTs: visit.checkInTs,
     expectedLocalRevision: visit.localRevision ?? 0,
     interruptedAt,
-    clockOffsetMs: evidence.deviceClockOffsetMs,
+    clockOffsetMs: evidence.deviceClockOffsetMs ?? checkIn.clockOffsetMs,
     interruptionReason,
     operationId: proof.operationId,
     idempotencyKey: proof.idempotencyKey,

@@ -1,6 +1,7 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from '@/database/offlineV2/store/testing';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { completeNativeCheckoutTransition, type NativeCheckoutCompletionRequest, type NativeCheckoutStore } from '.';
 import { CAME, checkInOf, checkOutOf, LEFT, recordWorkday } from './testing';
 
@@ -16,6 +17,8 @@ const REQUEST: NativeCheckoutCompletionRequest = {
 };
 
 type Request = Partial<NativeCheckoutCompletionRequest>;
+
+afterEach(() => jest.restoreAllMocks());
 
 /** A worker who came at nine and has not left yet. */
 async function openVisit() {
@@ -92,6 +95,16 @@ test('a departure without the clock’s error has that of its arrival', async ()
   await complete();
   const [row] = await checkOuts();
   expect(JSON.parse(row!.payload_json as string)).toMatchObject({ device_clock_offset_ms: 7_200_000 });
+});
+
+test('a departure from a visit by the kiosk has the error of the phone’s clock', async () => {
+  const { store, outbox } = await openTestStore();
+  const visit = { ...OWNER, projectId: 'site', projectName: 'Site', checkInTs: NINE, dateKey: '2024-07-01' };
+  await store.mirrorServerCheckIn({ ...visit, serverEntryId: 'server' });
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(2 * HOUR);
+  await completeNativeCheckoutTransition(REQUEST, { claimOwner: 'sync', offlineV2Store: store });
+  const [row] = await outbox();
+  expect(JSON.parse(row!.payload_json as string)).toMatchObject({ device_clock_offset_ms: 2 * HOUR });
 });
 
 describe('an owner that falls asleep', () => {

@@ -8,6 +8,7 @@ import type {
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { CLAIM_STATES, OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
+import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
@@ -284,6 +285,7 @@ class CheckoutCompletion {
     if (checkOutTs < visit.checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
 
     const { companyId, workerId, projectId, checkInTs } = visit;
+    const checkIn = await this.store.getCheckInOutboxForEntry(companyId, workerId, visit.entryId, visit.sessionId);
     const operation = {
       companyId,
       workerId,
@@ -304,7 +306,7 @@ class CheckoutCompletion {
         fallbackStep: 'D',
         payload: buildNativeCheckoutPayload(
           // Both ends of a visit are in one time, also where the core did not know how wrong that was.
-          { ...request, deviceClockOffsetMs: request.deviceClockOffsetMs ?? visit.clockOffsetMs },
+          { ...request, deviceClockOffsetMs: request.deviceClockOffsetMs ?? clockOffsetOfVisit(checkIn?.payloadJson) },
           { ...operation, checkInTs, claimKey, claimOwner },
         ),
       });

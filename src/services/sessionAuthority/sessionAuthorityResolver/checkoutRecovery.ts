@@ -1,8 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
-import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
-import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { completeNativeCheckoutTransition } from '@/services/attendanceCore/checkoutCompletion';
 import { reconcileNativeCloseGuard } from '@/services/attendanceCore/closeGuard';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -50,8 +48,7 @@ export async function recoverPendingNativeCheckout(
     // Its row knows the clock's error and the core's doubts, and the core settles it once that row is acknowledged.
     const row = queued.find((other) => isSameTransition(evidence, other));
     if (row) return await complete(row);
-    const deviceClockOffsetMs = await readClockOffsetOfCheckIn(store, evidence);
-    if (!(await complete({ ...evidence, deviceClockOffsetMs }))) return false;
+    if (!(await complete(evidence))) return false;
     const reason = 'native_checkout_projection_reconciled_without_outbox';
     const session = buildActiveSessionFromCheckoutEvidence(evidence);
     await clearNativeProjectionInternal(reason, session, { allowRecoverableCheckoutClear: true });
@@ -69,22 +66,6 @@ function isSameTransition(shown: NativeCheckoutEvidence, queued: NativeCheckoutE
   return shown.nativeTransitionId === null
     ? shown.projectId === queued.projectId && shown.checkInTs === queued.checkInTs
     : shown.nativeTransitionId === queued.nativeTransitionId;
-}
-
-async function readClockOffsetOfCheckIn(
-  store: OfflineV2Store,
-  evidence: NativeCheckoutEvidence,
-): Promise<number | null> {
-  const { companyId, workerId, offlineV2EntryId, localEntryId, offlineV2SessionId: sessionId } = evidence;
-  const entryId = offlineV2EntryId ?? localEntryId;
-  const { entry } = await store.resolveEntryLinkage({
-    ...evidence,
-    entryId,
-    sessionId,
-    toleranceMs: CHECKIN_TOLERANCE_MS,
-  });
-  const checkIn = entry && (await store.getCheckInOutboxForEntry(companyId, workerId, entry.entryId, entry.sessionId));
-  return clockOffsetOfVisit(checkIn?.payloadJson);
 }
 
 async function completeCheckout(
