@@ -273,6 +273,19 @@ describe('an interrupted visit', () => {
     expect(await entries()).toMatchObject([{ hours_worked: 8, operational_state: 'closed' }]);
   });
 
+  test('that began at the kiosk is closed by the core, which noticed the worker later', async () => {
+    const { store, entries } = await openTestStore();
+    const arrival = { ...OWNER, projectId: 'site', checkInTs: NINE };
+    const server = { projectName: 'Site', dateKey: '2024-07-01', serverEntryId: 'server' };
+    const visit = await store.mirrorServerCheckIn({ ...arrival, ...server });
+    const interruption = { interruptedAt: NINE + HOUR, interruptionReason: 'max_shift_timeout' };
+    const names = { operationId: 'interruption', idempotencyKey: 'interruption', expectedLocalRevision: 0 };
+    await store.commitSessionInterruption({ ...arrival, ...visit, ...interruption, ...names });
+    const noticed = { ...REQUEST, checkInTs: NINE + HOUR, localEntryId: visit.entryId };
+    await completeNativeCheckoutTransition(noticed, { claimOwner: 'sync', offlineV2Store: store });
+    expect(await entries()).toMatchObject([{ hours_worked: 8, operational_state: 'closed' }]);
+  });
+
   test.each<[string, (entryId: string) => Request]>([
     ['native_checkout_interruption_exact_linkage_required', () => ({})],
     ['native_checkout_interruption_exact_linkage_required', (id) => ({ localEntryId: id, checkInTs: NINE + 1 })],

@@ -12,7 +12,7 @@ import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
-import { findVisitGeneration } from '../visitGeneration';
+import { findVisitGeneration, isArrivalDuring } from '../visitGeneration';
 
 export { SERVER_SAFE_ATTENDANCE_SOURCES } from '../payloads';
 
@@ -329,7 +329,9 @@ class CheckoutCompletion {
   /** A check-out may settle an interrupted visit only when there is no doubt that it is the same one. */
   private async findInterruption(visit: ResolvedAttendanceEntry, { matchedBy }: EntryLinkageResolution) {
     const { checkInTs, localRevision, interruptionOperationId } = visit;
-    const isExact = matchedBy !== 'worker_project_time' && checkInTs === this.request.checkInTs;
+    const isExact =
+      matchedBy !== 'worker_project_time' &&
+      (checkInTs === this.request.checkInTs || (await isArrivalDuring(this.store, visit, this.request)));
     if (!isExact || !interruptionOperationId || !Number.isInteger(localRevision)) {
       throw new Error('native_checkout_interruption_exact_linkage_required');
     }
