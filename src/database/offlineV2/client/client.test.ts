@@ -332,15 +332,17 @@ test('a morning under a clock that was ahead does not end the visit that runs wh
 });
 
 test.each([
-  ['was sent', 'done', []],
-  ['was not', 'pending', ['entry_2']],
+  ['was sent', 'done', [], 0],
+  ['was not', 'pending', ['entry_2'], 0],
+  ['was not, and the clock was ahead', 'pending', ['entry_2'], 7_200_000],
 ])(
   'a visit that is salvaged late does not run on when its worker has come again since: its check-in %s',
-  async (_, state, salvaged) => {
+  async (_, state, salvaged, aheadMs) => {
     const now = Date.now();
     const [checkIn, nextCheckIn] = [now - 4 * 3_600_000, now - 3 * 3_600_000];
     const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
-    UPDATE outbox_v2 SET state = '${state}' WHERE entry_id = 'entry_2';
+    UPDATE outbox_v2 SET state = '${state}', payload_json = json_set(payload_json, '$.device_clock_offset_ms', ${-aheadMs})
+      WHERE entry_id = 'entry_2';
     UPDATE time_entries_v2 SET check_in_ts = ${checkIn} WHERE entry_id = 'entry_2'`);
     const whole = await damageTable(phone, 'outbox_v2');
     const first = phone.client();
@@ -352,7 +354,11 @@ test.each([
         check_in_ts, check_out_ts, status, operation_id, idempotency_key, fallback_step, needs_review, sync_state,
         created_at, updated_at)
       VALUES ('entry_3', 'session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', '2025-03-04', ${nextCheckIn}, ${now},
-        'synced', 'op_3', 'key_3', 'A', 0, 'synced', ${now}, ${now})`);
+        'synced', 'op_3', 'key_3', 'A', 0, 'synced', ${now}, ${now});
+    INSERT INTO outbox_v2 (outbox_id, operation_id, idempotency_key, company_id, worker_id, project_id, entry_id, session_id,
+        event_type, payload_json, state, retry_count, created_at, updated_at)
+      VALUES ('outbox_4', 'op_3', 'key_3', 'company_1', 'worker_1', 'project_2', 'entry_3', 'session_3', 'checkin_create',
+        '{"device_clock_offset_ms":0}', 'done', 0, ${now}, ${now})`);
     await first.destroy();
 
     writeFileSync(phone.file(phone.quarantined()[0]), whole);
@@ -362,7 +368,9 @@ test.each([
       await db.all(
         "SELECT entry_id, operational_state, interrupted_at FROM time_entries_v2 WHERE entry_id <> 'entry_3'",
       ),
-    ).toEqual(salvaged.map((id) => ({ entry_id: id, operational_state: 'interrupted', interrupted_at: nextCheckIn })));
+    ).toEqual(
+      salvaged.map((id) => ({ entry_id: id, operational_state: 'interrupted', interrupted_at: nextCheckIn + aheadMs })),
+    );
     expect(await db.all("SELECT event_type FROM outbox_v2 WHERE state = 'pending' ORDER BY created_at")).toEqual(
       salvaged.flatMap(() => [{ event_type: 'checkin_create' }, { event_type: 'session_interrupted' }]),
     );

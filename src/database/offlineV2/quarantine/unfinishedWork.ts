@@ -5,6 +5,7 @@ import { OUTBOX_STATES, REPORT_STATES } from '../schema/states';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 import { interruptOpenEntry } from '../store/commits';
 import { OPEN_ENTRY } from '../store/isAttendanceOperationallyActive';
+import { clockOffsetOfVisit } from '../visitClock';
 
 const UNFINISHED_ATTENDANCE = `(${sqlList(OUTBOX_STATES.unsettled)})`;
 const UNFINISHED_REPORTS = `(${sqlList(REPORT_STATES.unfinished)})`;
@@ -109,16 +110,24 @@ export class UnfinishedWork {
 
   /** An unsent visit has to reach the office, but must not run on beside the next one: people settle its hours. */
   private async interruptVisitsLeftBehind(entryIds: readonly string[]): Promise<void> {
-    const visits = await this.db.all<{ companyId: string; workerId: string; checkInTs: number }>(
+    const visits = await this.db.all<{
+      companyId: string;
+      workerId: string;
+      checkInTs: number;
+      checkInPayloadJson: string | null;
+    }>(
       `SELECT e.company_id AS companyId, e.worker_id AS workerId,
-          max(e.check_in_ts, min(newer.check_in_ts)) AS checkInTs
+          max(e.check_in_ts, min(newer.check_in_ts)) AS checkInTs,
+          (SELECT payload_json FROM main.outbox_v2 WHERE operation_id = newer.operation_id) AS checkInPayloadJson
         FROM main.time_entries_v2 AS e
         JOIN main.sessions AS s ON s.session_id = e.session_id AND s.status = 'active_local'
         JOIN main.time_entries_v2 AS newer ON ${this.hasComeAgain}
         WHERE e.entry_id IN ${CHOSEN} AND ${OPEN_ENTRY} GROUP BY e.entry_id`,
       [JSON.stringify(entryIds)],
     );
-    for (const visit of visits) await interruptOpenEntry(this.db, visit, phoneTime.now());
+    for (const { checkInPayloadJson, ...visit } of visits) {
+      await interruptOpenEntry(this.db, visit, phoneTime.now(), clockOffsetOfVisit(checkInPayloadJson));
+    }
   }
 
   /** Whoever was sending a report is gone: its claim is dropped and the report goes out again. */
