@@ -42,8 +42,8 @@ export async function findInOfficialCopy(
     projectId: string;
     entryId: string;
     sessionId: string;
-    /** By the server's clock. */
-    arrivedAt: number;
+    /** By the server's clock. Null where only this phone may have told of the visit. */
+    arrivedAt: number | null;
   },
 ): Promise<string | null | undefined> {
   const database = await context.getDb();
@@ -60,7 +60,7 @@ export async function findInOfficialCopy(
         AND (body_json ->> 'mobileSessionId' = ? OR body_json ->> 'mobileSegmentId' = ?) LIMIT 1`,
       [copy.key, sessionId, entryId],
     );
-    if (entry) return entry.id;
+    if (entry || arrivedAt === null) return entry?.id ?? null;
     const running = await database.all<{ id: string; projectId: string; checkInTs: number }>(
       `SELECT entry_id AS id, body_json ->> 'projectId' AS projectId, body_json ->> 'checkIn' AS checkInTs
         FROM official_attendance_mirror WHERE scope_key = ?1 AND kind = 'row' AND body_json ->> 'checkIn' <= ?2

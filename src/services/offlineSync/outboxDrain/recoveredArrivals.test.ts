@@ -10,11 +10,16 @@ import { isOpen, replace, withDrain } from './testing';
 
 const { backend, time, signIn, visitsOnServer } = withDrain();
 
-/** A visit that only the native core still knew when the ledger was lost. */
-async function recordRecovered(details = {}) {
+async function loseLedger() {
+  await offlineV2Store.clearAllData();
   const database = await offlineV2SqliteClient.getDb();
   const loss = [SCHEMA_META_KEYS.quarantinePath, 'lost', clock.now()];
   await database.run('INSERT OR REPLACE INTO schema_meta (key, value, updated_at) VALUES (?, ?, ?)', loss);
+}
+
+/** A visit that only the native core still knew when the ledger was lost. */
+async function recordRecovered(details = {}) {
+  await loseLedger();
   const times = { checkIn: clock.now() - 9 * HOUR, checkOut: clock.now() - 3 * HOUR };
   return recordVisit(times, { recovery_origin: 'native_outbox', ...details });
 }
@@ -64,7 +69,6 @@ test.each([0, 2])(
     const paid = () => backend().controls.listEntries().length;
     const before = paid();
 
-    await offlineV2Store.clearAllData();
     await recordRecovered({ device_clock_offset_ms: behind * HOUR });
     await engine.pullOfficialAttendanceChanges(token);
     await engine.pushOfflineV2Outbox();
@@ -72,3 +76,20 @@ test.each([0, 2])(
     expect(paid()).toBe(before);
   },
 );
+
+test('one of after the loss is no part of a visit that he has left since, though the copy still shows that', async () => {
+  replaceOfflineSyncPartners(connectAttendanceRecords());
+  const token = await signIn();
+  const engine = createEngine();
+  await recordVisit({ checkIn: clock.now() - 2 * HOUR, checkOut: null }, { source: 'kiosk' });
+  await engine.pushOfflineV2Outbox();
+  await loseLedger();
+  await engine.pullOfficialAttendanceChanges(token);
+  const { _id: entryId } = backend().controls.listEntries()[0]!;
+  backend().controls.correctEntry({ entryId, checkOut: clock.now() });
+  time.passed += HOUR;
+  const times = { checkIn: clock.now() - HOUR / 2, checkOut: clock.now() };
+  const visit = await recordVisit(times, { recovery_origin: 'native_projection' });
+  await engine.pushOfflineV2Outbox();
+  expect(visitsOnServer([visit])).toEqual([visit]);
+});

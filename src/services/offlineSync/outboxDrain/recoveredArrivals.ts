@@ -60,8 +60,10 @@ function isRecoveredArrival({ eventType, payloadJson }: OutboxRowV2): boolean {
 }
 
 /** Whoever took the arrival back without a network did not know how wrong the clock was. */
-function findOnServer({ store, companyId, workerId }: Drain, row: OutboxRowV2, phoneOffsetMs: number | null) {
+async function findOnServer({ store, companyId, workerId }: Drain, row: OutboxRowV2, phoneOffsetMs: number | null) {
   const { check_in: checkInTs, [CAPTURE_OFFSET_PAYLOAD_KEY]: offsetMs = phoneOffsetMs } = JSON.parse(row.payloadJson);
-  const arrivedAt = applyClockOffset(checkInTs, offsetMs).corrected;
+  // Of a later one this ledger knows itself what went before: the copy may still show a visit that he has left.
+  const isLost = await store.hasLostVisitOf(checkInTs);
+  const arrivedAt = isLost ? applyClockOffset(checkInTs, offsetMs).corrected : null;
   return store.findInOfficialCopy({ ...row, companyId, workerId, arrivedAt });
 }
