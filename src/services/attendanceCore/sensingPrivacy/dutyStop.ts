@@ -22,13 +22,19 @@ const UNKNOWN_DUTY = 'unpublished';
  */
 const LATE_FINISH_MS = 90 * 60_000;
 
-/** The latest one first. */
+/** The latest one first. Of hours that the office has planned anew the core knows the new ones alone. */
 function dutiesBegun({ companyId, workerId }: CompleteSessionOwner, now: number): AttendancePrivacyInterval[] {
   const { privacyPolicy, privacyPolicyHistory } = attendanceCorePartner('pontajModeService').getConfig();
+  const isRunning = ({ startTsUtc, endTsUtc }: AttendancePrivacyInterval) => startTsUtc < now && now < endTsUtc;
+  const planned = privacyPolicy?.intervals ?? [];
+  const isReplaced = (interval: AttendancePrivacyInterval) =>
+    isRunning(interval) &&
+    !planned.some(({ dutyId }) => dutyId === interval.dutyId) &&
+    planned.some((one) => one.projectId === interval.projectId && isRunning(one));
   return retainAttendancePrivacyHistory(privacyPolicyHistory, privacyPolicy)
     .filter((policy) => policy.companyId === companyId && policy.workerId === workerId)
     .flatMap(({ intervals }) => intervals)
-    .filter(({ startTsUtc }) => startTsUtc < now)
+    .filter((interval) => interval.startTsUtc < now && !isReplaced(interval))
     .sort((one, other) => other.startTsUtc - one.startTsUtc);
 }
 
@@ -38,7 +44,10 @@ function findEndedDuty(owner: CompleteSessionOwner, { projectId, checkInTime }: 
   // He may have hours at several sites: another's would leave those of this one open.
   const ofSite = begun.filter((interval) => interval.projectId === projectId);
   const candidates = ofSite.length > 0 ? ofSite : begun;
-  const latest = getAttendanceSensingEligibility({ ...owner, projectId }).interval ?? candidates[0];
+  const latest =
+    getAttendanceSensingEligibility({ ...owner, projectId }).interval ??
+    candidates.find(({ endTsUtc }) => now < endTsUtc) ??
+    candidates[0];
   if (!latest || !checkInTime || now - latest.startTsUtc >= LATE_FINISH_MS) return latest;
   const cameFor = candidates.find(
     ({ startTsUtc, endTsUtc }) => startTsUtc < latest.startTsUtc && checkInTime < endTsUtc,

@@ -288,6 +288,21 @@ it.each<[string, { from: number; now: number; ended: string }]>([
   expect(createDutyStop({ projectId: SITE_A.id, checkInTime: at(from) })).toMatchObject({ dutyId: ended });
 });
 
+it.each([
+  ['began later, when the phone has been switched off', { from: 2, to: 9, now: 4, isSwitchedOff: true }],
+  ['are over, when the phone has been switched off', { from: 2, to: 3, now: 4, isSwitchedOff: true }],
+  ['began earlier, soon after the new ones have begun', { from: 0, to: 9, now: 2, isSwitchedOff: false }],
+])('ends no duty of hours that the office has planned anew and that %s', async (_case, replaced) => {
+  const policy = publishedPolicy([{ from: at(replaced.from), to: at(replaced.to) }]);
+  const intervals = policy.intervals.map((interval) => ({ ...interval, id: 'replaced', dutyId: 'replaced' }));
+  await modeService.setConfig({ privacyPolicyHistory: [{ ...policy, intervals }] });
+  const phone = await atWork();
+  phone.passUntil(at(replaced.now));
+  if (replaced.isSwitchedOff) phone.switchOffAndOn(MINUTE);
+  jest.setSystemTime(phone.now);
+  expect(createDutyStop({ projectId: SITE_A.id, checkInTime: at(1) })).toMatchObject({ dutyId: 'duty-0' });
+});
+
 it('takes the duty to end from the core while the phone has no configuration', async () => {
   const phone = await atWork();
   await modeService.setConfig({ privacyPolicy: null, runtimeConfigHydration: 'unresolved' });
