@@ -24,7 +24,7 @@ import { StartupEffects } from '@/startup/effects/runner';
 import { runSafetyIncidents } from '@/startup/effects/safetyEffects';
 import { createSubmissionSync } from '@/startup/effects/submissionsEffects';
 import { type AuthState, type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
-import { readSignedInWorker } from '@/store/signedIn';
+import { hasUsableSession, readSignedInWorker } from '@/store/signedIn';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
 import { offlineSyncService } from '../offlineSyncService';
 import { outboxRows } from '../testing/visits';
@@ -65,9 +65,9 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     },
     signOut: () => session().logout(),
 
-    /** In the published hours, at these sites. */
+    /** In the published hours, at these sites. Without a session the core goes on with what it knows. */
     async watchSites(projects: ProjectWithLocation[], privacyPolicy: AttendancePrivacyPolicy): Promise<void> {
-      if (!hasCore(kind)) return;
+      if (!hasCore(kind) || !hasUsableSession()) return;
       await pontajModeService.setConfig({ privacyPolicy }).catch(() => undefined);
       const config = configurationFor(privacyPolicy);
       await attendanceCoreModule.configure(
