@@ -366,15 +366,19 @@ class Life {
     this.standOn(site);
   }
 
-  /** Whoever stands on the site when the next day's hours begin has come for them. So he goes home before, if he can. */
+  /**
+   * Whoever stands on the site when the next day's hours begin has come for them. So he goes home before, if he can, and
+   * looks again there where his phone is slow to show the end.
+   */
   private async forgetToGo(): Promise<void> {
     const { progress, time } = this;
     const isLongestAt = progress.visits.at(-1)!.came[1] + LONGEST_SHIFT;
     const nextHoursAt = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(time.now()), 1)) - HOUR;
     const until = Math.min(time.now() + 4 * HOUR, Math.max(isLongestAt, nextHoursAt - 10 * MINUTE));
     await time.pass(Math.max(0, until - time.now()));
-    await this.seeToIt(false, async () => undefined);
+    const isSeen = await this.look(false);
     phone.position.place(FAR_AWAY);
+    if (!isSeen) await this.seeToIt(false, async () => undefined);
     return time.pass(10 * MINUTE);
   }
 
@@ -414,8 +418,7 @@ class Life {
   private async seeToIt(isIn: boolean, tap: () => Promise<unknown>): Promise<void> {
     const { kind, time } = this;
     for (let tries = 1; tries <= MOST_TRIES; tries += 1) {
-      if (isAutomatic(kind)) await time.pass(5 * MINUTE);
-      if (await this.isShown(isIn)) return;
+      if (await this.look(isIn)) return;
       if (!isAutomatic(kind)) console.log(await time.until(tap()));
       if (await this.isShown(isIn)) return;
       if (tries === MOST_TRIES / 2) this.repairEverything();
@@ -423,6 +426,12 @@ class Life {
       await time.pass(tries < MOST_TRIES / 2 ? MINUTE : 10 * MINUTE);
     }
     throw new Error('The phone never shows what the worker did');
+  }
+
+  /** Where the phone decides by itself, the worker gives it a few minutes. */
+  private async look(isIn: boolean): Promise<boolean> {
+    if (isAutomatic(this.kind)) await this.time.pass(5 * MINUTE);
+    return this.isShown(isIn);
   }
 
   private async isShown(isIn: boolean): Promise<boolean> {
