@@ -64,7 +64,8 @@ export async function findInOfficialCopy(
     const running = await database.all<{ id: string; projectId: string; checkInTs: number }>(
       `SELECT entry_id AS id, body_json ->> 'projectId' AS projectId, body_json ->> 'checkIn' AS checkInTs
         FROM official_attendance_mirror WHERE scope_key = ?1 AND kind = 'row' AND body_json ->> 'checkIn' <= ?2
-          AND ifnull(ifnull(body_json ->> 'checkOut', body_json ->> 'interruptedAt'), ?2 + 1) > ?2`,
+          AND ifnull(ifnull(body_json ->> 'checkOut', body_json ->> 'interruptedAt'), ?2 + 1) > ?2
+        ORDER BY body_json ->> 'checkIn' DESC`,
       [copy.key, arrivedAt],
     );
     return running.find((visit) => isNoticedDuring(visit, { projectId, checkInTs: arrivedAt }))?.id ?? null;

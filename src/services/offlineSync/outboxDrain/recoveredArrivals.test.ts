@@ -93,3 +93,15 @@ test('one of after the loss is no part of a visit that he has left since, though
   await engine.pushOfflineV2Outbox();
   expect(visitsOnServer([visit])).toEqual([visit]);
 });
+
+test('one that the core noticed during a visit by the kiosk ends that', async () => {
+  replaceOfflineSyncPartners(connectAttendanceRecords());
+  const token = await signIn();
+  const engine = createEngine();
+  const atKiosk = await recordVisit({ checkIn: clock.now() - 9.5 * HOUR, checkOut: null }, { source: 'kiosk' });
+  await engine.pushOfflineV2Outbox();
+  const recovered = await recordRecovered();
+  await engine.pullOfficialAttendanceChanges(token);
+  await engine.pushOfflineV2Outbox();
+  expect(visitsOnServer([atKiosk, recovered])).toEqual([{ ...atKiosk, checkOut: recovered.checkOut }]);
+});
