@@ -139,3 +139,27 @@ test('a worker whom the office takes off the site leaves the keypad', async () =
   await text('Selectați numele dvs.:').waitFor();
   await button('Mihai Radu').waitFor({ state: 'detached' });
 });
+
+test('a link and a notice lead back to the kiosk, and its manager reads the notice when he has left it', async () => {
+  const { page, control, office } = phone;
+  await Promise.all([page.waitForURL('**/ore'), phone.openLink('kestrane://ore')]);
+  await tab('Cod PIN').waitFor();
+  await phone.kill();
+  await phone.openLink('kestrane://profile');
+  await tab('Cod PIN').waitFor();
+
+  office.setKioskPin({ workerId: elena, pin: SIX_DIGITS });
+  const { aviatiei: projectId } = DEMONSTRATION.sites;
+  office.publishShift({ workerId: elena, projectId, weekdays: [6], startTime: '08:00', endTime: '12:00' });
+  phone.approveLeave(elena);
+  const notice = () => control.notifications.state().shown.find(({ content }) => /concediu/.test(content.title));
+  await until(() => expect(notice()).toBeDefined());
+  await phone.kill();
+  control.notifications.tap(notice()!.identifier);
+  await phone.open();
+  await tab('Cod PIN').click();
+  await button(/^Elena/).waitFor();
+  await control.application.pressBack();
+  for (const digit of SIX_DIGITS) await button(digit).click();
+  await page.getByRole('heading', { name: 'Concedii și absențe' }).waitFor();
+});

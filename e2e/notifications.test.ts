@@ -16,28 +16,12 @@ async function signIn(workerId: string): Promise<void> {
   await phone.page.getByTestId('home-ready-anchor').waitFor();
 }
 
-function decideLeave(workerId: string): void {
-  phone.simulator.backend.change((db) =>
-    db.insert('absences', {
-      companyId: DEMONSTRATION.company,
-      workerId,
-      type: 'CO',
-      startDate: Date.UTC(2026, 6, 1, 12),
-      endDate: Date.UTC(2026, 6, 5, 12),
-      days: 5,
-      revision: 1,
-      status: 'approved',
-      requestSource: 'worker_app',
-    }),
-  );
-}
-
 test('a worker hears of a decision, opens it from the closed application, and leaves nothing to the next one', async () => {
   phone.allowEverything();
   await signIn(ion);
   await button('Notificări').click();
   await phone.page.getByText('Nicio notificare nouă').waitFor();
-  decideLeave(ion);
+  phone.approveLeave(ion);
   await phone.page.getByText('Cererea ta de concediu a fost aprobată').filter({ visible: true }).waitFor();
   await inTray('Cererea ta de concediu a fost aprobată');
 
@@ -46,7 +30,7 @@ test('a worker hears of a decision, opens it from the closed application, and le
   await phone.open();
   await heading('Concedii și absențe').waitFor();
 
-  decideLeave(ion);
+  phone.approveLeave(ion);
   await inTray('Cererea ta de concediu a fost aprobată');
   await phone.kill();
   await signIn(andrei);

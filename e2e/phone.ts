@@ -209,6 +209,23 @@ export class BrowserPhone {
     if (!(await told.isVisible())) await this.part('checked-in-status').waitFor();
   }
 
+  /** The worker gets a notice of it. */
+  approveLeave(workerId: string): void {
+    this.simulator.backend.change((db) =>
+      db.insert('absences', {
+        companyId: DEMONSTRATION.company,
+        workerId,
+        type: 'CO',
+        startDate: Date.UTC(2026, 6, 1, 12),
+        endDate: Date.UTC(2026, 6, 5, 12),
+        days: 5,
+        revision: 1,
+        status: 'approved',
+        requestSource: 'worker_app',
+      }),
+    );
+  }
+
   /** Lets time pass, with everything that comes due on the way. */
   pass(ms: number): Promise<void> {
     return this.control.time.advance(ms);

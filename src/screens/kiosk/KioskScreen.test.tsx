@@ -16,28 +16,34 @@ const pressBack = async () => {
   });
   return isTaken;
 };
-const open = async () => {
+const open = async (words: string) => {
+  phone.application.setState('active');
   render(
     <SafeAreaProvider initialMetrics={metrics}>
       <KioskScreen />
     </SafeAreaProvider>,
   );
-  await screen.findByText('Datele kiosk-ului nu au putut fi citite.');
+  await screen.findByText(words);
 };
 
-test('Back leads from a kiosk that cannot be read only by signing its manager out, where he had opened it', async () => {
-  const manager = { id: 'elena', workerId: 'elena', companyId: 'firma', role: 'admin' } as AuthUser;
-  const logout = jest.fn(async () => undefined);
-  useAuthStore.setState({ isAuthenticated: true, user: manager, workerId: 'elena', logout });
-  jest.spyOn(kioskService, 'initialize').mockResolvedValue(false);
-  await noteKioskOpened();
-  await open();
-  expect(await pressBack()).toBe(true);
-  fireEvent.press(await screen.findByText('Ies din cont'));
-  await waitFor(() => expect(logout).toHaveBeenCalledWith({ keepLocalData: true }));
+test.each([
+  ['cannot be read', false, 'Datele kiosk-ului nu au putut fi citite.'],
+  ['has lost its site', true, 'Configurare Kiosk'],
+])(
+  'Back leads from a kiosk that %s only by signing its manager out, where he had opened it',
+  async (_, isRead, words) => {
+    const manager = { id: 'elena', workerId: 'elena', companyId: 'firma', role: 'admin' } as AuthUser;
+    const logout = jest.fn(async () => undefined);
+    useAuthStore.setState({ isAuthenticated: true, user: manager, workerId: 'elena', logout });
+    jest.spyOn(kioskService, 'initialize').mockResolvedValue(isRead);
+    await noteKioskOpened();
+    await open(words);
+    expect(await pressBack()).toBe(true);
+    fireEvent.press(await screen.findByText('Ies din cont'));
+    await waitFor(() => expect(logout).toHaveBeenCalledWith({ keepLocalData: true }));
 
-  screen.unmount();
-  phone.application.setState('active');
-  await open();
-  await waitFor(async () => expect(await pressBack()).toBe(false));
-});
+    screen.unmount();
+    await open(words);
+    await waitFor(async () => expect(await pressBack()).toBe(false));
+  },
+);

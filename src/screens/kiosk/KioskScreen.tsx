@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
@@ -6,9 +6,10 @@ import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { InternalRoute } from '@/components/InternalRoute';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
+import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
-import { isKioskOpen } from '@/services/kiosk/openKiosk';
+import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
 import { CloseQuestion } from './CloseQuestion';
@@ -34,34 +35,43 @@ export function KioskScreen() {
 function KioskContent() {
   const { phase, view, refresh, chooseProject, tryAgain } = useKiosk();
   if (phase === 'ready') return <Terminal view={view} refresh={refresh} />;
-  if (phase === 'setUp') return <KioskSetUp onChoose={chooseProject} />;
-  return <NotReady isLoading={phase === 'loading'} onTryAgain={tryAgain} />;
+  return <NotReady phase={phase} onChoose={chooseProject} onTryAgain={tryAgain} />;
 }
 
-function NotReady({ isLoading, onTryAgain }: { isLoading: boolean; onTryAgain: () => void }) {
+interface NotReadyProps {
+  phase: 'loading' | 'unreadable' | 'setUp';
+  onChoose: (project: BootstrapProject) => void;
+  onTryAgain: () => void;
+}
+
+/** Of a kiosk that was open before: a restart leads whoever stands before it here, and no PIN can be checked. */
+function NotReady({ phase, onChoose, onTryAgain }: NotReadyProps) {
   const { copy } = useMobileCopy();
-  // Until the phone has said that nobody had opened the kiosk: a restart leads whoever stands before it here.
-  const [wasOpened, setWasOpened] = useState(true);
+  const wasOpened = useIsKioskOpen(true) !== false;
   const [isAskedToSignOut, setAskedToSignOut] = useState(false);
-  useEffect(() => {
-    isKioskOpen().then(setWasOpened, () => undefined);
-  }, []);
-  useBackKeyWhile(wasOpened, () => setAskedToSignOut(true));
+  const askToSignOut = () => setAskedToSignOut(true);
+  useBackKeyWhile(wasOpened, askToSignOut);
   return (
-    <View style={[layout.centre, styles.waiting]}>
-      {isLoading ? (
-        <>
-          <ActivityIndicator size="large" color={GN_ACCENTS.lime} />
-          <CopyText style={[type.muted, type.centred]}>Se inițializează kiosk-ul...</CopyText>
-        </>
+    <>
+      {phase === 'setUp' ? (
+        <KioskSetUp onChoose={onChoose} onBack={wasOpened ? askToSignOut : undefined} />
       ) : (
-        <>
-          <CopyText style={[type.body, type.centred]}>Datele kiosk-ului nu au putut fi citite.</CopyText>
-          <Button label={copy('Reîncearcă')} onPress={onTryAgain} />
-        </>
+        <View style={[layout.centre, styles.waiting]}>
+          {phase === 'loading' ? (
+            <>
+              <ActivityIndicator size="large" color={GN_ACCENTS.lime} />
+              <CopyText style={[type.muted, type.centred]}>Se inițializează kiosk-ul...</CopyText>
+            </>
+          ) : (
+            <>
+              <CopyText style={[type.body, type.centred]}>Datele kiosk-ului nu au putut fi citite.</CopyText>
+              <Button label={copy('Reîncearcă')} onPress={onTryAgain} />
+            </>
+          )}
+        </View>
       )}
       {isAskedToSignOut && <CloseQuestion isUnread presentCount={0} onClose={() => setAskedToSignOut(false)} />}
-    </View>
+    </>
   );
 }
 

@@ -9,12 +9,17 @@ import type { BootstrapProject } from '@/services/workerSession/mobileSessionBoo
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { kioskStyles } from './styles';
 
-export function KioskSetUp({ onChoose }: { onChoose: (project: BootstrapProject) => void }) {
+interface KioskSetUpProps {
+  onChoose: (project: BootstrapProject) => void;
+  onBack: (() => void) | undefined;
+}
+
+export function KioskSetUp({ onChoose, onBack }: KioskSetUpProps) {
   const { copy } = useMobileCopy();
   const { projects, isLoading } = useProjects();
   return (
     <>
-      <ScreenHeader title={copy('Configurare Kiosk')} />
+      <ScreenHeader title={copy('Configurare Kiosk')} onBack={onBack} />
       <ScrollView contentContainerStyle={styles.content}>
         {isLoading && (
           <View style={layout.row}>

@@ -1,6 +1,7 @@
 import { useSegments } from 'expo-router';
 import { Component, type ReactNode, useEffect } from 'react';
 import { openScreen } from '@/components/openScreen';
+import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
@@ -65,8 +66,10 @@ function useOwnNoticesOnly(): void {
 const open = (pathname: string, params?: RouteParams) => openScreen({ pathname, params });
 
 function useTappedNotices(sessionToken: string | null): void {
-  // The first screen takes the place of whatever is open on top of the entry route.
-  const isOpen = useSegments().length > 0;
+  const [screen] = useSegments() as string[];
+  // The first screen takes the place of whatever is open on top of the entry route. What is tapped at a kiosk stays with
+  // the phone until its manager has left it.
+  const isOpen = useIsKioskOpen(screen !== undefined && screen !== 'kiosk') === false;
   useEffect(() => (isOpen ? followNotificationTaps(sessionToken, open) : undefined), [isOpen, sessionToken]);
 }
 

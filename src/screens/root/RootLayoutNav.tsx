@@ -8,6 +8,7 @@ import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
 import { AutomationSimulationBanner } from '../automation/AutomationSimulationBanner';
 import { AuthSync } from './AuthSync';
+import { KioskReturn } from './KioskReturn';
 import { MandatoryUpdateGate } from './MandatoryUpdateGate';
 import { NotificationEngineHost } from './NotificationEngineHost';
 import { isUpdateOffered, OptionalUpdateBanner } from './OptionalUpdateBanner';
@@ -76,6 +77,7 @@ export function RootLayoutNav() {
     <>
       <StatusBar barStyle="light-content" />
       <AuthSync />
+      <KioskReturn />
       <OptionalUpdateBanner updateState={updateState} />
       {/* The banner already keeps clear of the phone's status bar. */}
       <SafeAreaInsetsContext value={isUpdateOffered(updateState) ? { ...insets, top: 0 } : insets}>

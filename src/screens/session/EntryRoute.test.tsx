@@ -1,9 +1,8 @@
 import { phone } from '@simulator/testing/phone';
 import { act, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { isKioskOpen, noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { getPendingStartupHandoff, subscribeStartupHandoff } from '@/startup/startupHandoff';
-import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { useAuthStore } from '@/store/authStore';
 import { Index } from './EntryRoute';
 
 const steps: string[] = [];
@@ -11,7 +10,6 @@ const mockRouter = {
   canDismiss: () => true,
   dismissAll: () => steps.push('empty the stack'),
   replace: (route: string) => steps.push(`open ${route}`),
-  push: (route: string) => steps.push(`open ${route} above it`),
 };
 jest.mock('expo-router', () => ({
   get router() {
@@ -75,16 +73,4 @@ test('what the worker changed in the settings is read at the return', async () =
   phone.permissions.set('locationBackground', 'granted');
   act(() => phone.application.setState('active'));
   await waitFor(() => expect(steps.at(-1)).toBe('open /(tabs)'));
-});
-
-test('a kiosk that Android has ended opens as one, until its manager has left it', async () => {
-  const manager = { id: 'elena', workerId: 'elena', companyId: 'firma' } as AuthUser;
-  const consent = { hasTrackingConsent: true, trackingConsentAccepted: true };
-  useAuthStore.setState({ isAuthenticated: true, user: manager, workerId: 'elena', ...consent });
-  useAuthStore.setState({ loadTrackingConsent: async () => undefined });
-  await noteKioskOpened();
-  open();
-  await waitFor(() => expect(steps.slice(-2)).toEqual(['open /(tabs)', 'open /kiosk above it']));
-  await noteKioskLeft();
-  expect(await isKioskOpen()).toBe(false);
 });

@@ -13,7 +13,6 @@ import { useAuthStore } from '@/store/authStore';
 import { answerWithin } from '@/utils/timeLimit';
 import { openAlone } from '../openAlone';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
-import { returnToKiosk } from './returnToKiosk';
 
 const CONSENT_LIMIT_MS = 5000;
 
@@ -102,10 +101,7 @@ export function EntryRouteRedirect({ targetRoute, handoffDetails }: EntryRouteRe
 }
 
 function FirstScreen({ route }: { route: EntryTargetRoute }) {
-  const show = useCallback(() => {
-    openAlone(route);
-    if (route === '/(tabs)') void returnToKiosk();
-  }, [route]);
+  const show = useCallback(() => openAlone(route), [route]);
   useFocusEffect(show);
   return null;
 }

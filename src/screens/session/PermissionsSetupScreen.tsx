@@ -21,7 +21,6 @@ import { declineTracking } from './declineTracking';
 import { HOW_BY_HAND } from './OnboardingGhidScreen';
 import { PermissionGroupRow } from './PermissionGroupRow';
 import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
-import { returnToKiosk } from './returnToKiosk';
 import { recordPermissionsStep } from './setupJournal';
 import { usePermissionFlow } from './usePermissionFlow';
 import { useUnfinishedAttendance } from './useUnfinishedAttendance';
@@ -66,10 +65,7 @@ function PermissionsSetupScreenContent() {
     });
     if (criticalGranted) router.replace((await isGuideSeen()) ? '/' : '/onboarding-ghid');
     // The entry route would send the worker back here.
-    else if (evidence.criticalAttendanceEvidence) {
-      router.replace('/(tabs)');
-      void returnToKiosk();
-    }
+    else if (evidence.criticalAttendanceEvidence) router.replace('/(tabs)');
   };
   const continueAtFirst = useRef(handleContinue);
   useEffect(() => {

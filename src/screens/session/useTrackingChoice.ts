@@ -8,7 +8,6 @@ import { alertService } from '@/services/feedback/alertService';
 import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
 import { useAuthStore } from '@/store/authStore';
 import { DISCLOSURE_VERSION, declineTracking } from './declineTracking';
-import { returnToKiosk } from './returnToKiosk';
 import { recordConsentStep } from './setupJournal';
 
 const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DISCLOSURE_VERSION);
@@ -70,9 +69,7 @@ export function useTrackingChoice() {
     acceptTracking()
       .then(() => seamlessTracking.refreshTrackingHealthStateV2().catch(() => undefined))
       .then(() => {
-        if (!isCurrent()) return;
-        router.replace('/(tabs)');
-        void returnToKiosk();
+        if (isCurrent()) router.replace('/(tabs)');
       })
       .catch(() => undefined);
   }, [isCurrent]);

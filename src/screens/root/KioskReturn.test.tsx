@@ -1,0 +1,48 @@
+import { act, render, screen, waitFor } from '@testing-library/react-native';
+import { isKioskOpen, noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
+import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { KioskReturn } from './KioskReturn';
+
+const steps: string[] = [];
+const mockRouter = {
+  canDismiss: () => true,
+  dismissAll: () => steps.push('empty the stack'),
+  replace: (route: string) => steps.push(`open ${route}`),
+  push: (route: string) => steps.push(`open ${route} above it`),
+};
+let mockSegments: string[] = [];
+jest.mock('expo-router', () => ({
+  get router() {
+    return mockRouter;
+  },
+  useSegments: () => mockSegments,
+}));
+
+const go = (...segments: string[]) => {
+  mockSegments = segments;
+  screen.rerender(<KioskReturn />);
+};
+
+async function stayAt(segment: string): Promise<void> {
+  go(segment);
+  // The component has asked before, and has its answer first.
+  await act(async () => void (await isKioskOpen()));
+  expect(steps).toEqual([]);
+}
+
+test('from its manager’s account everything leads back to an open kiosk, until he has left it', async () => {
+  const manager = { id: 'elena', workerId: 'elena', companyId: 'firma' } as AuthUser;
+  useAuthStore.setState({ isAuthenticated: true, user: manager, workerId: 'elena' });
+  await noteKioskOpened();
+  render(<KioskReturn />);
+  go('(tabs)');
+  await waitFor(() => expect(steps.splice(0)).toEqual(['open /kiosk above it']));
+  go('kiosk');
+  go('ore');
+  await waitFor(() => expect(steps.splice(0)).toEqual(['empty the stack', 'open /']));
+  // What the kiosk itself opens stays, and so does the way in.
+  for (const shown of ['kiosk', 'attendance-review', 'magic-link']) await stayAt(shown);
+
+  await noteKioskLeft();
+  await stayAt('(tabs)');
+});
