@@ -276,7 +276,7 @@ test.each<[string, arrived: number, left: number, reviews: string[]]>([
 const paidHours = () =>
   backend.controls
     .listEntries({ workerId: workers.ion })
-    .filter(({ checkIn, withdrawn }) => checkIn >= MONDAY_MORNING && !withdrawn)
+    .filter(({ checkIn, withdrawn }) => checkIn >= MONDAY_MORNING - 3 * HOUR && !withdrawn)
     .map(({ checkIn, checkOut, hoursWorked }) => [
       (checkIn - MONDAY_MORNING) / HOUR,
       checkOut && (checkOut - MONDAY_MORNING) / HOUR,
@@ -332,6 +332,27 @@ test('hours that were paid already are shortened only by a person', async () => 
     [4, 10, 6],
     [0, undefined, undefined],
   ]);
+
+  book(-2, 1);
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'keep_official' });
+  expect(paidHours()).toEqual([
+    [4, 10, 6],
+    [1, 4, 3],
+    [-2, 1, 3],
+  ]);
+});
+
+test('a phone’s visit stays whole where the office keeps hours that it has withdrawn meanwhile', async () => {
+  now += 10 * HOUR;
+  const entryId = book(0, 8);
+  const came = operation('checkin_create', workers.ion, { check_in: MONDAY_MORNING - 2 * HOUR });
+  const left = operation('checkout_update', workers.ion, { check_out: MONDAY_MORNING + 8 * HOUR });
+  await ingest(connect(), await signIn(workers.ion), came, left);
+  backend.controls.withdrawEntry({ entryId });
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'keep_official' });
+  expect(paidHours()).toEqual([[-2, 8, 10]]);
 });
 
 test('a break that the office has deducted stays so when it corrects the times', () => {

@@ -63,11 +63,16 @@ export function bookedDuring(db: Reader, { _id, workerId, checkIn, checkOut }: E
 
 /** Has that end where the phone's visit begins, or begin where it ends. */
 export function bookAround(db: Writer, entry: Entry): void {
-  const { checkIn, checkOut } = entry;
-  for (const booked of bookedDuring(db, entry)) {
-    changeEntry(db, booked, booked.checkIn < checkIn ? { checkOut: checkIn } : { checkIn: checkOut });
-  }
+  for (const booked of bookedDuring(db, entry)) changeEntry(db, booked, besides(entry, booked));
 }
+
+/** Has the phone's visit make way instead. */
+export function bookBeside(db: Writer, entry: Entry): void {
+  bookedDuring(db, entry).reduce((visit, booked) => changeEntry(db, visit, besides(booked, visit)), entry);
+}
+
+const besides = ({ checkIn, checkOut }: Entry, other: Entry): Partial<Entry> =>
+  other.checkIn < checkIn ? { checkOut: checkIn } : { checkIn: checkOut };
 
 /**
  * What the office itself has booked of a time of which a phone tells, too: nobody works twice at once. A phone's visit may

@@ -2,6 +2,7 @@ import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import {
   bookAround,
+  bookBeside,
   bookedBesides,
   bookedDuring,
   changeEntry,
@@ -79,9 +80,7 @@ export function resolveReview(
   const serverEntryId = operationApplied ? adopt(db, receipt.operation) : receipt.serverEntryId;
   if (operationApplied) replaceBooked(db, serverEntryId);
   else if (receipt.errorCode === BOOKED && receipt.operation.eventType === 'checkout_update') {
-    const doubled = entryOfVisit(db, receipt.operation);
-    const [booked = null] = doubled ? bookedBesides(db, { ...doubled, checkOut: doubled.interruptedAt }) : [];
-    if (doubled) withdrawEntry(db, doubled, booked);
+    keepBooked(db, receipt.operation);
   }
   const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
   return db.patch('attendanceReceipts', receipt._id, {
@@ -226,6 +225,18 @@ function replaceBooked(db: Writer, entryId: string | undefined): void {
     if (entry.checkOut !== undefined || booked.checkOut === undefined) withdrawEntry(db, booked, entry);
   }
   bookAround(db, entry);
+}
+
+/** The office's own hours stay as they are, and the phone's visit where it is another one, as far as it lies beside them. */
+function keepBooked(db: Writer, departure: AttendanceOperation): void {
+  const visit = entryOfVisit(db, departure);
+  if (!visit) return;
+  const { interruptedAt: at } = visit;
+  const [booked] = bookedBesides(db, { ...visit, checkOut: at });
+  if (booked) withdrawEntry(db, visit, booked);
+  else if (visit.operationalState === 'interrupted' && at !== undefined) {
+    bookBeside(db, closeEntry(db, visit, { at, ...checkOutDetailsOf(departure) }));
+  }
 }
 
 function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
