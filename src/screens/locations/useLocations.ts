@@ -4,7 +4,7 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { useOfficeToday } from '@/hooks/useTicking';
+import { useTicking } from '@/hooks/useTicking';
 import { observeNativeAttendanceDisplay } from '@/services/attendanceCore/displayEligibility';
 import type { Coordinates } from '@/services/sites/projectPlace';
 import { filterSites, listSiteContexts, type SiteFilter } from '@/services/sites/siteContexts';
@@ -12,10 +12,14 @@ import { isShiftOver, shiftsOfToday } from '@/services/sites/siteProgram';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { addScheduleDays, listShiftsOfDate } from '@/utils/workerSchedule';
 
 const PROJECT_LIMIT = 100;
+const MINUTE_MS = 60_000;
+
+const startOfMinute = () => Math.floor(officeTime.now() / MINUTE_MS) * MINUTE_MS;
 
 function useShownPosition(): Coordinates | null {
   const { companyId, workerId, sessionGeneration } = useSessionOwner();
@@ -46,13 +50,13 @@ export function useLocations() {
   const { projects, schedule } = day;
   const position = useShownPosition();
   const session = useOwnSession(workerId);
-  const dayKey = useOfficeToday();
+  const now = useTicking(useIsScreenFocused(), startOfMinute);
   const sites = useMemo(() => {
-    const now = officeTime.now();
+    const dayKey = toRomaniaDateKey(now);
     const today = shiftsOfToday(schedule, now).filter((shift) => !isShiftOver(shift, dayKey, now));
     const tomorrow = listShiftsOfDate(schedule, addScheduleDays(dayKey, 1));
     return listSiteContexts(projects, { position, session, today, tomorrow });
-  }, [projects, position, session, schedule, dayKey]);
+  }, [projects, position, session, schedule, now]);
 
   const [filter, setFilter] = useState<SiteFilter>('all');
   const [search, setSearch] = useState('');
