@@ -30,10 +30,6 @@ function precedenceOf({ eventType }: OutboxRowV2): number {
   return PRECEDENCE[eventType] ?? 3;
 }
 
-function ownerKeyOf({ companyId, workerId }: OutboxRowV2): string {
-  return JSON.stringify([companyId, workerId]);
-}
-
 function compareTexts(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);
 }
@@ -43,8 +39,8 @@ function isOfSameOwner(a: OutboxRowV2, b: OutboxRowV2): boolean {
 }
 
 function byOwnerAndAge(a: OutboxRowV2, b: OutboxRowV2): number {
-  if (!isOfSameOwner(a, b)) return compareTexts(ownerKeyOf(a), ownerKeyOf(b));
-  return a.createdAt - b.createdAt || compareTexts(a.outboxId, b.outboxId);
+  const byOwner = compareTexts(a.companyId, b.companyId) || compareTexts(a.workerId, b.workerId);
+  return byOwner || a.createdAt - b.createdAt || compareTexts(a.outboxId, b.outboxId);
 }
 
 function isOfSameVisit(a: OutboxRowV2, b: OutboxRowV2): boolean {

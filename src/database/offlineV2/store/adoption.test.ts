@@ -142,7 +142,7 @@ test('a visit that the office takes back does not go on here, unless this phone 
 
 test.each([
   ['right', 0, 0],
-  ['two hours behind', 2 * HOUR, 2 * HOUR],
+  ['two hours behind, by a part of a millisecond more', 2 * HOUR + 0.4, 2 * HOUR],
   ['a day behind, which nobody corrects', 24 * HOUR, 0],
 ])('a forgotten visit ends as the office says afterwards, on a clock that is %s', async (_, offsetMs, correctedMs) => {
   const { store, entries, database, time } = await openTestStore();

@@ -239,7 +239,7 @@ export function endForgottenVisits(context: StoreContext, worker: Worker): Promi
   return endAsOfficial(
     context,
     worker,
-    `iif(abs(${CLOCK_OFFSET}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, -${CLOCK_OFFSET}, 0)`,
+    `iif(abs(${CLOCK_OFFSET}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, -round(${CLOCK_OFFSET}), 0)`,
     `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
       AND NOT isForgotten AND hours >= 0 AND endTs <= ?
       AND json_extract(o.body_json, '$.approvedAt') - json_extract(o.body_json, '$.checkOut') >= ?`,
