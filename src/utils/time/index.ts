@@ -18,7 +18,7 @@ export const officeTime = {
   /** As the phone's clock has it, until the phone has learnt the difference. */
   now: () => Math.round(serverTimeOffsetService.correctedNow()) as OfficeTime,
   /** A moment that this phone has stamped by its own clock, as that stands now. */
-  at: (phoneMoment: number) => Math.round(phoneMoment + (serverTimeOffsetService.currentOffsetMs() ?? 0)) as OfficeTime,
+  at: (phoneMoment: number) => Math.round(phoneMoment + (serverTimeOffsetService.likelyOffsetMs() ?? 0)) as OfficeTime,
   /** For a time that came from the office, or that was the office's when it was written down. */
   told: (moment: number) => moment as OfficeTime,
 };

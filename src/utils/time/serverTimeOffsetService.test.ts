@@ -28,6 +28,15 @@ test('knows the difference however the worker sets the clock, until the phone re
   expect(service.hasAnchor()).toBe(false);
 });
 
+test('started again without a network, it goes by what the core has kept, and still asks the server', () => {
+  const keptServerTime = jest.fn<number | null, []>(() => NOON);
+  const service = new ServerTimeOffsetService({ now: () => NOON - 64 * MINUTE, keptServerTime });
+  expect(service.correctedNow()).toBe(NOON);
+  expect([service.hasAnchor(), service.currentOffsetMs()]).toEqual([false, null]);
+  keptServerTime.mockReturnValue(null);
+  expect(service.correctedNow()).toBe(NOON - 64 * MINUTE);
+});
+
 test('without the steady clock nothing is ever corrected', () => {
   const { clocks, service } = phoneWithCore();
   clocks.elapsed = null;

@@ -1,7 +1,7 @@
 import { clock } from '#platform/clock';
 import { type HttpClient, http } from '#platform/http';
 import { applyClockOffset, type ClockOffsetResult } from './captureSkew';
-import { readUptime } from './uptime';
+import { readKeptServerTime, readUptime } from './uptime';
 
 export * from './captureSkew';
 
@@ -17,6 +17,8 @@ export interface ServerTimeSources {
   now(): number;
   /** Null on a phone without such a clock: then no anchor is ever set. */
   elapsedRealtimeMs(): number | null;
+  /** Null while nothing else on the phone knows the server's time. */
+  keptServerTime(): number | null;
 }
 
 /** Knows how far the phone's wall clock is from the server's, also after the worker has changed it. */
@@ -28,6 +30,7 @@ export class ServerTimeOffsetService {
     this.sources = {
       now: () => clock.now(),
       elapsedRealtimeMs: readUptime,
+      keptServerTime: readKeptServerTime,
       ...sources,
     };
   }
@@ -52,16 +55,27 @@ export class ServerTimeOffsetService {
     return this.anchor.serverWallMs + (elapsed - this.anchor.elapsedRealtimeMs) - this.sources.now();
   }
 
+  /**
+   * The same, or by what the core has kept where the application was started again without a network. To judge the
+   * present by, not to be recorded: the core tells of each moment how wrong the clock was then.
+   */
+  likelyOffsetMs(): number | null {
+    const offsetMs = this.currentOffsetMs();
+    if (offsetMs !== null) return offsetMs;
+    const serverNow = this.sources.keptServerTime();
+    return serverNow === null ? null : serverNow - this.sources.now();
+  }
+
   hasAnchor(): boolean {
     return this.currentOffsetMs() !== null;
   }
 
   correctedNow(): number {
-    return this.sources.now() + (this.currentOffsetMs() ?? 0);
+    return this.sources.now() + (this.likelyOffsetMs() ?? 0);
   }
 
   correctTimestamp(time: number): ClockOffsetResult {
-    return applyClockOffset(time, this.currentOffsetMs());
+    return applyClockOffset(time, this.likelyOffsetMs());
   }
 
   /** True when the server's time was learned. Never fails. */
