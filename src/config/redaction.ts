@@ -79,3 +79,18 @@ export function redactedCopy(value: unknown, isHidden: (name: string, value: unk
 export function redactSecretsDeep<T>(value: T): T {
   return redactedCopy(value, (name, field) => typeof field === 'string' && isSecretField(name)) as T;
 }
+
+/** The same in the plain data itself, for whoever has just built it. It has no cycles. */
+export function hideSecrets<T extends object>(built: T): T {
+  const fields = built as Record<string, unknown>;
+  for (const name of Object.keys(fields)) {
+    const field = fields[name];
+    if (typeof field === 'object' && field !== null) {
+      hideSecrets(field);
+    } else if (typeof field === 'string') {
+      const next = isSecretField(name) ? REDACTED : redactSecretsInString(field);
+      if (next !== field) fields[name] = next;
+    }
+  }
+  return built;
+}

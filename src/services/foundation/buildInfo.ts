@@ -110,8 +110,7 @@ export function getInstalledReleaseLabel(info: AppBuildInfo = getAppBuildInfo(),
   return `${version ? `v${version}` : labelsOf(language).unknownVersion} • ${getReleaseTrackLabel(info, language)}`;
 }
 
-export function getWorkerSessionDeviceInfo(): WorkerSessionDeviceInfo {
-  const info = getAppBuildInfo();
+export function getWorkerSessionDeviceInfo(info: AppBuildInfo = getAppBuildInfo()): WorkerSessionDeviceInfo {
   const label = getInstalledReleaseLabel(info);
   const hardware = attempt(() => device.hardware());
   const os = attempt(() => device.os());

@@ -33,7 +33,7 @@ function readOrNull<T>(read: () => T): T | null {
 /** The build and the phone under which something happened. */
 function readContext(): PlainRecord {
   const build = getAppBuildInfo();
-  const { deviceModel = null, osName = null, osVersion = null } = getWorkerSessionDeviceInfo();
+  const { deviceModel = null, osName = null, osVersion = null } = getWorkerSessionDeviceInfo(build);
   return {
     appState: readOrNull(() => appState.current()) ?? 'unknown',
     installedVersionLabel: getInstalledReleaseLabel(build),

@@ -1,4 +1,4 @@
-import { redactSecretsDeep } from '@/config/redaction';
+import { hideSecrets } from '@/config/redaction';
 import { copyPlainRecord, isRecord, type PlainRecord, toToken } from '@/utils/plainData';
 import {
   buildEligibilityStateLabel,
@@ -173,11 +173,9 @@ function createRecord(
   surroundings: TransitionSurroundings,
 ): TransitionEvidenceRecord {
   const { policy } = surroundings;
-  const metadata: PlainRecord = {
-    ...surroundings.context,
-    ...copyPlainRecord(input.metadata),
+  const metadata: PlainRecord = Object.assign({}, surroundings.context, copyPlainRecord(input.metadata), {
     policyStateSource: policy.source,
-  };
+  });
   const eligibility = normalizeDeviceEligibility({
     policyState: policy.policyState,
     health: input.healthState,
@@ -190,7 +188,7 @@ function createRecord(
   });
   const standardRef = `transition:${operationId}:${input.transitionType}`;
 
-  return redactSecretsDeep({
+  return hideSecrets({
     contract: 'transition_evidence_v1',
     transition_id: toToken(input.transitionId) ?? (matched?.transition_id || standardRef),
     operation_id: operationId,
@@ -345,13 +343,29 @@ export function mergeTransitionEvidenceRecord(
   };
 }
 
+const namesOf = ({ transition_id, evidence_ref, operation_id }: TransitionEvidenceRecord) => [
+  transition_id,
+  evidence_ref,
+  operation_id,
+];
+
+/** All names in a list, and some that have left it: most reports are the first of their transition, and need no search. */
+const knownNames = new WeakMap<readonly TransitionEvidenceRecord[], Set<string>>();
+
+function namesIn(records: readonly TransitionEvidenceRecord[]): Set<string> {
+  const known = knownNames.get(records);
+  return known && known.size < 10 * MAX_RECORDS ? known : new Set(records.flatMap(namesOf));
+}
+
 function findTransitionEvidenceIndex(
   records: readonly TransitionEvidenceRecord[],
+  names: ReadonlySet<string>,
   input: TransitionEvidenceInput,
   operationId: string,
 ): number {
   const transitionId = toToken(input.transitionId);
   const evidenceRef = toToken(input.evidenceRef) ?? `transition:${operationId}:${input.transitionType}`;
+  if (![transitionId, evidenceRef, operationId].some((name) => name !== undefined && names.has(name))) return -1;
   const isSameTransition = (record: TransitionEvidenceRecord) =>
     (transitionId !== undefined && record.transition_id === transitionId) ||
     (record.transition_type === input.transitionType &&
@@ -366,12 +380,15 @@ export function addTransitionEvidence(
   surroundings: TransitionSurroundings,
 ): { records: TransitionEvidenceRecord[]; record: TransitionEvidenceRecord } {
   const operationId = ensureOperationId(input.operationId, input.transitionType);
-  const index = findTransitionEvidenceIndex(records, input, operationId);
+  const names = namesIn(records);
+  const index = findTransitionEvidenceIndex(records, names, input, operationId);
   const matched = records[index];
   const reported = createRecord(input, operationId, matched, surroundings);
   const record = matched ? mergeTransitionEvidenceRecord(matched, reported) : reported;
   const changed = matched
     ? records.map((each) => (each === matched ? record : each)).slice(-MAX_RECORDS)
     : records.slice(1 - MAX_RECORDS).concat(record);
+  for (const name of namesOf(record)) names.add(name);
+  knownNames.set(changed, names);
   return { records: changed, record };
 }
