@@ -76,6 +76,7 @@ export class OfflineV2Store {
   readonly hasActiveSessionForWorker = this.bind(openSessions.hasActiveSessionForWorker);
   readonly getOpenEntryForWorker = this.bind(openSessions.getOpenEntryForWorker);
   readonly getOpenCanonicalSessionForWorker = this.bind(openSessions.getOpenEntryForWorker);
+  readonly getEndedEntryAt = this.bind(openSessions.getEndedEntryAt);
   readonly listOpenCanonicalSessions = this.bind(openSessions.listOpenCanonicalSessions);
   readonly resolveEntryLinkage = this.bind(openSessions.resolveEntryLinkage);
   readonly getEntryForCheckout = this.bind(openSessions.getEntryForCheckout);

@@ -84,6 +84,22 @@ export async function getOpenEntryForWorker(
   return row ? toSession(row) : null;
 }
 
+/** The visit during which that moment lay, where this phone has ended it since. */
+export async function getEndedEntryAt(
+  context: StoreContext,
+  companyId: string,
+  workerId: string,
+  at: number,
+): Promise<ResolvedAttendanceEntry | null> {
+  const company = context.requireCompanyId(companyId, 'offline_v2_ended_entry_lookup');
+  const latestBegun = `SELECT entry_id FROM time_entries_v2 WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ?
+    ORDER BY check_in_ts DESC LIMIT 1`;
+  const condition = `e.entry_id = (${latestBegun}) AND ifnull(e.check_out_ts, e.interrupted_at) > ?
+    AND EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)`;
+  const [row] = await readEntries(await context.getDb(), condition, [company, workerId, at, at]);
+  return row ? toResolvedEntry(row) : null;
+}
+
 /** The open visits of one worker, or of everybody when no worker is named. */
 export async function listOpenCanonicalSessions(
   context: StoreContext,

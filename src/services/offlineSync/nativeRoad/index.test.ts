@@ -120,6 +120,30 @@ test.each([
   expect(await unresolved()).toEqual([]);
 });
 
+test.each([
+  { how: 'left', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' },
+  { how: 'been forgotten', until: CAME + 20 * HOUR, state: 'interrupted', operations: 'session_interrupted' },
+])(
+  'whom the kiosk had checked in is not checked in again when he has $how before the core heard of that',
+  async ({ until, state, operations }) => {
+    const { phone } = current;
+    const engine = createEngine();
+    const checkIn = CAME - HOUR;
+    await comeByKiosk(checkIn);
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 8 * HOUR);
+    goTo(phone, state === 'closed' ? FAR_AWAY : SITE_A, until);
+    onBoard.replaced = { ackAttendanceOutboxResult: () => Promise.reject(new Error('The application was ended')) };
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    expect(await unresolved()).toHaveLength(2);
+    onBoard.replaced = {};
+    phone.passUntil(until + HOUR);
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    expect(await visitsInLedger()).toMatchObject([{ checkIn, state, operations }]);
+    expect(await unresolved()).toEqual([]);
+  },
+);
+
 test('a visit that went with a damaged ledger waits while the worker is at the next site by the kiosk', async () => {
   const { phone } = current;
   const engine = createEngine();

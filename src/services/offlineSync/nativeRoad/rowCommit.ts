@@ -228,13 +228,16 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
       throw new Error('native_checkin_waiting_for_previous_session_to_close');
     }
   }
-  if (known) {
-    await acknowledgeKnown(work, known);
-    return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(known) });
+  const arrivedAt = checkInTs ?? phoneTime.now();
+  // Its departure may have ended the visit by the kiosk before the core heard that the arrival was a part of that.
+  const ended = known ? null : await store.getEndedEntryAt(companyId, workerId, arrivedAt);
+  const visit = ended && (await isArrivalDuring(store, ended, payload)) ? ended : known;
+  if (visit) {
+    await acknowledgeKnown(work, visit);
+    return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(visit) });
   }
 
   const { operationId } = row;
-  const arrivedAt = checkInTs ?? phoneTime.now();
   const command = buildNativeCheckInCommand({ ...identity, payload, operationId, checkInTs: arrivedAt });
   let ids: { entryId: string; sessionId: string };
   try {
