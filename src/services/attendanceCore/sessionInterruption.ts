@@ -1,7 +1,7 @@
 import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { findVisitGeneration, isArrivalDuring } from './visitGeneration';
+import { findVisitGeneration, isArrivalDuring, type NoticedArrival } from './visitGeneration';
 
 /** The identity of one native interruption: a repeat is recognised by it. */
 export interface NativeSessionInterruptionProof {
@@ -103,11 +103,12 @@ export async function materializeNativeSessionInterruption(
   const recorded = await store.getOutboxByOperationId(proof.companyId, proof.operationId);
   if (recorded) requireSameInterruption(recorded, proof);
 
-  const ids: VisitIds = recorded ?? (await findVisitIds(proof, store));
+  const told = { ...proof, deviceClockOffsetMs: evidence.deviceClockOffsetMs };
+  const ids: VisitIds = recorded ?? (await findVisitIds(told, store));
   if (!trimmedOrNull(ids.entryId) && !trimmedOrNull(ids.sessionId)) {
     throw new Error('native_interruption_linkage_missing');
   }
-  const visit = await findVisit(proof, ids, store);
+  const visit = await findVisit(told, ids, store);
   if (!visit) throw new Error('native_interruption_linkage_missing');
 
   if (recorded) {
@@ -136,7 +137,7 @@ export async function materializeNativeSessionInterruption(
     payload: { source: 'attendance_core_native_commit', nativeInterruption: proof },
   });
 
-  const interrupted = await findVisit(proof, ids, store);
+  const interrupted = await findVisit(told, ids, store);
   if (interrupted?.operationalState !== 'interrupted') throw new Error('native_interruption_local_fact_missing');
   return { outboxId, entry: interrupted };
 }
@@ -154,7 +155,10 @@ function requireSameInterruption(recorded: OutboxRowV2, proof: NativeSessionInte
   if (!isSame) throw new Error('native_interruption_identity_conflict');
 }
 
-async function findVisitIds(proof: NativeSessionInterruptionProof, store: InterruptionStore): Promise<VisitIds> {
+async function findVisitIds(
+  proof: NativeSessionInterruptionProof & NoticedArrival,
+  store: InterruptionStore,
+): Promise<VisitIds> {
   const named = { entryId: proof.offlineV2EntryId, sessionId: proof.offlineV2SessionId };
   const { companyId, workerId, originCheckInOperationId } = proof;
   const checkIn = originCheckInOperationId && (await store.getOutboxByOperationId(companyId, originCheckInOperationId));
@@ -177,7 +181,7 @@ async function findVisitIds(proof: NativeSessionInterruptionProof, store: Interr
 
 /** A visit that merely fits by time is not enough to take a worker's hours away. */
 async function findVisit(
-  proof: NativeSessionInterruptionProof,
+  proof: NativeSessionInterruptionProof & NoticedArrival,
   { entryId, sessionId }: VisitIds,
   store: InterruptionStore,
 ): Promise<ResolvedAttendanceEntry | null> {

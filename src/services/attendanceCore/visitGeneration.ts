@@ -1,6 +1,7 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
+import { asOtherClock } from '@/utils/time/captureSkew';
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -18,16 +19,23 @@ export async function findVisitGeneration(
   return named === null || named === sessionGeneration ? { sessionGeneration, clockOffsetMs } : null;
 }
 
+export interface NoticedArrival extends Pick<VisitRecord, 'projectId' | 'checkInTs'> {
+  /** Of the core's clock, as it told the arrival. */
+  deviceClockOffsetMs?: number | null;
+}
+
 /**
  * The worker had come by the kiosk, and the core noticed him later. Left waiting, its row would become a second visit of
- * the same hours as soon as the first one ends.
+ * the same hours as soon as the first one ends. The phone's clock may have been set right between the two.
  */
 export async function isArrivalDuring(
   store: Pick<OfflineV2Store, 'getCheckInOutboxForEntry'>,
   visit: OpenCanonicalSession,
-  { projectId, checkInTs }: Pick<VisitRecord, 'projectId' | 'checkInTs'>,
+  { projectId, checkInTs, deviceClockOffsetMs = null }: NoticedArrival,
 ): Promise<boolean> {
-  if (!isNoticedDuring(visit, { projectId, checkInTs })) return false;
+  const byClockOfNow = checkInTs && asOtherClock(checkInTs, deviceClockOffsetMs, clockOffsetOfVisit(null));
+  const isPart = [checkInTs, byClockOfNow].some((at) => isNoticedDuring(visit, { projectId, checkInTs: at }));
+  if (!isPart) return false;
   const { companyId, workerId, entryId, sessionId } = visit;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }

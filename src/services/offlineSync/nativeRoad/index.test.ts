@@ -19,6 +19,7 @@ import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPoi
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { applyCaptureSkewToPayload, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { isOfflineV2LocalAuthorityAttendance } from '../outboxDrain/receiptErrors';
 import type { MaterializationOptions } from '.';
@@ -140,6 +141,39 @@ test.each([
     phone.passUntil(until + HOUR);
     await engine.materializeAttendanceCoreOutboxToLocal();
     expect(await visitsInLedger()).toMatchObject([{ checkIn, state, operations }]);
+    expect(await unresolved()).toEqual([]);
+  },
+);
+
+test.each([
+  ['ahead', 2 * HOUR, FAR_AWAY],
+  ['behind', -2 * HOUR, FAR_AWAY],
+  ['behind, and he is forgotten', -2 * HOUR, SITE_A],
+])(
+  'whom the kiosk had checked in leaves that visit, though the clock was wrong when the core noticed him: %s',
+  async (_, wallError, place) => {
+    const { phone } = current;
+    const engine = createEngine();
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+    phone.wallError = wallError;
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 4 * HOUR);
+    phone.wallError = 0;
+    await comeByKiosk(CAME - HOUR);
+    goTo(phone, SITE_A, CAME + 8 * HOUR);
+    goTo(phone, place, CAME + 20 * HOUR);
+    for (let pass = 0; pass < 2; pass += 1) {
+      await engine.materializeAttendanceCoreOutboxToLocal();
+      phone.pass(HOUR);
+    }
+    const rows = await offlineV2Store.listReadyOutbox(10);
+    const ends = rows.map(({ payloadJson }) => {
+      const payload = JSON.parse(payloadJson);
+      applyCaptureSkewToPayload(payload);
+      return payload.check_out ?? payload.interruptedAt;
+    });
+    expect(ends).toEqual([place === FAR_AWAY ? CAME + 8 * HOUR : CAME + 16 * HOUR]);
+    expect(await visitsInLedger()).toHaveLength(1);
     expect(await unresolved()).toEqual([]);
   },
 );
