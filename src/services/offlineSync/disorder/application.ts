@@ -23,7 +23,13 @@ import { runMobileAgent } from '@/startup/effects/mobileAgentCycle';
 import { StartupEffects } from '@/startup/effects/runner';
 import { runSafetyIncidents } from '@/startup/effects/safetyEffects';
 import { createSubmissionSync } from '@/startup/effects/submissionsEffects';
-import { type AuthState, type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
+import {
+  type AuthState,
+  type CompleteSessionOwner,
+  consentOwner,
+  readWorkerOfEndedSession,
+  useAuthStore,
+} from '@/store/authStore';
 import { hasUsableSession, readSignedInWorker } from '@/store/signedIn';
 import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
 import { offlineSyncService } from '../offlineSyncService';
@@ -56,7 +62,7 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
 
   return {
     workerId: () => (session().isAuthenticated && !session().needsReLogin ? session().workerId : null),
-    hasLostSession: () => session().needsReLogin,
+    hasLostSession: async () => session().needsReLogin || (await readWorkerOfEndedSession()) !== null,
     async signIn(link: string): Promise<void> {
       const { success } = await session().loginWithToken(link, { takesOver: true });
       if (!success) return;

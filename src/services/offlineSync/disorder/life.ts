@@ -115,7 +115,7 @@ class Life {
   /** A session may have ended meanwhile, and then nothing tells the core the time before the worker signs in. */
   async lookAfterRestart(): Promise<void> {
     const { application, progress, time } = this;
-    if (application.hasLostSession()) await this.signIn(progress.worker);
+    if (await application.hasLostSession()) await this.signIn(progress.worker);
     await time.until(application.synchronise('sync'));
   }
 
