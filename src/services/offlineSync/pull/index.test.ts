@@ -281,6 +281,11 @@ test.each<[string, Partial<AttendanceCoreUiProjection>]>([
   await engine.pullData();
   expect(await openVisit()).not.toBeNull();
   mode.mockResolvedValue(projection);
+  const arrival = { outboxId: 'arrival', operationId: 'arrival', workerId: ION, state: 'pending', payload: {} };
+  const unread = jest.spyOn(attendanceCoreModule, 'listUnresolvedAttendanceOutbox').mockResolvedValue([arrival]);
+  await engine.pullData();
+  expect(await openVisit()).not.toBeNull();
+  unread.mockResolvedValue([{ ...arrival, state: 'retrying' }]);
   await engine.pullData();
   expect(await openVisit()).toBeNull();
   const ended = {

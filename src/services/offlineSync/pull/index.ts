@@ -18,6 +18,7 @@ import { pullWorkers } from './workers';
 export type PullDataResult = Pick<SyncResult, 'pulled' | 'errors' | 'nonFatalErrors' | 'officialAttendanceDisplay'>;
 
 const USER_COMPANY_KEY = '@user_company_id';
+const MAX_NATIVE_ROWS = 100;
 
 /** Brings what the phone keeps of the server's view. Never rejects. */
 export async function pullData(engine: OfflineSyncService): Promise<PullDataResult> {
@@ -105,11 +106,18 @@ async function isCoreWatching(): Promise<boolean> {
   return !BY_HAND.includes(mode) && !NOT_LOOKING.includes(privacySensingPermission?.reason);
 }
 
+/** What the core tells of a visit by the kiosk that has ended would become one of its own: the same hours, paid twice. */
+async function hasUnreadRows(workerId: string): Promise<boolean> {
+  const rows = await attendanceCoreModule.listUnresolvedAttendanceOutbox(MAX_NATIVE_ROWS, workerId);
+  // One that was tried before may itself wait for the end.
+  return rows.some(({ state }) => state === 'pending');
+}
+
 /** Whoever left by the kiosk, or as the office has it, must not read on his own phone that he is still at work. */
 async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
-  if (!companyId || !workerId || (await isCoreWatching())) return;
+  if (!companyId || !workerId || (await isCoreWatching()) || (await hasUnreadRows(workerId))) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
   if (forgotten > 0) void notifyVisitEndedByOffice();
