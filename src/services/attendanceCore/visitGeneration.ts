@@ -24,13 +24,18 @@ export interface NoticedArrival extends Pick<VisitRecord, 'projectId' | 'checkIn
   deviceClockOffsetMs?: number | null;
 }
 
+/** Of the ledger, or of one that a restore is building. */
+interface CheckIns {
+  getCheckInOutboxForEntry(company: string, worker: string, entry: string, session: string): Promise<object | null>;
+}
+
 /**
  * The worker had come by the kiosk, and the core noticed him later. Left waiting, its row would become a second visit of
  * the same hours as soon as the first one ends. The phone's clock may have been set right between the two.
  */
 export async function isArrivalDuring(
-  store: Pick<OfflineV2Store, 'getCheckInOutboxForEntry'>,
-  visit: OpenCanonicalSession,
+  store: CheckIns,
+  visit: Pick<OpenCanonicalSession, 'companyId' | 'workerId' | 'projectId' | 'checkInTs' | 'entryId' | 'sessionId'>,
   { projectId, checkInTs, deviceClockOffsetMs = null }: NoticedArrival,
 ): Promise<boolean> {
   const byClockOfNow = checkInTs && asOtherClock(checkInTs, deviceClockOffsetMs, clockOffsetOfVisit(null));

@@ -6,12 +6,16 @@ import { exportedPayload } from '@simulator/phone/attendanceCore/recovery/ownRow
 import { FAR_AWAY, HOUR, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { crypto } from '#platform/crypto';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { insertOpenVisit } from '@/database/offlineV2/store/ledgerWrites';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
+import { normalizeAttendanceRuntimeContext } from '@/database/offlineV2/store/runtimeContext';
 import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
 import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
 import { CAME, createEngine, goTo, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import type { AttendanceReceiptOperation } from '@/services/offlineSync/receiptWire';
 import type { RestoreScope } from '@/services/recovery/formats';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import type { RestoreRecord } from '../types';
 import { materializeCapturedNativeTx } from './capturedRecord';
 import { capturedNativeReceiptIdentity, checkedNativeReceiptIdentityHints } from './receiptIdentity';
@@ -91,11 +95,21 @@ const LIVES: Record<string, () => Promise<StoredRow[]>> = {
 };
 
 /** Builds a new ledger from the records, beside a server that has received these operations. */
-async function rebuild(records: StoredRow[], received: AttendanceReceiptOperation[]) {
+async function rebuild(records: StoredRow[], received: AttendanceReceiptOperation[], atKiosk: number | null = null) {
   const receipts = received.map((operation) => ({ workerId: WORKER.workerId, operation }));
   const server = { all: () => receipts } as unknown as Reader;
   const wanted = { includeMaterializationHints: true, includeNativeCheckInContextHints: true };
   const ledger = await openFreshLedger();
+  if (atKiosk) {
+    const ids = { entryId: 'entry', sessionId: 'session', serverEntryId: 'kiosk' };
+    const visit = { ...WORKER, ...ids, projectId: SITE_A.id, projectName: 'A', checkInTs: atKiosk };
+    const names = { dateKey: toRomaniaDateKey(atKiosk), operationId: 'kiosk', idempotencyKey: 'kiosk' };
+    await insertOpenVisit(
+      ledger,
+      { ...visit, ...names, runtimeContext: normalizeAttendanceRuntimeContext(null) },
+      CAME,
+    );
+  }
   const operations: AttendanceReceiptOperation[] = [];
   for (const row of records) {
     const identity = capturedNativeReceiptIdentity(row, scope);
@@ -103,7 +117,8 @@ async function rebuild(records: StoredRow[], received: AttendanceReceiptOperatio
     const [hint] = checkedNativeReceiptIdentityHints([identity], { identityHints });
     const record = { row } as RestoreRecord;
     const fact = await materializeCapturedNativeTx(ledger, scope, record, hint!, crypto.sha256, CAME);
-    const stored = await ledger.first<StoredRow>('SELECT * FROM outbox_v2 WHERE outbox_id = ?', [fact!.outboxId]);
+    if (!fact) continue;
+    const stored = await ledger.first<StoredRow>('SELECT * FROM outbox_v2 WHERE outbox_id = ?', [fact.outboxId]);
     operations.push(capturedReceiptOperation(stored!, WORKER));
   }
   const visits = await ledger.all(VISITS);
@@ -122,3 +137,19 @@ test.each(Object.entries(LIVES))('%s: rebuilt exactly as the old phone sent it',
   const ledger = await offlineV2SqliteClient.getDb();
   expect((await rebuild(records, [])).visits).toEqual(await ledger.all(VISITS));
 });
+
+test.each([2, -2])(
+  'whom the kiosk had checked in has one visit, though the clock was %i hours off when the core noticed him',
+  async (hours) => {
+    const { phone } = current;
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+    phone.wallError = hours * HOUR;
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 4 * HOUR);
+    phone.wallError = 0;
+    workOn(SITE_A, CAME + 8 * HOUR);
+    const checkIn = CAME - HOUR;
+    const { visits } = await rebuild(await handOver(), [], checkIn);
+    expect(visits).toMatchObject([{ check_in_ts: checkIn, operational_state: 'closed' }]);
+  },
+);

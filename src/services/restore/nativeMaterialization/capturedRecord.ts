@@ -157,7 +157,7 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
     demandOrIssue(isSame, 'native_interruption_dependency_conflict');
   }
   const open = await findActiveVisit(db, identity);
-  if (open && !sent && (await isPartOf(db, identity, open, { ...identity, checkInTs }))) return null;
+  if (open && !sent && (await isPartOf(db, identity, open, { ...capture, ...identity }))) return null;
   demandOrDefer(!open, 'native_prior_visit_unresolved');
 
   const contextFields = sent?.nativeCheckInContextFieldsV1;

@@ -1,7 +1,8 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { CHECKIN_TOLERANCE_MS, isNoticedDuring, isSameArrival, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
 import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
+import { isArrivalDuring, type NoticedArrival } from '@/services/attendanceCore/visitGeneration';
 import type { NativeReceiptIdentity } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
 
@@ -53,7 +54,7 @@ export function findOperation(
   );
 }
 
-type ActiveVisit = VisitRecord & { entryId: string; sessionId: string };
+type ActiveVisit = Pick<UnfinishedVisit, 'entryId' | 'sessionId' | 'checkInTs'> & { projectId: string };
 
 export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<ActiveVisit | null> {
   return db.first<ActiveVisit>(
@@ -63,9 +64,15 @@ export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: O
   );
 }
 
-/** The worker had come by the kiosk, and the core noticed him later: what it recorded is a part of that visit. */
-export async function isPartOf(db: SqliteConnection, owner: Owner, visit: ActiveVisit, noticed: VisitRecord) {
-  return isNoticedDuring(visit, noticed) && !(await findCheckIn(db, owner, visit));
+/** Whether what the core recorded is a part of a visit by the kiosk. */
+export function isPartOf(
+  db: SqliteConnection,
+  owner: Owner,
+  visit: ActiveVisit,
+  noticed: NoticedArrival,
+): Promise<boolean> {
+  const getCheckInOutboxForEntry = () => findCheckIn(db, owner, visit);
+  return isArrivalDuring({ getCheckInOutboxForEntry }, { ...visit, ...owner }, noticed);
 }
 
 /**
@@ -76,14 +83,15 @@ export async function findVisit(
   db: SqliteConnection,
   record: {
     identity: NativeReceiptIdentity;
-    capture: Pick<NativeAttendancePayload, 'originCheckInOperationId'>;
+    capture: Pick<NativeAttendancePayload, 'originCheckInOperationId' | 'deviceClockOffsetMs'>;
     checkInTs: number;
     sent: object | null;
     ids: VisitIds;
   },
 ): Promise<UnfinishedVisit | null> {
-  const { identity, checkInTs, sent, ids } = record;
-  const noticed = { projectId: identity.projectId, checkInTs };
+  const { identity, capture, checkInTs, sent, ids } = record;
+  const { originCheckInOperationId: originId, deviceClockOffsetMs } = capture;
+  const noticed = { projectId: identity.projectId, checkInTs, deviceClockOffsetMs };
   const listNamed = ({ entryId, sessionId }: VisitIds) =>
     listVisits(db, identity, {
       ...(entryId && { 'entry_id =': entryId }),
@@ -91,7 +99,6 @@ export async function findVisit(
     });
   let found = await listNamed(ids);
 
-  const { originCheckInOperationId: originId } = record.capture;
   const origin = originId ? await findOperation(db, identity, originId) : null;
   if (origin) {
     const isCheckIn = origin.eventType === 'checkin_create' && origin.projectId === identity.projectId;
