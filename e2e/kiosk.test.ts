@@ -163,3 +163,11 @@ test('a link and a notice lead back to the kiosk, and its manager reads the noti
   for (const digit of SIX_DIGITS) await button(digit).click();
   await page.getByRole('heading', { name: 'Concedii și absențe' }).waitFor();
 });
+
+test('a kiosk that its link has opened from the closed application leads to the sign-in when the office ends the session', async () => {
+  await phone.kill();
+  await phone.openLink('kestrane://kiosk');
+  await tab('Cod PIN').waitFor();
+  phone.office.revokeSession({ workerId: elena });
+  await phone.part('login-screen').waitFor();
+});

@@ -6,6 +6,7 @@ import { KioskReturn } from './KioskReturn';
 const steps: string[] = [];
 const mockRouter = {
   canDismiss: () => true,
+  canGoBack: () => true,
   dismissAll: () => steps.push('empty the stack'),
   replace: (route: string) => steps.push(`open ${route}`),
   push: (route: string) => steps.push(`open ${route} above it`),

@@ -6,7 +6,7 @@ import { useAuthStore } from '@/store/authStore';
 import { openAlone } from '../openAlone';
 
 /** What opens on top of the tabs and leads on by itself, or says why it cannot. The entry route has no segment. */
-const WAYS_IN: readonly (string | undefined)[] = [undefined, '(auth)', 'magic-link', 'invite'];
+export const WAYS_IN: readonly (string | undefined)[] = [undefined, '(auth)', 'magic-link', 'invite'];
 
 /** Nobody stays on the tabs without a usable session, or without having chosen about location and the notice. */
 export function useTabRedirects(): void {
