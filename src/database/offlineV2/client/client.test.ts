@@ -333,6 +333,7 @@ test('a morning under a clock that was ahead does not end the visit that runs wh
 
 test.each([
   ['was sent', 'done', [], 0],
+  ['was sent, and the clock was ahead', 'done', [], 7_200_000],
   ['was not', 'pending', ['entry_2'], 0],
   ['was not, and the clock was ahead', 'pending', ['entry_2'], 7_200_000],
 ])(
@@ -343,7 +344,8 @@ test.each([
     const phone = await phoneWithFinishedLedger(`UPDATE outbox_v2 SET state = 'done';
     UPDATE outbox_v2 SET state = '${state}', payload_json = json_set(payload_json, '$.device_clock_offset_ms', ${-aheadMs})
       WHERE entry_id = 'entry_2';
-    UPDATE time_entries_v2 SET check_in_ts = ${checkIn} WHERE entry_id = 'entry_2'`);
+    UPDATE time_entries_v2 SET check_in_ts = ${checkIn + aheadMs}, updated_at = ${checkIn + aheadMs}
+      WHERE entry_id = 'entry_2'`);
     const whole = await damageTable(phone, 'outbox_v2');
     const first = phone.client();
     await (await first.getDb()).exec(`
@@ -354,7 +356,7 @@ test.each([
         check_in_ts, check_out_ts, status, operation_id, idempotency_key, fallback_step, needs_review, sync_state,
         created_at, updated_at)
       VALUES ('entry_3', 'session_3', 'company_1', 'worker_1', 'project_2', 'Hala 7', '2025-03-04', ${nextCheckIn}, ${now},
-        'synced', 'op_3', 'key_3', 'A', 0, 'synced', ${now}, ${now});
+        'synced', 'op_3', 'key_3', 'A', 0, 'synced', ${nextCheckIn}, ${now});
     INSERT INTO outbox_v2 (outbox_id, operation_id, idempotency_key, company_id, worker_id, project_id, entry_id, session_id,
         event_type, payload_json, state, retry_count, created_at, updated_at)
       VALUES ('outbox_4', 'op_3', 'key_3', 'company_1', 'worker_1', 'project_2', 'entry_3', 'session_3', 'checkin_create',

@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { phoneTime } from '@/utils/time';
+import { asOtherClock } from '@/utils/time/captureSkew';
 import { sqlList } from '../../sql';
 import { OUTBOX_STATES, REPORT_STATES } from '../schema/states';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
@@ -32,8 +33,8 @@ const JOURNAL_COLUMNS = [
  */
 export class UnfinishedWork {
   /**
-   * The worker of the visit e was told that he is not at work, and has recorded another since. One that the source has,
-   * too, only seems newer: the phone's clock was ahead.
+   * The worker of the visit e was told that he is not at work, and has recorded another since: the source lacks that. No
+   * time tells it, as the phone's clock may have been ahead.
    */
   private readonly hasComeAgain: string;
 
@@ -41,7 +42,7 @@ export class UnfinishedWork {
     private readonly db: SqliteConnection,
     private readonly source: string,
   ) {
-    this.hasComeAgain = `newer.worker_id = e.worker_id AND newer.created_at > e.updated_at
+    this.hasComeAgain = `newer.worker_id = e.worker_id
       AND newer.entry_id NOT IN (SELECT entry_id FROM ${source}.time_entries_v2 NOT INDEXED)`;
   }
 
@@ -113,20 +114,25 @@ export class UnfinishedWork {
     const visits = await this.db.all<{
       companyId: string;
       workerId: string;
-      checkInTs: number;
-      checkInPayloadJson: string | null;
+      cameAt: number;
+      arrivalJson: string | null;
+      cameAgainAt: number;
+      nextArrivalJson: string | null;
     }>(
-      `SELECT e.company_id AS companyId, e.worker_id AS workerId,
-          max(e.check_in_ts, min(newer.check_in_ts)) AS checkInTs,
-          (SELECT payload_json FROM main.outbox_v2 WHERE operation_id = newer.operation_id) AS checkInPayloadJson
+      `SELECT e.company_id AS companyId, e.worker_id AS workerId, e.check_in_ts AS cameAt,
+          (SELECT payload_json FROM main.outbox_v2 WHERE operation_id = e.operation_id) AS arrivalJson,
+          min(newer.check_in_ts) AS cameAgainAt,
+          (SELECT payload_json FROM main.outbox_v2 WHERE operation_id = newer.operation_id) AS nextArrivalJson
         FROM main.time_entries_v2 AS e
         JOIN main.sessions AS s ON s.session_id = e.session_id AND s.status = 'active_local'
         JOIN main.time_entries_v2 AS newer ON ${this.hasComeAgain}
         WHERE e.entry_id IN ${CHOSEN} AND ${OPEN_ENTRY} GROUP BY e.entry_id`,
       [JSON.stringify(entryIds)],
     );
-    for (const { checkInPayloadJson, ...visit } of visits) {
-      await interruptOpenEntry(this.db, visit, phoneTime.now(), clockOffsetOfVisit(checkInPayloadJson));
+    for (const { companyId, workerId, cameAt, arrivalJson, cameAgainAt, nextArrivalJson } of visits) {
+      const [own, next] = [clockOffsetOfVisit(arrivalJson), clockOffsetOfVisit(nextArrivalJson)];
+      const checkInTs = Math.max(cameAt, asOtherClock(cameAgainAt, next, own));
+      await interruptOpenEntry(this.db, { companyId, workerId, checkInTs }, phoneTime.now());
     }
   }
 
