@@ -242,6 +242,10 @@ test('a clock that is set in mid-visit adds no hour to it, and takes none', () =
   expect([hours(0, -HOUR), hours(-HOUR, 0), hours(HOUR, HOUR + 5000)]).toEqual([1, 3, 2]);
   // Nobody knows how far it was off.
   expect([hours(undefined, HOUR), hours(HOUR, null)]).toEqual([2, 2]);
+  // After a restart without a network only the core knows.
+  const kept = jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(-HOUR);
+  expect(hours(0, null)).toBe(1);
+  kept.mockRestore();
   const served = { ...row('a'), date: NOW, checkIn: NOW - 2 * HOUR, checkOut: null, operationalState: 'active' };
   offset.mockReturnValue(-HOUR);
   const told = { canonical: ledger(), entries: [served], server: { isCheckedIn: true } };

@@ -28,7 +28,7 @@ export const officeTime = {
  * more. It takes how far the office's time was ahead of the phone's when the moment was stamped.
  */
 export function asClockStandsNow(phoneMoment: number, offsetThenMs: number | undefined): number {
-  const offsetNowMs = serverTimeOffsetService.currentOffsetMs();
+  const offsetNowMs = serverTimeOffsetService.likelyOffsetMs();
   const wasSetByMs = offsetNowMs === null || offsetThenMs === undefined ? 0 : offsetThenMs - offsetNowMs;
   return Math.abs(wasSetByMs) < MIN_CORRECTION_MS ? phoneMoment : phoneMoment + wasSetByMs;
 }

@@ -56,8 +56,8 @@ export class ServerTimeOffsetService {
   }
 
   /**
-   * The same, or by what the core has kept where the application was started again without a network. To judge the
-   * present by, not to be recorded: the core tells of each moment how wrong the clock was then.
+   * The same, or by what the core has kept where the application was started again without a network. It must never stand
+   * beside a time of attendance as its `device_clock_offset_ms`: the core tells of each how wrong the clock was then.
    */
   likelyOffsetMs(): number | null {
     const offsetMs = this.currentOffsetMs();
