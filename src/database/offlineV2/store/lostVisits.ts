@@ -4,6 +4,7 @@ import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepo
 import { isNoticedDuring } from '../sameVisit';
 import { SCHEMA_META_KEYS } from '../schemaMeta';
 import type { StoreContext } from './context';
+import { KIOSK_MARKS } from './kioskRows';
 
 /**
  * Whether a visit that the native core knows by this ledger's ids lay in a damaged one, in whose place this has come, and
@@ -64,6 +65,7 @@ export async function findInOfficialCopy(
     const running = await database.all<{ id: string; projectId: string; checkInTs: number }>(
       `SELECT entry_id AS id, body_json ->> 'projectId' AS projectId, body_json ->> 'checkIn' AS checkInTs
         FROM official_attendance_mirror WHERE scope_key = ?1 AND kind = 'row' AND body_json ->> 'checkIn' <= ?2
+          AND body_json ->> 'source' = '${KIOSK_MARKS.source}'
           AND ifnull(ifnull(body_json ->> 'checkOut', body_json ->> 'interruptedAt'), ?2 + 1) > ?2
         ORDER BY body_json ->> 'checkIn' DESC`,
       [copy.key, arrivedAt],

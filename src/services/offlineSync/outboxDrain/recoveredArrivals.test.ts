@@ -105,3 +105,18 @@ test('one that the core noticed during a visit by the kiosk ends that', async ()
   await engine.pushOfflineV2Outbox();
   expect(visitsOnServer([atKiosk, recovered])).toEqual([{ ...atKiosk, checkOut: recovered.checkOut }]);
 });
+
+test('one of who had left and come back is no part of his own earlier visit, whose end was lost', async () => {
+  replaceOfflineSyncPartners(connectAttendanceRecords());
+  time.passed += 24 * HOUR;
+  const token = await signIn();
+  const engine = createEngine();
+  const earlier = await recordVisit({ checkIn: clock.now() - 10 * HOUR, checkOut: null });
+  await engine.pushOfflineV2Outbox();
+  await recordRecovered();
+  await engine.pullOfficialAttendanceChanges(token);
+  await engine.pushOfflineV2Outbox();
+  // How long he was away is for people to say.
+  expect(await outboxRows()).toMatchObject([{ errorCode: 'open_entry_conflict' }, { state: 'dead_letter' }]);
+  expect(visitsOnServer([earlier])).toEqual([earlier]);
+});
