@@ -20,6 +20,9 @@ export async function openLedgerWith(visits: number, options: Visits = {}): Prom
   return ledger;
 }
 
+/** As the application names them: any other name costs it a new one in each place that tells of the operation. */
+const operationId = (kind: string) => `printf('op_check${kind}_%013d_%08d', n, n)`;
+
 /** The latest is today's; each has its two operations. */
 export async function addVisits(
   ledger: SqliteConnection,
@@ -38,7 +41,7 @@ export async function addVisits(
   const operation = (kind: string, event: string) => ({
     ...common,
     outbox_id: `'outbox_${kind}_' || n`,
-    operation_id: `'${kind}_' || n`,
+    operation_id: operationId(kind),
     idempotency_key: `'${kind}_' || n`,
     entry_id: "'entry_' || n",
     session_generation: '1',
@@ -62,7 +65,7 @@ export async function addVisits(
         operational_state: "'closed'",
         status: areSent ? "'synced'" : "'pending'",
         sync_state: areSent ? "'synced'" : "'pending'",
-        operation_id: "'in_' || n",
+        operation_id: operationId('in'),
         idempotency_key: "'in_' || n",
         fallback_step: "'A'",
         needs_review: '0',
