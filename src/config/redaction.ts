@@ -58,6 +58,15 @@ export function isSecretField(name: string): boolean {
 /** A copy of plain data with every text redacted, and the marker in place of each field that `isHidden` names. */
 export function redactedCopy(value: unknown, isHidden: (name: string, value: unknown) => boolean): unknown {
   const enclosing: object[] = [];
+  const copyFields = (current: object) => {
+    const copied: Record<string, unknown> = { ...current };
+    for (const name of Object.keys(copied)) {
+      const field = copied[name];
+      const next = isHidden(name, field) ? REDACTED : copy(field);
+      if (next !== field) copied[name] = next;
+    }
+    return copied;
+  };
   const copy = (current: unknown): unknown => {
     // Such a number would keep the copy from being written as JSON.
     if (typeof current === 'bigint') return String(current);
@@ -65,11 +74,7 @@ export function redactedCopy(value: unknown, isHidden: (name: string, value: unk
       return redactSecretsInString(current);
     if (enclosing.includes(current)) return CIRCULAR;
     enclosing.push(current);
-    const copied = Array.isArray(current)
-      ? current.map(copy)
-      : Object.fromEntries(
-          Object.entries(current).map(([name, field]) => [name, isHidden(name, field) ? REDACTED : copy(field)]),
-        );
+    const copied = Array.isArray(current) ? current.map(copy) : copyFields(current);
     enclosing.pop();
     return copied;
   };
@@ -78,19 +83,4 @@ export function redactedCopy(value: unknown, isHidden: (name: string, value: unk
 
 export function redactSecretsDeep<T>(value: T): T {
   return redactedCopy(value, (name, field) => typeof field === 'string' && isSecretField(name)) as T;
-}
-
-/** The same in the plain data itself, for whoever has just built it. It has no cycles. */
-export function hideSecrets<T extends object>(built: T): T {
-  const fields = built as Record<string, unknown>;
-  for (const name of Object.keys(fields)) {
-    const field = fields[name];
-    if (typeof field === 'object' && field !== null) {
-      hideSecrets(field);
-    } else if (typeof field === 'string') {
-      const next = isSecretField(name) ? REDACTED : redactSecretsInString(field);
-      if (next !== field) fields[name] = next;
-    }
-  }
-  return built;
 }

@@ -1,5 +1,5 @@
 import { crypto } from '#platform/crypto';
-import { hideSecrets } from '@/config/redaction';
+import { redactSecretsDeep } from '@/config/redaction';
 import { copyPlainRecord, type PlainRecord, toCode, toToken } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { ensureOperationId } from './operationId';
@@ -77,7 +77,7 @@ function normalizeMutation(mutation: unknown): string {
 export function createCriticalEvent(input: CriticalEventInput, context: PlainRecord): CriticalOperationEvent {
   const operationType = normalizeOperationType(input.operationType);
   const timestamp = input.timestamp ?? phoneTime.now();
-  return hideSecrets({
+  return redactSecretsDeep({
     id: `crit_evt_${timestamp}_${crypto.random().toString(36).slice(2, 8)}`,
     operationId: ensureOperationId(input.operationId, operationType),
     operationType,

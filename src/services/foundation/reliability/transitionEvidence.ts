@@ -1,4 +1,4 @@
-import { hideSecrets } from '@/config/redaction';
+import { redactSecretsDeep } from '@/config/redaction';
 import { copyPlainRecord, isRecord, type PlainRecord, toToken } from '@/utils/plainData';
 import {
   buildEligibilityStateLabel,
@@ -188,7 +188,7 @@ function createRecord(
   });
   const standardRef = `transition:${operationId}:${input.transitionType}`;
 
-  return hideSecrets({
+  return redactSecretsDeep({
     contract: 'transition_evidence_v1',
     transition_id: toToken(input.transitionId) ?? (matched?.transition_id || standardRef),
     operation_id: operationId,
