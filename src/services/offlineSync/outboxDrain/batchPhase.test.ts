@@ -37,7 +37,7 @@ async function send(kinds: Kind[]) {
         stranded.push(item.outboxId);
         return { stranded: true };
       }
-      return { item, effectiveCompanyId: kind === 'other company' ? 'other' : 'company' };
+      return { item, operation: { payload: {} }, effectiveCompanyId: kind === 'other company' ? 'other' : 'company' };
     },
     async pushPreparedOfflineV2ReceiptBatch({ preparedItems }: { preparedItems: PreparedOfflineV2ReceiptItem[] }) {
       const ids = preparedItems.map(({ item }) => item.outboxId);

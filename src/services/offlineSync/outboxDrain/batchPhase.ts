@@ -7,7 +7,7 @@ import type { ReceiptBatchRowOutcome } from './batchPush';
 import { type Drain, mayGoOn } from './drain';
 import { firstTryOf, waitsForReceiptIngest } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
-import type { OfflineV2PushResult } from './receiptSend';
+import { captureReceiptEvidence, type OfflineV2PushResult } from './receiptSend';
 import { settleAcceptedBatch, settleFailure } from './settlement';
 import { followsUnsentVisit } from './visitOrder';
 
@@ -87,6 +87,7 @@ async function sendRun(
     }
   };
 
+  let noted: Promise<void> | undefined;
   // One tells of a process that died meanwhile, as well as all would.
   const [first] = items;
   await engine.saveOfflineV2Checkpoint(first!);
@@ -110,6 +111,8 @@ async function sendRun(
       else for (const { outboxId } of items) sent.delete(outboxId);
       return;
     }
+    // Beside it: what tells of the hours doesn't keep them waiting.
+    noted = captureBatchEvidence(engine, run, outcomes);
     await settleOutcomes(engine, drain, items, outcomes, release);
   } catch (error) {
     const errorMessage = safeMessageOf(error);
@@ -119,8 +122,22 @@ async function sendRun(
     drain.result.errors.push(`OfflineV2 retry batch: ${errorMessage}`);
     await release(items, 'receipt_batch_failed', errorMessage);
   } finally {
-    await engine.clearOfflineV2Checkpoint(first!.outboxId);
+    await Promise.all([noted, engine.clearOfflineV2Checkpoint(first!.outboxId)]);
   }
+}
+
+/** All at once, so that the long list they stand in is stored once and not for each row. Never rejects. */
+async function captureBatchEvidence(
+  engine: OfflineSyncService,
+  run: PreparedOfflineV2ReceiptItem[],
+  outcomes: ReadonlyMap<string, ReceiptBatchRowOutcome>,
+): Promise<void> {
+  await Promise.all(
+    run.map(async (prepared) => {
+      const outcome = outcomes.get(prepared.item.outboxId);
+      if (outcome?.kind === 'accepted') await captureReceiptEvidence(engine, prepared, outcome.result, run.length);
+    }),
+  );
 }
 
 async function settleOutcomes(

@@ -2,7 +2,7 @@ import { MutationTimeoutError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
-import { captureReceiptEvidence, checkReceipt, type OfflineV2PushResult } from './receiptSend';
+import { checkReceipt, type OfflineV2PushResult } from './receiptSend';
 
 /** What came of one row of a batch; a failure is what the row would have met alone. */
 export type ReceiptBatchRowOutcome =
@@ -36,15 +36,6 @@ export async function pushPreparedOfflineV2ReceiptBatch(
       );
       outcomes.set(prepared.item.outboxId, outcome);
     }
-    // All at once, so that the long list they stand in is stored once and not for each row.
-    await Promise.all(
-      preparedItems.map(async (prepared) => {
-        const outcome = outcomes.get(prepared.item.outboxId)!;
-        if (outcome.kind === 'accepted') {
-          await captureReceiptEvidence(engine, prepared, outcome.result, preparedItems.length);
-        }
-      }),
-    );
     return outcomes;
   } catch (error) {
     const event = 'offline_v2_receipt_batch_fallback';
