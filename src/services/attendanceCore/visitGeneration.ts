@@ -30,16 +30,24 @@ interface CheckIns {
 }
 
 /**
+ * When that moment of the core's was by the phone's clock as it stands now, in which every visit is that has no check-in
+ * here. Takes how wrong the core's clock was.
+ */
+export function byClockOfNow(coreMoment: number, deviceClockOffsetMs: number | null = null): number {
+  return asOtherClock(coreMoment, deviceClockOffsetMs, clockOffsetOfVisit(null));
+}
+
+/**
  * The worker had come by the kiosk, and the core noticed him later. Left waiting, its row would become a second visit of
  * the same hours as soon as the first one ends. The phone's clock may have been set right between the two.
  */
 export async function isArrivalDuring(
   store: CheckIns,
   visit: Pick<OpenCanonicalSession, 'companyId' | 'workerId' | 'projectId' | 'checkInTs' | 'entryId' | 'sessionId'>,
-  { projectId, checkInTs, deviceClockOffsetMs = null }: NoticedArrival,
+  { projectId, checkInTs, deviceClockOffsetMs }: NoticedArrival,
 ): Promise<boolean> {
-  const byClockOfNow = checkInTs && asOtherClock(checkInTs, deviceClockOffsetMs, clockOffsetOfVisit(null));
-  const isPart = [checkInTs, byClockOfNow].some((at) => isNoticedDuring(visit, { projectId, checkInTs: at }));
+  const times = [checkInTs, checkInTs && byClockOfNow(checkInTs, deviceClockOffsetMs)];
+  const isPart = times.some((at) => isNoticedDuring(visit, { projectId, checkInTs: at }));
   if (!isPart) return false;
   const { companyId, workerId, entryId, sessionId } = visit;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;

@@ -11,6 +11,7 @@ import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
+import { asOtherClock } from '@/utils/time/captureSkew';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
 import { findVisitGeneration, isArrivalDuring } from '../visitGeneration';
 
@@ -280,12 +281,15 @@ class CheckoutCompletion {
     visit: ResolvedAttendanceEntry,
     linkage: EntryLinkageResolution,
   ): Promise<NativeCheckoutCompletion> {
-    const { request, operationId, checkOutTs, claimKey, claimOwner } = this;
+    const { request, operationId, claimKey, claimOwner } = this;
     const interruption = visit.operationalState === 'interrupted' ? await this.findInterruption(visit, linkage) : null;
-    if (checkOutTs < visit.checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
-
     const { companyId, workerId, projectId, checkInTs } = visit;
     const checkIn = await this.store.getCheckInOutboxForEntry(companyId, workerId, visit.entryId, visit.sessionId);
+    // Both ends of a visit are in one time, also where the core told this one by another clock, or not by which.
+    const clockOffsetMs = clockOffsetOfVisit(checkIn?.payloadJson);
+    const checkOutTs = asOtherClock(this.checkOutTs, request.deviceClockOffsetMs ?? null, clockOffsetMs);
+    if (checkOutTs < checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
+
     const operation = {
       companyId,
       workerId,
@@ -305,8 +309,7 @@ class CheckoutCompletion {
         payloadHash: trimmedOrNull(request.payloadHash),
         fallbackStep: 'D',
         payload: buildNativeCheckoutPayload(
-          // Both ends of a visit are in one time, also where the core did not know how wrong that was.
-          { ...request, deviceClockOffsetMs: request.deviceClockOffsetMs ?? clockOffsetOfVisit(checkIn?.payloadJson) },
+          { ...request, deviceClockOffsetMs: clockOffsetMs ?? request.deviceClockOffsetMs },
           { ...operation, checkInTs, claimKey, claimOwner },
         ),
       });

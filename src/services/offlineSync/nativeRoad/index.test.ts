@@ -121,17 +121,31 @@ test.each([
   expect(await unresolved()).toEqual([]);
 });
 
+const HAS_LEFT = { how: 'left', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' };
+
 test.each([
-  { how: 'left', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' },
-  { how: 'been forgotten', until: CAME + 20 * HOUR, state: 'interrupted', operations: 'session_interrupted' },
+  { ...HAS_LEFT, wallError: 0 },
+  { ...HAS_LEFT, wallError: 2 * HOUR },
+  { ...HAS_LEFT, wallError: -2 * HOUR },
+  {
+    how: 'been forgotten',
+    until: CAME + 20 * HOUR,
+    state: 'interrupted',
+    operations: 'session_interrupted',
+    wallError: 0,
+  },
 ])(
-  'whom the kiosk had checked in is not checked in again when he has $how before the core heard of that',
-  async ({ until, state, operations }) => {
+  'whom the kiosk had checked in is not checked in again when he has $how before the core heard of that (clock: $wallError)',
+  async ({ until, state, operations, wallError }) => {
     const { phone } = current;
     const engine = createEngine();
     const checkIn = CAME - HOUR;
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
     await comeByKiosk(checkIn);
+    phone.wallError = wallError;
     phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 4 * HOUR);
+    phone.wallError = 0;
     goTo(phone, SITE_A, CAME + 8 * HOUR);
     goTo(phone, state === 'closed' ? FAR_AWAY : SITE_A, until);
     onBoard.replaced = { ackAttendanceOutboxResult: () => Promise.reject(new Error('The application was ended')) };
@@ -146,21 +160,22 @@ test.each([
 );
 
 test.each([
-  ['ahead', 2 * HOUR, FAR_AWAY],
-  ['behind', -2 * HOUR, FAR_AWAY],
-  ['behind, and he is forgotten', -2 * HOUR, SITE_A],
+  ['ahead', 2 * HOUR, FAR_AWAY, 8 * HOUR],
+  ['behind', -2 * HOUR, FAR_AWAY, 8 * HOUR],
+  ['behind, and he leaves soon', -2 * HOUR, FAR_AWAY, 30 * MINUTE],
+  ['behind, and he is forgotten', -2 * HOUR, SITE_A, 8 * HOUR],
 ])(
   'whom the kiosk had checked in leaves that visit, though the clock was wrong when the core noticed him: %s',
-  async (_, wallError, place) => {
+  async (_, wallError, place, stay) => {
     const { phone } = current;
     const engine = createEngine();
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
     phone.wallError = wallError;
     phone.passUntil(CAME);
-    goTo(phone, SITE_A, CAME + 4 * HOUR);
+    goTo(phone, SITE_A, CAME + stay / 2);
     phone.wallError = 0;
     await comeByKiosk(CAME - HOUR);
-    goTo(phone, SITE_A, CAME + 8 * HOUR);
+    goTo(phone, SITE_A, CAME + stay);
     goTo(phone, place, CAME + 20 * HOUR);
     for (let pass = 0; pass < 2; pass += 1) {
       await engine.materializeAttendanceCoreOutboxToLocal();
@@ -172,8 +187,9 @@ test.each([
       applyCaptureSkewToPayload(payload);
       return payload.check_out ?? payload.interruptedAt;
     });
-    expect(ends).toEqual([place === FAR_AWAY ? CAME + 8 * HOUR : CAME + 16 * HOUR]);
-    expect(await visitsInLedger()).toHaveLength(1);
+    const left = place === FAR_AWAY ? CAME + stay : null;
+    expect(ends).toEqual([left ?? CAME + 16 * HOUR]);
+    expect(await visitsInLedger()).toMatchObject([{ checkIn: CAME - HOUR, checkOut: left }]);
     expect(await unresolved()).toEqual([]);
   },
 );
@@ -194,18 +210,41 @@ test('a visit that went with a damaged ledger waits while the worker is at the n
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
 });
 
-test('who left by the kiosk and came back has two visits', async () => {
+test('who has left a visit by the kiosk and comes back has two, though the clock was set back in between', async () => {
   const { phone } = current;
+  const engine = createEngine();
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  await comeByKiosk(CAME - HOUR);
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 4 * HOUR);
+  goTo(phone, FAR_AWAY, CAME + 5 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  phone.wallError = -2 * HOUR;
+  goTo(phone, SITE_A, CAME + 7 * HOUR);
+  phone.wallError = 0;
+  goTo(phone, FAR_AWAY, CAME + 8 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([
+    { checkIn: CAME - HOUR, operations: 'checkout_update' },
+    { operations: 'checkin_create,checkout_update' },
+  ]);
+});
+
+test.each([0, -2 * HOUR])('who left by the kiosk and came back has two visits (clock: %i)', async (wallError) => {
+  const { phone } = current;
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
   const morning = { checkIn: CAME - 3 * HOUR, checkOut: CAME - HOUR };
   const serverEntryId = await comeByKiosk(morning.checkIn);
   const database = await offlineV2SqliteClient.getDb();
   await prepareOfficialAttendanceTables(database);
   await database.run(
-    `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
+    `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
       VALUES ('', ?, 1, '', 'row', ?, 0)`,
     [serverEntryId, JSON.stringify({ ...morning, hoursWorked: 2 })],
   );
+  phone.wallError = wallError;
   work(phone);
+  phone.wallError = 0;
   await createEngine().materializeAttendanceCoreOutboxToLocal();
   expect(await visitsInLedger()).toMatchObject([
     { ...morning, state: 'closed' },

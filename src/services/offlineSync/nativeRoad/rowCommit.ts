@@ -13,7 +13,7 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
-import { isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
+import { byClockOfNow, isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { buildOfflineV2RecoveryIdentity } from '@/services/sessionAuthority/recoveryIdentity';
 import { errorText } from '@/utils/errorText';
@@ -208,6 +208,8 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   // A core that wrote no time of arrival wrote the row when the worker arrived.
   const checkInTs = work.payload.checkInTs ?? finiteOrNull(row.createdAt);
   const payload = { ...work.payload, workerId, checkInTs };
+  const arrivedAt = checkInTs ?? phoneTime.now();
+  const arrivedByClockOfNow = byClockOfNow(arrivedAt, payload.deviceClockOffsetMs);
 
   const { status: linkageStatus, entry: known } = await resolveNativeAttendanceLinkage(store, payload, companyId, true);
   if (linkageStatus === 'ambiguous') throw new Error('native_checkin_linkage_ambiguous');
@@ -217,7 +219,8 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   };
   let open = await findOther();
   // He had left by the kiosk when he came back: that visit is over, and this is another one.
-  if (open && (await store.endMirroredVisits({ companyId, workerId, until: checkInTs }))) open = await findOther();
+  if (open && (await store.endMirroredVisits({ companyId, workerId, until: arrivedByClockOfNow })))
+    open = await findOther();
   if (open) {
     if (await isArrivalDuring(store, open, payload)) {
       await acknowledgeKnown(work, open);
@@ -228,9 +231,8 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
       throw new Error('native_checkin_waiting_for_previous_session_to_close');
     }
   }
-  const arrivedAt = checkInTs ?? phoneTime.now();
   // Its departure may have ended the visit by the kiosk before the core heard that the arrival was a part of that.
-  const ended = known ? null : await store.getEndedEntryAt(companyId, workerId, arrivedAt);
+  const ended = known ? null : await store.getEndedEntryAt(companyId, workerId, arrivedByClockOfNow);
   const visit = ended && (await isArrivalDuring(store, ended, payload)) ? ended : known;
   if (visit) {
     await acknowledgeKnown(work, visit);
@@ -311,7 +313,7 @@ async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
       localEntryId: payload.localEntryId ?? payload.entryLookupId,
       offlineV2SessionId: payload.offlineV2SessionId ?? payload.sessionId,
       canonicalLinkageHint: options.canonicalLinkageHint,
-      ...(isPart && { checkInTs: open.checkInTs, localEntryId: open.entryId, offlineV2SessionId: open.sessionId }),
+      ...(isPart && { localEntryId: open.entryId, offlineV2SessionId: open.sessionId }),
     },
     { claimOwner: options.claimOwner, offlineV2Store: store },
   );
