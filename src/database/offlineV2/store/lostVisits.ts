@@ -42,7 +42,7 @@ export async function findInOfficialCopy(
     workerId: string;
     projectId: string;
     entryId: string;
-    sessionId: string;
+    sessionId: string | null;
     /** By the server's clock. Null where only this phone may have told of the visit. */
     arrivedAt: number | null;
   },

@@ -65,7 +65,7 @@ test('an arrival that went with a damaged ledger comes back as one that only rec
 });
 
 /** The worker has come by the kiosk, and his phone knows it from the server. */
-async function comeByKiosk(checkInTs: number, { id: projectId } = SITE_A): Promise<string> {
+async function comeByKiosk(checkInTs: number, { id: projectId } = SITE_A, source = 'kiosk'): Promise<string> {
   const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId, projectName: 'A' };
   const serverEntryId = `kiosk_${checkInTs}`;
   await offlineV2Store.mirrorServerCheckIn({
@@ -74,7 +74,25 @@ async function comeByKiosk(checkInTs: number, { id: projectId } = SITE_A): Promi
     checkInTs,
     dateKey: toRomaniaDateKey(checkInTs),
   });
+  await copyOfficialEntry(serverEntryId, { projectId, checkIn: checkInTs, source });
   return serverEntryId;
+}
+
+async function copyOfficialEntry(entryId: string, entry: object): Promise<void> {
+  const database = await offlineV2SqliteClient.getDb();
+  await prepareOfficialAttendanceTables(database);
+  await database.run(
+    `INSERT OR REPLACE INTO official_attendance_progress (scope_key, company_id, worker_id, server_scope, session_hash,
+        protocol, checkpoint, revision, phase, complete, recent_from, verified_at, updated_at)
+      VALUES ('', ?, ?, '', '', 2, '', 1, 'idle', 1, 0, 0, 0)`,
+    [WORKER.companyId, WORKER.workerId],
+  );
+  await database.run(
+    `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json,
+        updated_at)
+      VALUES ('', ?, 1, '', 'row', ?, 0)`,
+    [entryId, JSON.stringify(entry)],
+  );
 }
 
 test.each([true, false])(
@@ -210,6 +228,24 @@ test('a visit that went with a damaged ledger waits while the worker is at the n
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
 });
 
+test('whose ledger was lost when he had come back is not paid for his absence', async () => {
+  const { phone } = current;
+  const engine = createEngine();
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 4 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  await loseLedger();
+  // The office has heard of his first visit only, and not of its end.
+  const serverEntryId = await comeByKiosk(CAME - 3 * HOUR, SITE_A, 'mobile');
+  goTo(phone, FAR_AWAY, CAME + 5 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ checkOut: null, operations: null }]);
+  await offlineV2Store.removeMirroredVisit({ companyId: WORKER.companyId, serverEntryId });
+  phone.passUntil(CAME + 6 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
+});
+
 test('who has left a visit by the kiosk and comes back has two, though the clock was set back in between', async () => {
   const { phone } = current;
   const engine = createEngine();
@@ -235,13 +271,7 @@ test.each([0, -2 * HOUR])('who left by the kiosk and came back has two visits (c
   jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
   const morning = { checkIn: CAME - 3 * HOUR, checkOut: CAME - HOUR };
   const serverEntryId = await comeByKiosk(morning.checkIn);
-  const database = await offlineV2SqliteClient.getDb();
-  await prepareOfficialAttendanceTables(database);
-  await database.run(
-    `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
-      VALUES ('', ?, 1, '', 'row', ?, 0)`,
-    [serverEntryId, JSON.stringify({ ...morning, hoursWorked: 2 })],
-  );
+  await copyOfficialEntry(serverEntryId, { ...morning, hoursWorked: 2 });
   phone.wallError = wallError;
   work(phone);
   phone.wallError = 0;

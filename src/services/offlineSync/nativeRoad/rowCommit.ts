@@ -1,6 +1,7 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
 import type { EntryLinkageResolution, OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
+import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
@@ -20,6 +21,7 @@ import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
+import { applyClockOffset } from '@/utils/time/captureSkew';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -76,6 +78,8 @@ export async function materializeNativeAttendanceOutboxRow(
   return await COMMITS[identity.action](work);
 }
 
+const WAITS_FOR_OPEN_VISIT = 'native_outbox_lost_visit_waits_for_open_one';
+
 /**
  * The core tells how a visit ended that went with a damaged ledger: it still knows when that began. Answers what it tells,
  * without the ids of a visit by the kiosk that this ledger has again under others.
@@ -88,11 +92,15 @@ async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit)
   const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
   if (linkage.status !== 'missing' || (await store.getOutboxByOperationId(companyId, row.operationId))) return payload;
   const open = await store.getOpenEntryForWorker(companyId, workerId);
-  if (open && (await isArrivalDuring(store, open, payload))) {
+  const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
+  if (open?.serverEntryId && (await isArrivalDuring(store, open, payload))) {
+    // It may also be an earlier one of this phone, whose end went with the ledger: the worker was away in between.
+    const { corrected: arrivedAt } = applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null));
+    const officialId = await store.findInOfficialCopy({ ...visit, companyId, arrivedAt });
+    if (officialId !== open.serverEntryId) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);
     return { ...payload, localEntryId: null, offlineV2EntryId: null, offlineV2SessionId: null };
   }
-  if (open) throw new RowMustWaitError('native_outbox_lost_visit_waits_for_open_one');
-  const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
+  if (open) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);
   const origin = 'native_outbox';
   await store.adoptAuthoritativeLocalSession({
     companyId,
