@@ -15,13 +15,15 @@ function isWithin(time: number | undefined, [from, until]: [number, number]): bo
   return time !== undefined && time >= from - TOLERANCE_MS && time <= until + TOLERANCE_MS;
 }
 
-function isSame({ worker, site, came, left }: Visit, entry: End['onServer'][number]): boolean {
+function isSame({ worker, site, came, left, mayEnd }: Visit, entry: End['onServer'][number]): boolean {
   const { checkIn, checkOut, operationalState } = entry;
+  const isCut = checkOut === undefined && operationalState === 'interrupted';
+  const wentAt = left ?? mayEnd;
   return (
     entry.workerId === DEMONSTRATION.workers[worker] &&
     entry.projectId === SITE_IDS[site] &&
     isWithin(checkIn, came) &&
-    (left ? isWithin(checkOut, left) : checkOut === undefined && operationalState === 'interrupted')
+    ((!left && isCut) || (wentAt !== undefined && isWithin(checkOut, wentAt)))
   );
 }
 

@@ -10,6 +10,8 @@ export interface Visit {
   site: Site;
   came: [from: number, until: number];
   left: [from: number, until: number] | null;
+  /** He forgot to end it, and the phone had not cut it yet when he went: it may have noticed that. */
+  mayEnd?: [from: number, until: number];
 }
 
 export interface Progress extends LivedSoFar {

@@ -378,7 +378,11 @@ class Life {
     await time.pass(Math.max(0, until - time.now()));
     const isSeen = await this.look(false);
     phone.position.place(FAR_AWAY);
-    if (!isSeen) await this.seeToIt(false, async () => undefined);
+    if (!isSeen) {
+      const wentAt = time.now();
+      await this.seeToIt(false, async () => undefined);
+      progress.visits.at(-1)!.mayEnd = [wentAt, time.now()];
+    }
     return time.pass(10 * MINUTE);
   }
 
