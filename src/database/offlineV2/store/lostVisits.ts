@@ -25,8 +25,9 @@ export async function hasLostVisitOf(context: StoreContext, checkInTs = 0): Prom
 }
 
 /**
- * The server's id of a visit that it had heard of before this ledger did, from this phone or from a kiosk, where the core
- * noticed the worker later; null when it had not. Undefined until this ledger has a whole copy of the official entries.
+ * The server's id of a visit that it had heard of before this ledger did, from this phone, or from a kiosk or the office,
+ * where the core noticed the worker later; null when it had not. Undefined until this ledger has a whole copy of the
+ * official entries.
  */
 export async function findInOfficialCopy(
   context: StoreContext,
@@ -65,7 +66,8 @@ export async function findInOfficialCopy(
     const running = await database.all<{ id: string; projectId: string; checkInTs: number }>(
       `SELECT entry_id AS id, body_json ->> 'projectId' AS projectId, body_json ->> 'checkIn' AS checkInTs
         FROM official_attendance_mirror WHERE scope_key = ?1 AND kind = 'row' AND body_json ->> 'checkIn' <= ?2
-          AND body_json ->> 'source' = '${KIOSK_MARKS.source}'
+          AND (body_json ->> 'source' = '${KIOSK_MARKS.source}'
+            OR (body_json ->> 'source' = 'manual' AND body_json ->> 'mobileSessionId' IS NULL))
           AND ifnull(ifnull(body_json ->> 'checkOut', body_json ->> 'interruptedAt'), ?2 + 1) > ?2
         ORDER BY body_json ->> 'checkIn' DESC`,
       [copy.key, arrivedAt],

@@ -116,18 +116,20 @@ test.each([true, false])(
 );
 
 test.each([
-  { how: 'leaves', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' },
-  { how: 'is forgotten', until: CAME + 20 * HOUR, state: 'interrupted', operations: 'session_interrupted' },
-])('whom the kiosk had checked in when the ledger was lost $how once', async ({ until, state, operations }) => {
+  { source: 'kiosk', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' },
+  { source: 'manual', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' },
+  { source: 'kiosk', until: CAME + 20 * HOUR, state: 'interrupted', operations: 'session_interrupted' },
+])('whom others had checked in ($source) when the ledger was lost has one visit, $state', async (expected) => {
+  const { source, until, state, operations } = expected;
   const { phone } = current;
   const engine = createEngine();
   const checkIn = CAME - HOUR;
-  await comeByKiosk(checkIn);
+  await comeByKiosk(checkIn, SITE_A, source);
   phone.passUntil(CAME);
   goTo(phone, SITE_A, CAME + 8 * HOUR);
   await engine.materializeAttendanceCoreOutboxToLocal();
   await loseLedger();
-  await comeByKiosk(checkIn);
+  await comeByKiosk(checkIn, SITE_A, source);
   goTo(phone, state === 'closed' ? FAR_AWAY : SITE_A, until);
   onBoard.replaced = { ackAttendanceOutboxResult: () => Promise.reject(new Error('The application was ended')) };
   await engine.materializeAttendanceCoreOutboxToLocal();

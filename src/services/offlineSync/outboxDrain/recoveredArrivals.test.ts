@@ -106,6 +106,19 @@ test('one that the core noticed during a visit by the kiosk ends that', async ()
   expect(visitsOnServer([atKiosk, recovered])).toEqual([{ ...atKiosk, checkOut: recovered.checkOut }]);
 });
 
+test('one that the core noticed during a visit that the office opened ends that', async () => {
+  replaceOfflineSyncPartners(connectAttendanceRecords());
+  const token = await signIn();
+  const engine = createEngine();
+  const recovered = await recordRecovered();
+  const { projectId } = (await outboxRows())[0]!;
+  const checkIn = recovered.checkIn - HOUR / 2;
+  backend().controls.openEntry({ workerId: recovered.workerId, projectId, checkIn });
+  await engine.pullOfficialAttendanceChanges(token);
+  await engine.pushOfflineV2Outbox();
+  expect(visitsOnServer([{ ...recovered, checkIn }, recovered])).toEqual([{ ...recovered, checkIn }]);
+});
+
 test('one of who had left and come back is no part of his own earlier visit, whose end was lost', async () => {
   replaceOfflineSyncPartners(connectAttendanceRecords());
   time.passed += 24 * HOUR;
