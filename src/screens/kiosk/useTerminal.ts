@@ -85,10 +85,6 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     return () => timers.clearTimeout(timer);
   }, [worker, entry, isProcessing, choose]);
 
-  useEffect(() => {
-    noteKioskOpened().catch(() => undefined);
-  }, []);
-
   const [isAskedToSignOut, setAskedToSignOut] = useState(false);
   // Below the kiosk lies the account of the manager who opened it.
   useBackKeyWhile(true, () => {
@@ -104,6 +100,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   const isFocused = useIsScreenFocused();
   useEffect(() => {
     if (!isFocused) return;
+    // Again each time: its link may have opened another kiosk above this one, which the manager has left.
+    noteKioskOpened().catch(() => undefined);
     return () => {
       timers.clearTimeout(live.submission);
       void kioskService.stopReading();
