@@ -3,8 +3,9 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
 import { trackingHealthReminderService } from '@/services/autoTracking/trackingHealthReminderService';
 import { watchdogService } from '@/services/autoTracking/watchdogService';
+import { noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { useAuthStore } from '@/store/authStore';
+import { type AuthUser, useAuthStore } from '@/store/authStore';
 import { startWorkerServices } from './workerServices';
 
 const happened: string[] = [];
@@ -51,6 +52,17 @@ test('a worker who has refused automatic attendance is not led to what it needs'
   stop = startWorkerServices('ion', shell);
   await jest.advanceTimersByTimeAsync(12_000);
   useAuthStore.setState({ trackingConsentAccepted: null });
+  expect(happened).toEqual(['watchdog', 'reminders']);
+  stop();
+});
+
+test('whoever stands before an open kiosk is not led to its manager’s permissions', async () => {
+  useAuthStore.setState({ user: { id: 'elena', workerId: 'elena', companyId: 'firma' } as AuthUser });
+  await noteKioskOpened();
+  stop = startWorkerServices('elena', shell);
+  await jest.advanceTimersByTimeAsync(12_000);
+  await noteKioskLeft();
+  useAuthStore.setState({ user: null });
   expect(happened).toEqual(['watchdog', 'reminders']);
   stop();
 });

@@ -6,6 +6,7 @@ import { trackingHealthReminderService } from '@/services/autoTracking/trackingH
 import { watchdogService } from '@/services/autoTracking/watchdogService';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { isKioskOpen } from '@/services/kiosk/openKiosk';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
 import { timers } from '@/utils/time';
@@ -86,9 +87,7 @@ async function startAttendanceHelpers(shell: Shell, isStopped: IsStopped): Promi
   watchdogService.start();
   logStartupStage('tabs_watchdog_started');
 
-  // Who has just refused automatic attendance is not led back to what it needs.
-  const hasRefused = useAuthStore.getState().trackingConsentAccepted === false;
-  if (!hasRefused && (await batteryOptimizationService.shouldPromptVerified()) && !isStopped()) {
+  if ((await isTimeForPermissions()) && !isStopped()) {
     logStartupStage('tabs_battery_redirect_permissions');
     await batteryOptimizationService.recordPromptShown();
     await batteryOptimizationService.recordDismissal();
@@ -97,4 +96,12 @@ async function startAttendanceHelpers(shell: Shell, isStopped: IsStopped): Promi
   if (isStopped()) return;
   await trackingHealthReminderService.start();
   logStartupStage('tabs_tracking_health_reminder_started');
+}
+
+async function isTimeForPermissions(): Promise<boolean> {
+  // Who has just refused automatic attendance is not led back to what it needs.
+  if (useAuthStore.getState().trackingConsentAccepted === false) return false;
+  if (!(await batteryOptimizationService.shouldPromptVerified())) return false;
+  // Before a kiosk stands anybody, who could choose there for its manager.
+  return !(await isKioskOpen().catch(() => true));
 }
