@@ -1,8 +1,7 @@
 import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { asOtherClock } from '@/utils/time/captureSkew';
-import { findVisitGeneration, isArrivalDuring, type NoticedArrival } from './visitGeneration';
+import { endByVisitClock, findVisitGeneration, isArrivalDuring, type NoticedArrival } from './visitGeneration';
 
 /** The identity of one native interruption: a repeat is recognised by it. */
 export interface NativeSessionInterruptionProof {
@@ -121,7 +120,11 @@ export async function materializeNativeSessionInterruption(
   const { companyId, workerId, projectId, interruptedAt, interruptionReason } = proof;
   const checkIn = await findVisitGeneration(store, visit, proof.sessionGeneration);
   if (!checkIn) throw new Error('native_interruption_original_operation_mismatch');
-  const { deviceClockOffsetMs = null } = evidence;
+  const { endTs, clockOffsetMs } = endByVisitClock(
+    interruptedAt,
+    evidence.deviceClockOffsetMs ?? null,
+    checkIn.clockOffsetMs,
+  );
   const { outboxId } = await store.commitSessionInterruption({
     companyId,
     workerId,
@@ -130,8 +133,8 @@ export async function materializeNativeSessionInterruption(
     sessionId: visit.sessionId,
     checkInTs: visit.checkInTs,
     expectedLocalRevision: visit.localRevision ?? 0,
-    interruptedAt: asOtherClock(interruptedAt, deviceClockOffsetMs, checkIn.clockOffsetMs),
-    clockOffsetMs: checkIn.clockOffsetMs ?? deviceClockOffsetMs,
+    interruptedAt: endTs,
+    clockOffsetMs,
     interruptionReason,
     operationId: proof.operationId,
     idempotencyKey: proof.idempotencyKey,

@@ -38,6 +38,16 @@ export function byClockOfNow(coreMoment: number, deviceClockOffsetMs: number | n
 }
 
 /**
+ * An end that the core told, by the visit's clock, and how wrong that is. Where both clocks agree the core's own word
+ * stays: measured again it differs a little, and the operation would be another one than was sent.
+ */
+export function endByVisitClock(coreMoment: number, deviceClockOffsetMs: number | null, clockOffsetMs: number | null) {
+  const endTs = asOtherClock(coreMoment, deviceClockOffsetMs, clockOffsetMs);
+  const ownOffsetMs = endTs === coreMoment ? deviceClockOffsetMs : null;
+  return { endTs, clockOffsetMs: ownOffsetMs ?? clockOffsetMs };
+}
+
+/**
  * The worker had come by the kiosk, and the core noticed him later. Left waiting, its row would become a second visit of
  * the same hours as soon as the first one ends. The phone's clock may have been set right between the two.
  */

@@ -97,15 +97,24 @@ test('a departure without the clock’s error has that of its arrival', async ()
   expect(JSON.parse(row!.payload_json as string)).toMatchObject({ device_clock_offset_ms: 7_200_000 });
 });
 
-test('a departure from a visit by the kiosk has the error of the phone’s clock', async () => {
-  const { store, outbox } = await openTestStore();
-  const visit = { ...OWNER, projectId: 'site', projectName: 'Site', checkInTs: NINE, dateKey: '2024-07-01' };
-  await store.mirrorServerCheckIn({ ...visit, serverEntryId: 'server' });
-  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(2 * HOUR);
-  await completeNativeCheckoutTransition(REQUEST, { claimOwner: 'sync', offlineV2Store: store });
-  const [row] = await outbox();
-  expect(JSON.parse(row!.payload_json as string)).toMatchObject({ device_clock_offset_ms: 2 * HOUR });
-});
+test.each([
+  { told: undefined, now: 2 * HOUR, offset: 2 * HOUR, end: FIVE },
+  { told: 2 * HOUR, now: 0, offset: 0, end: FIVE + 2 * HOUR },
+  { told: 12, now: 17, offset: 12, end: FIVE },
+])(
+  'a departure from a visit by the kiosk has the phone’s clock of now, and its error only where that made a difference: %j',
+  async ({ told, now, offset, end }) => {
+    const { store, outbox } = await openTestStore();
+    const visit = { ...OWNER, projectId: 'site', projectName: 'Site', checkInTs: NINE, dateKey: '2024-07-01' };
+    await store.mirrorServerCheckIn({ ...visit, serverEntryId: 'server' });
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(now);
+    const request = { ...REQUEST, deviceClockOffsetMs: told };
+    await completeNativeCheckoutTransition(request, { claimOwner: 'sync', offlineV2Store: store });
+    const [row] = await outbox();
+    const payload = JSON.parse(row!.payload_json as string);
+    expect(payload).toMatchObject({ check_out: end, device_clock_offset_ms: offset });
+  },
+);
 
 describe('an owner that falls asleep', () => {
   const CALLS = [

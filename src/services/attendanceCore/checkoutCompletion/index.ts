@@ -11,9 +11,8 @@ import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
-import { asOtherClock } from '@/utils/time/captureSkew';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
-import { findVisitGeneration, isArrivalDuring } from '../visitGeneration';
+import { endByVisitClock, findVisitGeneration, isArrivalDuring } from '../visitGeneration';
 
 export { SERVER_SAFE_ATTENDANCE_SOURCES } from '../payloads';
 
@@ -286,8 +285,11 @@ class CheckoutCompletion {
     const { companyId, workerId, projectId, checkInTs } = visit;
     const checkIn = await this.store.getCheckInOutboxForEntry(companyId, workerId, visit.entryId, visit.sessionId);
     // Both ends of a visit are in one time, also where the core told this one by another clock, or not by which.
-    const clockOffsetMs = clockOffsetOfVisit(checkIn?.payloadJson);
-    const checkOutTs = asOtherClock(this.checkOutTs, request.deviceClockOffsetMs ?? null, clockOffsetMs);
+    const { endTs: checkOutTs, clockOffsetMs } = endByVisitClock(
+      this.checkOutTs,
+      request.deviceClockOffsetMs ?? null,
+      clockOffsetOfVisit(checkIn?.payloadJson),
+    );
     if (checkOutTs < checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
 
     const operation = {
@@ -309,7 +311,7 @@ class CheckoutCompletion {
         payloadHash: trimmedOrNull(request.payloadHash),
         fallbackStep: 'D',
         payload: buildNativeCheckoutPayload(
-          { ...request, deviceClockOffsetMs: clockOffsetMs ?? request.deviceClockOffsetMs },
+          { ...request, deviceClockOffsetMs: clockOffsetMs },
           { ...operation, checkInTs, claimKey, claimOwner },
         ),
       });
