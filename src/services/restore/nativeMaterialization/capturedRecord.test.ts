@@ -138,18 +138,37 @@ test.each(Object.entries(LIVES))('%s: rebuilt exactly as the old phone sent it',
   expect((await rebuild(records, [])).visits).toEqual(await ledger.all(VISITS));
 });
 
-test.each([2, -2])(
-  'whom the kiosk had checked in has one visit, though the clock was %i hours off when the core noticed him',
-  async (hours) => {
+test.each([
+  { hours: 2, leaves: 4 },
+  { hours: -2, leaves: 4 },
+  { hours: -2, leaves: 0.5 },
+  { hours: -2, leaves: null },
+])(
+  'whom the kiosk had checked in has one visit, though the clock was $hours hours off when the core noticed him (leaves: $leaves)',
+  async ({ hours, leaves }) => {
     const { phone } = current;
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
     phone.wallError = hours * HOUR;
     phone.passUntil(CAME);
-    goTo(phone, SITE_A, CAME + 4 * HOUR);
+    goTo(phone, SITE_A, CAME + HOUR / 4);
     phone.wallError = 0;
-    workOn(SITE_A, CAME + 8 * HOUR);
+    if (leaves) workOn(SITE_A, CAME + leaves * HOUR);
+    else goTo(phone, SITE_A, CAME + 20 * HOUR);
     const checkIn = CAME - HOUR;
     const { visits } = await rebuild(await handOver(), [], checkIn);
-    expect(visits).toMatchObject([{ check_in_ts: checkIn, operational_state: 'closed' }]);
+    const end = leaves
+      ? { operational_state: 'closed', check_out_ts: CAME + leaves * HOUR, hours_worked: leaves + 1 }
+      : { operational_state: 'interrupted', interrupted_at: CAME + 16 * HOUR };
+    expect(visits).toMatchObject([{ check_in_ts: checkIn, ...end }]);
   },
 );
+
+test('who had left before the kiosk checked him in, by a clock that was ahead, is left to people', async () => {
+  const { phone } = current;
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  phone.wallError = 2 * HOUR;
+  phone.passUntil(CAME);
+  workOn(SITE_A, CAME + HOUR / 2);
+  const rebuilt = rebuild(await handOver(), [], CAME + HOUR);
+  await expect(rebuilt).rejects.toMatchObject({ code: 'native_capture_invalid', deferred: false });
+});

@@ -1,6 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { LocalCommitResult } from '@/database/offlineV2';
 import { commitCheckInTx, commitCheckOutTx, commitSessionInterruptionTx } from '@/database/offlineV2/store';
+import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
   buildNativeCheckInCommand,
   buildNativeCheckoutPayload,
@@ -8,6 +9,7 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { buildNativeSessionInterruptionProof } from '@/services/attendanceCore/sessionInterruption';
+import { endByVisitClock } from '@/services/attendanceCore/visitGeneration';
 import {
   type Digest,
   demand,
@@ -25,7 +27,15 @@ import {
   type NativeIdentityHint,
   type NativeMaterializationHint,
 } from './receiptIdentity';
-import { findActiveVisit, findOperation, findVisit, isPartOf, requireVisitGeneration, type VisitIds } from './visits';
+import {
+  findActiveVisit,
+  findOperation,
+  findVisit,
+  isPartOf,
+  requireVisitGeneration,
+  type UnfinishedVisit,
+  type VisitIds,
+} from './visits';
 
 export interface MaterializedNativeRecord extends LocalCommitResult {
   /** Rows that the candidate ledger has gained. */
@@ -172,6 +182,14 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
   return { ...ids, added: [1, 1, 1, 0] };
 }
 
+/** As the core told it, or by the clock of a visit that had begun at the kiosk. */
+function endOf({ isPart, checkInTs }: UnfinishedVisit, coreMoment: number, deviceClockOffsetMs: number | null) {
+  const visitOffsetMs = isPart ? clockOffsetOfVisit(null) : deviceClockOffsetMs;
+  const end = endByVisitClock(coreMoment, deviceClockOffsetMs, visitOffsetMs);
+  demandOrIssue(end.endTs >= checkInTs, 'native_capture_invalid');
+  return end;
+}
+
 async function commitInterruption(work: Work): Promise<MaterializedNativeRecord | null> {
   const { db, identity, capture, checkInTs, nativeOutboxId, sent, committedAt } = work;
   const visit = await findVisit(db, work);
@@ -183,10 +201,10 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
   const { localRevision } = visit;
   demandOrIssue(!sent || sent.expectedLocalRevision === localRevision, 'native_interruption_revision_conflict');
 
-  const interruption = { checkInTs, interruptedAt, interruptionReason };
+  const { endTs, clockOffsetMs } = endOf(visit, interruptedAt, capture.deviceClockOffsetMs);
   const nativeInterruption = buildNativeSessionInterruptionProof({
     ...identity,
-    ...interruption,
+    ...{ checkInTs, interruptedAt, interruptionReason },
     version: 1,
     nativeOutboxId,
     nativeTransitionId: identity.operationId,
@@ -198,13 +216,14 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
     db,
     {
       ...identity,
-      ...interruption,
+      interruptedAt: endTs,
+      interruptionReason,
       checkInTs: visit.checkInTs,
       entryId: visit.entryId,
       sessionId: visit.sessionId,
       sessionGeneration,
       expectedLocalRevision: localRevision,
-      clockOffsetMs: capture.deviceClockOffsetMs,
+      clockOffsetMs,
       payload: { source: 'attendance_core_native_commit', nativeInterruption },
     },
     committedAt,
@@ -217,8 +236,9 @@ async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord | nu
   const { operationId } = identity;
   const visit = await findVisit(db, work);
   if (!visit) return null;
-  const { checkOutTs } = capture;
-  demandOrIssue(checkOutTs !== null && checkOutTs >= checkInTs, 'native_capture_invalid');
+  const leftAt = capture.checkOutTs;
+  demandOrIssue(leftAt !== null && leftAt >= checkInTs, 'native_capture_invalid');
+  const { endTs: checkOutTs, clockOffsetMs } = endOf(visit, leftAt, capture.deviceClockOffsetMs);
 
   const resolvesInterruptionOperationId = visit.isInterrupted ? visit.interruptionOperationId : null;
   if (sent) {
@@ -240,6 +260,7 @@ async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord | nu
   const payload = buildNativeCheckoutPayload(
     {
       ...capture,
+      deviceClockOffsetMs: clockOffsetMs,
       nativeOutboxId,
       sourceLabel: isNativeCommit ? 'attendance_core_native_commit' : 'attendance_core_manual_fallback',
     },

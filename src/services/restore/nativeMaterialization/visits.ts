@@ -27,13 +27,15 @@ export interface UnfinishedVisit {
   entryId: string;
   sessionId: string;
   isInterrupted: boolean;
+  /** Begun by the kiosk: the core noticed the worker later. */
+  isPart: boolean;
   interruptionOperationId: string | null;
   localRevision: number;
   serverEntryId: string | null;
   checkInTs: number;
 }
 
-interface StoredVisit extends Omit<UnfinishedVisit, 'isInterrupted'> {
+interface StoredVisit extends Omit<UnfinishedVisit, 'isInterrupted' | 'isPart'> {
   checkOutTs: number | null;
   operationalState: string | null;
   sessionStatus: string;
@@ -130,7 +132,7 @@ export async function findVisit(
   const isOpen = checkOutTs === null && (sessionStatus === 'active_local' || sessionStatus === 'interrupted_local');
   if (isPart && !isOpen && !sent) return null;
   demandOrIssue(isOpen, 'native_visit_already_closed');
-  return { ...visit, isInterrupted: operationalState === 'interrupted' };
+  return { ...visit, isPart, isInterrupted: operationalState === 'interrupted' };
 }
 
 /** Two are enough to tell that it is not one. */
