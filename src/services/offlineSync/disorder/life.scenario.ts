@@ -10,7 +10,7 @@ export interface Visit {
   site: Site;
   came: [from: number, until: number];
   left: [from: number, until: number] | null;
-  /** He forgot to end it, and the phone had not cut it yet when he went: it may have noticed that. */
+  /** He forgot to end it, and a phone whose clock was set meanwhile had not cut it when he went: it may have noticed that. */
   mayEnd?: [from: number, until: number];
 }
 
@@ -24,6 +24,8 @@ export interface Progress extends LivedSoFar {
   papers: HandedIn[];
   /** The phone was switched off, and the next process is the first after it. */
   wasSwitchedOff: boolean;
+  /** When somebody last set the phone's clock. */
+  clockSetAt: number;
 }
 
 export const MONDAY_MORNING = Date.UTC(2026, 5, 15, 3, 0, 0);
@@ -37,6 +39,7 @@ const BEGINNING: Progress = {
   visits: [],
   papers: [],
   wasSwitchedOff: false,
+  clockSetAt: 0,
 };
 
 /** One process of the phone goes on where the one before it died. */

@@ -181,6 +181,7 @@ class Life {
       case 'failStorage':
         return phone.storage.setFaults([step.fault]);
       case 'setClock':
+        this.progress.clockSetAt = time.now();
         return phone.time.setWallError(step.wrongByMinutes * MINUTE);
       case 'breakCore':
         this.brokenMembers.add(step.member);
@@ -372,7 +373,8 @@ class Life {
    */
   private async forgetToGo(): Promise<void> {
     const { progress, time } = this;
-    const isLongestAt = progress.visits.at(-1)!.came[1] + LONGEST_SHIFT;
+    const visit = progress.visits.at(-1)!;
+    const isLongestAt = visit.came[1] + LONGEST_SHIFT;
     const nextHoursAt = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(time.now()), 1)) - HOUR;
     const until = Math.min(time.now() + 4 * HOUR, Math.max(isLongestAt, nextHoursAt - 10 * MINUTE));
     await time.pass(Math.max(0, until - time.now()));
@@ -381,7 +383,7 @@ class Life {
     if (!isSeen) {
       const wentAt = time.now();
       await this.seeToIt(false, async () => undefined);
-      progress.visits.at(-1)!.mayEnd = [wentAt, time.now()];
+      if (progress.clockSetAt > visit.came[1]) visit.mayEnd = [wentAt, time.now()];
     }
     return time.pass(10 * MINUTE);
   }
@@ -391,6 +393,7 @@ class Life {
     await this.letOfficeKnow();
     const visit = this.progress.visits.at(-1)!;
     const [entry] = controls.listEntries({ workerId: DEMONSTRATION.workers[visit.worker] });
+    if (visit.mayEnd && entry?.operationalState === 'closed') return;
     if (entry?.operationalState !== 'interrupted') throw new Error('The office never hears of the forgotten visit');
     const checkOut = entry.checkIn + HOUR;
     controls.correctEntry({ entryId: entry._id, checkOut });
