@@ -382,8 +382,12 @@ class Life {
     phone.position.place(FAR_AWAY);
     if (!isSeen) {
       const wentAt = time.now();
+      const isClockSet = progress.clockSetAt > visit.came[1];
+      // Set back, the phone cuts the visit as much later.
+      const latest = isClockSet ? wentAt + 10 * HOUR : wentAt;
+      while (time.now() < latest && !(await this.isShown(false))) await time.pass(10 * MINUTE);
       await this.seeToIt(false, async () => undefined);
-      if (progress.clockSetAt > visit.came[1]) visit.mayEnd = [wentAt, time.now()];
+      if (isClockSet) visit.mayEnd = [wentAt, time.now()];
     }
     return time.pass(10 * MINUTE);
   }
