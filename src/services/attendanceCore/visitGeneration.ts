@@ -1,7 +1,7 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
-import { asOtherClock } from '@/utils/time/captureSkew';
+import { asOtherClock, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -43,8 +43,9 @@ export function byClockOfNow(coreMoment: number, deviceClockOffsetMs: number | n
  */
 export function endByVisitClock(coreMoment: number, deviceClockOffsetMs: number | null, clockOffsetMs: number | null) {
   const endTs = asOtherClock(coreMoment, deviceClockOffsetMs, clockOffsetMs);
-  const ownOffsetMs = endTs === coreMoment ? deviceClockOffsetMs : null;
-  return { endTs, clockOffsetMs: ownOffsetMs ?? clockOffsetMs };
+  return Math.abs(endTs - coreMoment) < MIN_CORRECTION_MS
+    ? { endTs: coreMoment, clockOffsetMs: deviceClockOffsetMs ?? clockOffsetMs }
+    : { endTs, clockOffsetMs };
 }
 
 /**

@@ -163,12 +163,15 @@ test.each([
   },
 );
 
-test('who had left before the kiosk checked him in, by a clock that was ahead, is left to people', async () => {
-  const { phone } = current;
-  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
-  phone.wallError = 2 * HOUR;
-  phone.passUntil(CAME);
-  workOn(SITE_A, CAME + HOUR / 2);
-  const rebuilt = rebuild(await handOver(), [], CAME + HOUR);
-  await expect(rebuilt).rejects.toMatchObject({ code: 'native_capture_invalid', deferred: false });
-});
+test.each([2, -2])(
+  'a visit by the kiosk keeps its hours on a phone whose clock was always %i hours off',
+  async (hours) => {
+    const { phone } = current;
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+    phone.wallError = hours * HOUR;
+    phone.passUntil(CAME);
+    workOn(SITE_A, CAME + 4 * HOUR);
+    const { visits } = await rebuild(await handOver(), [], CAME + (hours - 1) * HOUR);
+    expect(visits).toMatchObject([{ operational_state: 'closed', hours_worked: 5 }]);
+  },
+);

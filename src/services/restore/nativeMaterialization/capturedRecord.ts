@@ -9,7 +9,7 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { buildNativeSessionInterruptionProof } from '@/services/attendanceCore/sessionInterruption';
-import { endByVisitClock } from '@/services/attendanceCore/visitGeneration';
+import { byClockOfNow, endByVisitClock } from '@/services/attendanceCore/visitGeneration';
 import {
   type Digest,
   demand,
@@ -182,9 +182,19 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
   return { ...ids, added: [1, 1, 1, 0] };
 }
 
-/** As the core told it, or by the clock of a visit that had begun at the kiosk. */
-function endOf({ isPart, checkInTs }: UnfinishedVisit, coreMoment: number, deviceClockOffsetMs: number | null) {
-  const visitOffsetMs = isPart ? clockOffsetOfVisit(null) : deviceClockOffsetMs;
+/**
+ * As the core told it, or by the clock of now where a visit that had begun at the kiosk is in that: nothing says so but the
+ * core's arrival, which came soon after.
+ */
+function endOf(
+  { isPart, checkInTs }: UnfinishedVisit,
+  noticedAt: number,
+  coreMoment: number,
+  deviceClockOffsetMs: number | null,
+) {
+  const byNow = byClockOfNow(noticedAt, deviceClockOffsetMs);
+  const isByNow = isPart && byNow >= checkInTs && (noticedAt < checkInTs || byNow < noticedAt);
+  const visitOffsetMs = isByNow ? clockOffsetOfVisit(null) : deviceClockOffsetMs;
   const end = endByVisitClock(coreMoment, deviceClockOffsetMs, visitOffsetMs);
   demandOrIssue(end.endTs >= checkInTs, 'native_capture_invalid');
   return end;
@@ -201,7 +211,7 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
   const { localRevision } = visit;
   demandOrIssue(!sent || sent.expectedLocalRevision === localRevision, 'native_interruption_revision_conflict');
 
-  const { endTs, clockOffsetMs } = endOf(visit, interruptedAt, capture.deviceClockOffsetMs);
+  const { endTs, clockOffsetMs } = endOf(visit, checkInTs, interruptedAt, capture.deviceClockOffsetMs);
   const nativeInterruption = buildNativeSessionInterruptionProof({
     ...identity,
     ...{ checkInTs, interruptedAt, interruptionReason },
@@ -238,7 +248,7 @@ async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord | nu
   if (!visit) return null;
   const leftAt = capture.checkOutTs;
   demandOrIssue(leftAt !== null && leftAt >= checkInTs, 'native_capture_invalid');
-  const { endTs: checkOutTs, clockOffsetMs } = endOf(visit, leftAt, capture.deviceClockOffsetMs);
+  const { endTs: checkOutTs, clockOffsetMs } = endOf(visit, checkInTs, leftAt, capture.deviceClockOffsetMs);
 
   const resolvesInterruptionOperationId = visit.isInterrupted ? visit.interruptionOperationId : null;
   if (sent) {
