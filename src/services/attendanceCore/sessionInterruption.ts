@@ -121,9 +121,8 @@ export async function materializeNativeSessionInterruption(
   const checkIn = await findVisitGeneration(store, visit, proof.sessionGeneration);
   if (!checkIn) throw new Error('native_interruption_original_operation_mismatch');
   const { endTs, clockOffsetMs } = endByVisitClock(
-    interruptedAt,
-    evidence.deviceClockOffsetMs ?? null,
-    checkIn.clockOffsetMs,
+    { ...told, endTs: interruptedAt },
+    { checkInTs: visit.checkInTs, clockOffsetMs: checkIn.clockOffsetMs },
   );
   const { outboxId } = await store.commitSessionInterruption({
     companyId,

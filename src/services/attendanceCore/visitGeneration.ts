@@ -37,15 +37,27 @@ export function byClockOfNow(coreMoment: number, deviceClockOffsetMs: number | n
   return asOtherClock(coreMoment, deviceClockOffsetMs, clockOffsetOfVisit(null));
 }
 
+interface ToldEnd {
+  /** The arrival that the core ended. */
+  checkInTs: number;
+  endTs: number;
+  deviceClockOffsetMs?: number | null;
+}
+
 /**
- * An end that the core told, by the visit's clock, and how wrong that is. Where both clocks agree the core's own word
- * stays: measured again it differs a little, and the operation would be another one than was sent.
+ * An end that the core told, by the visit's clock, and how wrong that is. Where the core speaks of the visit's own arrival
+ * it keeps to the clock of that, however often the phone's has been set since. Where both clocks agree its word stays, too:
+ * measured again it differs a little, and the operation would be another one than was sent.
  */
-export function endByVisitClock(coreMoment: number, deviceClockOffsetMs: number | null, clockOffsetMs: number | null) {
-  const endTs = asOtherClock(coreMoment, deviceClockOffsetMs, clockOffsetMs);
-  return Math.abs(endTs - coreMoment) < MIN_CORRECTION_MS
-    ? { endTs: coreMoment, clockOffsetMs: deviceClockOffsetMs ?? clockOffsetMs }
-    : { endTs, clockOffsetMs };
+export function endByVisitClock(
+  told: ToldEnd,
+  visit: { checkInTs: number; clockOffsetMs: number | null },
+): { endTs: number; clockOffsetMs: number | null } {
+  const { deviceClockOffsetMs = null } = told;
+  const endTs = asOtherClock(told.endTs, deviceClockOffsetMs, visit.clockOffsetMs);
+  return told.checkInTs === visit.checkInTs || Math.abs(endTs - told.endTs) < MIN_CORRECTION_MS
+    ? { endTs: told.endTs, clockOffsetMs: deviceClockOffsetMs ?? visit.clockOffsetMs }
+    : { endTs, clockOffsetMs: visit.clockOffsetMs };
 }
 
 /**

@@ -98,17 +98,18 @@ test('a departure without the clock’s error has that of its arrival', async ()
 });
 
 test.each([
-  { told: undefined, now: 2 * HOUR, offset: 2 * HOUR, end: FIVE },
-  { told: 2 * HOUR, now: 0, offset: 0, end: FIVE + 2 * HOUR },
-  { told: 12, now: 17, offset: 12, end: FIVE },
+  { noticedAt: NINE, told: undefined, now: 2 * HOUR, offset: 2 * HOUR, end: FIVE },
+  { noticedAt: NINE, told: HOUR, now: 5 * HOUR, offset: HOUR, end: FIVE },
+  { noticedAt: NINE - HOUR, told: 2 * HOUR, now: 0, offset: 0, end: FIVE + 2 * HOUR },
+  { noticedAt: NINE + HOUR, told: 12, now: 17, offset: 12, end: FIVE },
 ])(
-  'a departure from a visit by the kiosk has the phone’s clock of now, and its error only where that made a difference: %j',
-  async ({ told, now, offset, end }) => {
+  'a departure from a visit by the kiosk, or by the office, is in the clock of that, whatever the phone’s was set to since: %j',
+  async ({ noticedAt, told, now, offset, end }) => {
     const { store, outbox } = await openTestStore();
     const visit = { ...OWNER, projectId: 'site', projectName: 'Site', checkInTs: NINE, dateKey: '2024-07-01' };
-    await store.mirrorServerCheckIn({ ...visit, serverEntryId: 'server' });
+    const { entryId } = await store.mirrorServerCheckIn({ ...visit, serverEntryId: 'server' });
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(now);
-    const request = { ...REQUEST, deviceClockOffsetMs: told };
+    const request = { ...REQUEST, checkInTs: noticedAt, localEntryId: entryId, deviceClockOffsetMs: told };
     await completeNativeCheckoutTransition(request, { claimOwner: 'sync', offlineV2Store: store });
     const [row] = await outbox();
     const payload = JSON.parse(row!.payload_json as string);

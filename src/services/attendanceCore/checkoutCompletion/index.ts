@@ -286,9 +286,8 @@ class CheckoutCompletion {
     const checkIn = await this.store.getCheckInOutboxForEntry(companyId, workerId, visit.entryId, visit.sessionId);
     // Both ends of a visit are in one time, also where the core told this one by another clock, or not by which.
     const { endTs: checkOutTs, clockOffsetMs } = endByVisitClock(
-      this.checkOutTs,
-      request.deviceClockOffsetMs ?? null,
-      clockOffsetOfVisit(checkIn?.payloadJson),
+      { ...request, endTs: this.checkOutTs },
+      { checkInTs, clockOffsetMs: clockOffsetOfVisit(checkIn?.payloadJson) },
     );
     if (checkOutTs < checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
 

@@ -194,8 +194,9 @@ function endOf(
 ) {
   const byNow = byClockOfNow(noticedAt, deviceClockOffsetMs);
   const isByNow = isPart && byNow >= checkInTs && (noticedAt < checkInTs || byNow < noticedAt);
-  const visitOffsetMs = isByNow ? clockOffsetOfVisit(null) : deviceClockOffsetMs;
-  const end = endByVisitClock(coreMoment, deviceClockOffsetMs, visitOffsetMs);
+  const clockOffsetMs = isByNow ? clockOffsetOfVisit(null) : deviceClockOffsetMs;
+  const told = { checkInTs: noticedAt, endTs: coreMoment, deviceClockOffsetMs };
+  const end = endByVisitClock(told, { checkInTs, clockOffsetMs });
   demandOrIssue(end.endTs >= checkInTs, 'native_capture_invalid');
   return end;
 }
