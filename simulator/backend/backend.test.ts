@@ -320,6 +320,99 @@ test.each<[string, from: number, until: number | null, site: string, rest: [numb
   expect([status, paidHours()]).toEqual(['applied', [rest, [0, 6, 6]]]);
 });
 
+/** What Ion's own phone, or the manager's at the gate, tells of a visit, in hours since eight. */
+function tellVisit(by: 'phone' | 'kiosk', from: number, until: number) {
+  const tell = (eventType: string, mark: string, time: object) => {
+    const name = `${mark}_${from}`;
+    const payload = { ...time, ...(by === 'kiosk' && { fallback_reason_code: mark }) };
+    const ids = {
+      operationId: name + by,
+      idempotencyKey: name + by,
+      mobileSessionId: by + from,
+      mobileSegmentId: by + from,
+    };
+    return operation(eventType, workers.ion, payload, ids);
+  };
+  return [
+    tell('checkin_create', 'kiosk_checkin', { check_in: MONDAY_MORNING + from * HOUR }),
+    tell('checkout_update', 'kiosk_checkout', { check_out: MONDAY_MORNING + until * HOUR }),
+  ];
+}
+
+test.each<[string, first: 'phone' | 'kiosk', visits: [number, number][], reviews: string[], paid: number[][]]>([
+  [
+    'the same hours',
+    'kiosk',
+    [
+      [0, 8],
+      [0.1, 8.1],
+    ],
+    ['office_booked_visit', 'checkin_needs_review'],
+    [[0, 8, 8]],
+  ],
+  [
+    'the same hours',
+    'phone',
+    [
+      [0.1, 8.1],
+      [0, 8],
+    ],
+    ['office_booked_visit', 'checkin_needs_review'],
+    [[0.1, 8.1, 8]],
+  ],
+  [
+    'an hour more',
+    'kiosk',
+    [
+      [0, 8],
+      [-1, 8],
+    ],
+    ['office_booked_visit'],
+    [
+      [0, 8, 8],
+      [-1, undefined!, undefined!],
+    ],
+  ],
+  [
+    'where he was before',
+    'kiosk',
+    [
+      [0, 8],
+      [-3, 1],
+    ],
+    [],
+    [
+      [1, 8, 7],
+      [-3, 1, 4],
+    ],
+  ],
+  [
+    'his afternoon',
+    'kiosk',
+    [
+      [0, 4],
+      [5, 8],
+    ],
+    [],
+    [
+      [5, 8, 3],
+      [0, 4, 4],
+    ],
+  ],
+])(
+  'no minute is paid twice of which both kiosk and phone tell: %s, first by the %s',
+  async (_, first, visits, reviews, paid) => {
+    now += 10 * HOUR;
+    const client = connect();
+    const tokens = { phone: await signIn(workers.ion), kiosk: await signIn(workers.elena) };
+    const second = first === 'kiosk' ? 'phone' : 'kiosk';
+    await ingest(client, tokens[first], ...tellVisit(first, ...visits[0]!));
+    await ingest(client, tokens[second], ...tellVisit(second, ...visits[1]!));
+    expect(backend.controls.listReviews().map(({ errorCode }) => errorCode)).toEqual(reviews);
+    expect(paidHours()).toEqual(paid);
+  },
+);
+
 test('hours that were paid already are shortened only by a person', async () => {
   now += 10 * HOUR;
   const entryId = book(4, 10);
@@ -334,9 +427,11 @@ test('hours that were paid already are shortened only by a person', async () => 
   ]);
 
   book(-2, 1);
+  book(5, 7);
   const [review] = backend.controls.listReviews();
   backend.controls.resolveReview({ receiptId: review!._id, decision: 'keep_official' });
   expect(paidHours()).toEqual([
+    [5, 7, 2],
     [4, 10, 6],
     [1, 4, 3],
     [-2, 1, 3],

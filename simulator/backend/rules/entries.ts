@@ -44,46 +44,54 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
   );
 }
 
-/** The end of an interrupted one waits for the office: no hours of it are booked yet. */
-function isOfficesOwn({ source, mobileSessionId, withdrawn, operationalState }: Entry): boolean {
-  return source === 'manual' && !mobileSessionId && !withdrawn && operationalState !== 'interrupted';
+type Told = Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn' | 'source'>;
+
+/**
+ * Whether somebody else has booked hours of that worker: the office itself, or one of kiosk and own phone where the other
+ * tells. The end of an interrupted visit waits for the office: no hours of it are booked yet.
+ */
+function isOthersBooking(booked: Entry, { _id, workerId, source }: Told): boolean {
+  if (booked.workerId !== workerId || booked._id === _id) return false;
+  if (booked.withdrawn || booked.operationalState === 'interrupted') return false;
+  const isOfficesOwn = booked.source === 'manual' && !booked.mobileSessionId;
+  return isOfficesOwn || (booked.source === 'kiosk') !== (source === 'kiosk');
 }
 
-/** What the office booked itself of a time in which a phone's finished visit lies, too. */
-export function bookedDuring(db: Reader, { _id, workerId, checkIn, checkOut }: Entry): Entry[] {
+/** What others have booked of a time in which a finished visit lies, too. */
+export function bookedDuring(db: Reader, visit: Entry): Entry[] {
+  const { checkIn, checkOut } = visit;
   if (checkOut === undefined || checkOut <= checkIn) return [];
   const isTouched = (booked: Entry) =>
-    isOfficesOwn(booked) &&
-    booked.workerId === workerId &&
-    booked._id !== _id &&
+    isOthersBooking(booked, visit) &&
     booked.checkIn < checkOut &&
     checkIn < (booked.checkOut ?? Number.POSITIVE_INFINITY);
   return db.all('timeEntries', isTouched);
 }
 
-/** Has that end where the phone's visit begins, or begin where it ends. */
+/** Has that end where the visit begins, or begin where it ends. */
 export function bookAround(db: Writer, entry: Entry): void {
   for (const booked of bookedDuring(db, entry)) changeEntry(db, booked, besides(entry, booked));
 }
 
-/** Has the phone's visit make way instead. */
+/** Has the visit make way instead. */
 export function bookBeside(db: Writer, entry: Entry): void {
   bookedDuring(db, entry).reduce((visit, booked) => changeEntry(db, visit, besides(booked, visit)), entry);
 }
 
-const besides = ({ checkIn, checkOut }: Entry, other: Entry): Partial<Entry> =>
-  other.checkIn < checkIn ? { checkOut: checkIn } : { checkIn: checkOut };
+/** Booked hours may overlap: a visit that made way for some of them may not grow again for the next. */
+function besides({ checkIn, checkOut = checkIn }: Entry, other: Entry): Partial<Entry> {
+  const { checkOut: end = Number.POSITIVE_INFINITY } = other;
+  if (other.checkIn < checkIn) return { checkOut: Math.min(end, checkIn) };
+  return { checkIn: Math.min(end, Math.max(other.checkIn, checkOut)) };
+}
 
 /**
- * What the office itself has booked of a time of which a phone tells, too: nobody works twice at once. A phone's visit may
- * have no end yet.
+ * What others have booked of a time of which a phone tells, too: nobody works twice at once. Its visit may have no end yet.
  */
-export function bookedBesides(
-  db: Reader,
-  { _id, workerId, projectId, checkIn, checkOut }: Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn'>,
-): Entry[] {
+export function bookedBesides(db: Reader, visit: Told): Entry[] {
+  const { projectId, checkIn, checkOut } = visit;
   return db.all('timeEntries', (booked) => {
-    if (!isOfficesOwn(booked) || booked.workerId !== workerId || booked._id === _id) return false;
+    if (!isOthersBooking(booked, visit)) return false;
     if (checkOut === undefined) {
       const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
       // Before that he may have been at another site.

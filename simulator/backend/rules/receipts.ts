@@ -22,7 +22,7 @@ type Receipt = Document<'attendanceReceipts'>;
 type Entry = Document<'timeEntries'>;
 
 const BOOKED = 'office_booked_visit';
-const BOOKED_MESSAGE = 'The office has booked a visit of this time itself';
+const BOOKED_MESSAGE = 'The office has booked a visit of this time itself, or has it from elsewhere';
 
 /** What becomes of an operation that was not seen before. */
 type Verdict =
@@ -134,9 +134,10 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   if (byDirectRoad) return applied(byDirectRoad);
   const open = openEntryOf(db, worker._id);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
-  if (bookedBesides(db, { workerId: worker._id, projectId: project._id, checkIn: at }).length > 0)
-    return review(BOOKED, BOOKED_MESSAGE);
-  return applied(openEntry(db, { worker, project, at, ...detailsOf(operation) }));
+  const details = detailsOf(operation);
+  const told = { workerId: worker._id, projectId: project._id, checkIn: at, source: details.source };
+  if (bookedBesides(db, told).length > 0) return review(BOOKED, BOOKED_MESSAGE);
+  return applied(openEntry(db, { worker, project, at, ...details }));
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {
@@ -216,7 +217,7 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
   })._id;
 }
 
-/** The phone's version takes the place of the office's own, as far as they tell of one time: both would be paid. */
+/** The phone's version takes the place of what others have booked, as far as they tell of one time: both would be paid. */
 function replaceBooked(db: Writer, entryId: string | undefined): void {
   const entry = db.get('timeEntries', entryId);
   if (!entry) return;
@@ -227,7 +228,7 @@ function replaceBooked(db: Writer, entryId: string | undefined): void {
   bookAround(db, entry);
 }
 
-/** The office's own hours stay as they are, and the phone's visit where it is another one, as far as it lies beside them. */
+/** Booked hours stay as they are, and the phone's visit where it is another one, as far as it lies beside them. */
 function keepBooked(db: Writer, departure: AttendanceOperation): void {
   const visit = entryOfVisit(db, departure);
   if (!visit) return;

@@ -2,10 +2,15 @@ import type { EntryVerdict } from '@simulator/backend/controls/payroll';
 import type { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { createDice } from '@simulator/testing/dice';
 
-/** Who records a worker's attendance: the phone's core, the core by his published hours, he himself, or the site's kiosk. */
-const KINDS = ['automatic', 'scheduled', 'byHand', 'atKiosk'] as const;
+/**
+ * Who records a worker's attendance: the phone's core, the core by his published hours, he himself, the site's kiosk, or
+ * both that and the core.
+ */
+const KINDS = ['automatic', 'scheduled', 'byHand', 'atKiosk', 'noticedAtKiosk'] as const;
 /** From this day on all that is told below can happen. The days before it stay as they were, to be played again. */
 const FIRST_FULL_DAY = 301;
+/** And from this one on the core watches whoever comes by the kiosk, and either phone loses the net for itself. */
+const FIRST_DAY_SEEN_TWICE = 1001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -15,6 +20,7 @@ export const WORKERS = {
   scheduled: { name: 'andrei', site: 'titan', from: 7 * 60, until: 15 * 60 + 30 },
   byHand: { name: 'mihai', site: 'aviatiei', from: 7 * 60, until: 16 * 60 },
   atKiosk: { name: 'mihai', site: 'aviatiei', from: 7 * 60, until: 16 * 60 },
+  noticedAtKiosk: { name: 'ion', site: 'aviatiei', from: 8 * 60, until: 17 * 60 },
 } as const satisfies Record<
   Kind,
   { name: keyof typeof DEMONSTRATION.workers; site: Site; from: number; until: number }
@@ -27,8 +33,7 @@ type WorkersAct = { do: 'come'; to: Site } | { do: 'go' } | { do: 'look' };
  * one of its next writes, and what happens just then is tried again by the next process. The kiosk has the same net.
  */
 type PhonesAct =
-  | { do: 'loseSignal' }
-  | { do: 'findSignal' }
+  | { do: 'loseSignal' | 'findSignal'; phone?: 'own' | 'kiosk' }
   | { do: 'endApplication' }
   | { do: 'dieWriting'; afterWrites: number; phone: 'own' | 'kiosk' };
 
@@ -69,7 +74,7 @@ const clockTime = (minute: number) =>
 export function tell(number: number): Day {
   const { below, oneIn, anyOf } = createDice(number);
   const isFull = number >= FIRST_FULL_DAY;
-  const kind = KINDS[number % (isFull ? 4 : 3)]!;
+  const kind = number < FIRST_DAY_SEEN_TWICE ? KINDS[number % (isFull ? 4 : 3)]! : 'noticedAtKiosk';
   const { site, from, until } = WORKERS[kind];
   const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
   const happenings: Happening[] = [];
@@ -114,10 +119,12 @@ export function tell(number: number): Day {
       () => ({ do: 'giveLeaveDay' }),
     );
   }
-  for (let acts = 1 + below(2); acts > 0; acts -= 1) note(between(from, EVENING), anyOf(officeActs)());
+  const mostActs = kind === 'noticedAtKiosk' ? below(2) : 1 + below(2);
+  for (let acts = mostActs; acts > 0; acts -= 1) note(between(from, EVENING), anyOf(officeActs)());
 
   const decision = anyOf(['adopt_phone', 'keep_official'] as const);
-  const day = inOrder(withoutNet(happenings, kind, number));
+  const withNet = kind === 'noticedAtKiosk' ? withTwoNets : withoutNet;
+  const day = inOrder(withNet(happenings, kind, number));
   return { kind, happenings: isFull ? withDeath(day, kind, number) : day, decision };
 }
 
@@ -151,5 +158,24 @@ function withoutNet(happenings: Happening[], kind: Kind, number: number): Happen
     { at: clockTime(from - 40), do: 'loseSignal' },
     { at: clockTime(noticedAt), ...booked },
     { at: clockTime(until + 70 + below(90)), do: 'findSignal' },
+  ];
+}
+
+/** The kiosk mostly has a net when the worker's own phone has none. */
+function withTwoNets(happenings: Happening[], kind: Kind, number: number): Happening[] {
+  const { below, oneIn } = createDice(number + 2 ** 30);
+  const { from, until } = WORKERS[kind];
+  const withoutNetFor = (phone: 'own' | 'kiosk'): Happening[] => {
+    const lost = oneIn(2) ? from - 40 : from + below(until - from);
+    const found = oneIn(2) ? until + 40 + below(90) : lost + 20 + below(300);
+    return [
+      { at: clockTime(lost), do: 'loseSignal', phone },
+      { at: clockTime(found), do: 'findSignal', phone },
+    ];
+  };
+  return [
+    ...happenings.filter((one) => one.do !== 'loseSignal' && one.do !== 'findSignal'),
+    ...withoutNetFor('own'),
+    ...(oneIn(4) ? withoutNetFor('kiosk') : []),
   ];
 }

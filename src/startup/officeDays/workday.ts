@@ -9,7 +9,7 @@ import { allowEverything, standOn } from '@simulator/testing/workersPhone';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import { DUTY_REMINDER_TYPE } from '@/services/notifications/attendanceDutyReminders/plan';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import type { Day, Happening, Site } from './day';
+import type { Day, Happening, Kind, Site } from './day';
 import { WORKERS } from './day';
 import { findDifferences, findWrongHours, findWrongReviews, findWrongWords } from './differences';
 import type { Kiosk, KiosksAnswer } from './kiosk';
@@ -20,7 +20,7 @@ import type { WorkersPhone } from './workersPhone';
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
 const MOST_TRIES = 4;
 const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite']);
-const PIN = '4567';
+const PINS: Partial<Record<Kind, string>> = { atKiosk: '4567', noticedAtKiosk: '1234' };
 const MOST_LAST_PASSES = 10;
 const PASSES_BEFORE_TAKEN_BACK = 3;
 const SHORT_LOOK_MS = 20_000;
@@ -59,7 +59,7 @@ export async function startWorkday(day: Day, time: HeldTime, progress: Progress)
   await beginWithRestingTimers();
   const { startWorkersPhone } = await import('./workersPhone');
   const application = await time.until(startWorkersPhone(DAY_KEY));
-  const kiosk = day.kind === 'atKiosk' ? await time.until(startKiosk(backend, WORKERS.atKiosk.site)) : null;
+  const kiosk = PINS[day.kind] ? await time.until(startKiosk(backend, WORKERS[day.kind].site)) : null;
   const workday = new Workday(day, time, backend, application, kiosk, progress);
   if (isFirst) await workday.begin();
   else application.leave();
@@ -114,10 +114,11 @@ class Workday {
       case 'look':
         return this.look(happening.at);
       case 'loseSignal':
-        for (const { network } of this.phones()) network.disconnect();
+        for (const { network } of this.phones(happening.phone)) network.disconnect();
         return;
       case 'findSignal':
-        return this.findSignal();
+        for (const { network } of this.phones(happening.phone)) network.connect();
+        return;
       case 'dieWriting': {
         const dying = happening.phone === 'kiosk' ? this.kiosk!.phone : phone;
         const when = { store: 'databases', operation: 'write', after: happening.afterWrites, times: 1 } as const;
@@ -134,7 +135,7 @@ class Workday {
   async end(): Promise<void> {
     const { day, office, progress } = this;
     for (const { storage } of this.phones()) storage.setFaults([]);
-    this.findSignal();
+    for (const { network } of this.phones()) network.connect();
     await this.settle();
     console.log(office.told());
     progress.differences.push(...findDifferences(progress.truth, office, 'before the office decides'));
@@ -163,12 +164,9 @@ class Workday {
     this.progress.differences.push('the phone never gets rid of what it has recorded');
   }
 
-  private phones() {
-    return this.kiosk ? [phone, this.kiosk.phone] : [phone];
-  }
-
-  private findSignal(): void {
-    for (const { network } of this.phones()) network.connect();
+  /** The one, or all. */
+  private phones(which?: 'own' | 'kiosk') {
+    return [...(which === 'kiosk' ? [] : [phone]), ...(this.kiosk && which !== 'own' ? [this.kiosk.phone] : [])];
   }
 
   /** It sleeps again after a minute. */
@@ -250,7 +248,7 @@ class Workday {
     kiosk.open();
     let answer: KiosksAnswer | null = null;
     for (let tries = 0; tries < MOST_TRIES && answer !== (isIn ? 'came' : 'left'); tries += 1) {
-      answer = await time.until(kiosk.type(workerId, PIN, !isIn));
+      answer = await time.until(kiosk.type(workerId, PINS[this.day.kind]!, !isIn));
       console.log(`The kiosk: ${answer}`);
       await time.pass(MINUTE);
     }
