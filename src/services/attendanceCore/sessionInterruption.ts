@@ -93,18 +93,19 @@ function isProven(evidence: NativeSessionInterruptionEvidence): evidence is Nati
 
 /**
  * Records that the native core interrupted an open visit without knowing its end. Its hours are left to people; a
- * repeat answers what was recorded the first time.
+ * repeat answers what was recorded the first time. Takes the visit where the core knows that by ids of a lost ledger.
  */
 export async function materializeNativeSessionInterruption(
   evidence: NativeSessionInterruptionEvidence,
   store: InterruptionStore,
+  visitIds: VisitIds | null = null,
 ): Promise<{ outboxId: string; entry: ResolvedAttendanceEntry }> {
   const proof = buildNativeSessionInterruptionProof(evidence);
   const recorded = await store.getOutboxByOperationId(proof.companyId, proof.operationId);
   if (recorded) requireSameInterruption(recorded, proof);
 
   const told = { ...proof, deviceClockOffsetMs: evidence.deviceClockOffsetMs };
-  const ids: VisitIds = recorded ?? (await findVisitIds(told, store));
+  const ids: VisitIds = recorded ?? visitIds ?? (await findVisitIds(told, store));
   if (!trimmedOrNull(ids.entryId) && !trimmedOrNull(ids.sessionId)) {
     throw new Error('native_interruption_linkage_missing');
   }

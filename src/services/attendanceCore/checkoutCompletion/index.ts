@@ -195,14 +195,14 @@ class CheckoutCompletion {
   }
 
   async closeVisit(): Promise<NativeCheckoutCompletion> {
-    const linkage = await this.findOpenVisit();
+    const earlier = await this.readOperation();
+    const linkage = await this.findOpenVisit(earlier);
     const visit = linkage.entry;
     if (!visit) return this.waitForVisit(linkage.status === 'ambiguous' ? 'ambiguous' : 'missing');
     await this.updateClaim({ ...idsOf(visit), lastResolutionKind: linkage.status });
 
     if (linkage.status === 'closed') return this.acceptClosedVisit(visit);
 
-    const earlier = await this.readOperation();
     if (earlier?.state === 'dead_letter') return this.abandon(visit, earlier, linkage.status);
     if (earlier && standsForCheckOut(earlier)) {
       const kind = earlier.state === 'done' ? 'existing_done' : 'existing_inflight';
@@ -211,8 +211,10 @@ class CheckoutCompletion {
     return this.commit(visit, linkage);
   }
 
-  private async findOpenVisit(): Promise<EntryLinkageResolution> {
+  private async findOpenVisit(earlier: OutboxRowV2 | null): Promise<EntryLinkageResolution> {
     const { request } = this;
+    // The core may know the visit by another arrival, or by ids that a lost ledger gave it.
+    if (earlier) return this.resolve({ ...earlier, checkInTs: request.checkInTs }, true);
     const hint = toCanonicalHint(request);
     if (hint) {
       const linkage = await this.resolve(hint, true);

@@ -95,6 +95,22 @@ async function copyOfficialEntry(entryId: string, entry: object): Promise<void> 
   );
 }
 
+/** The application is ended as soon as the ledger has what the core tells, and so the core tells it again. */
+async function recordTwice(rows: number): Promise<void> {
+  const endApplication = () => Promise.reject(new Error('The application was ended'));
+  const { updateNativeCheckoutClaim } = offlineV2Store;
+  const claim = jest
+    .spyOn(offlineV2Store, 'updateNativeCheckoutClaim')
+    .mockImplementation((update) => (update.claimState ? endApplication() : updateNativeCheckoutClaim(update)));
+  onBoard.replaced = { ackAttendanceOutboxResult: endApplication };
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await unresolved()).toHaveLength(rows);
+  claim.mockRestore();
+  onBoard.replaced = {};
+  current.phone.pass(HOUR);
+  expect(await createEngine().materializeAttendanceCoreOutboxToLocal()).toMatchObject({ pushed: rows, errors: [] });
+}
+
 test.each([true, false])(
   'whom the kiosk had checked in is not checked in again (the application runs: %s)',
   async (isRunning) => {
@@ -131,12 +147,7 @@ test.each([
   await loseLedger();
   await comeByKiosk(checkIn, SITE_A, source);
   goTo(phone, state === 'closed' ? FAR_AWAY : SITE_A, until);
-  onBoard.replaced = { ackAttendanceOutboxResult: () => Promise.reject(new Error('The application was ended')) };
-  await engine.materializeAttendanceCoreOutboxToLocal();
-  expect(await unresolved()).toHaveLength(1);
-  onBoard.replaced = {};
-  phone.passUntil(until + HOUR);
-  await engine.materializeAttendanceCoreOutboxToLocal();
+  await recordTwice(1);
   expect(await visitsInLedger()).toMatchObject([{ checkIn, state, operations }]);
   expect(await unresolved()).toEqual([]);
 });
@@ -158,7 +169,6 @@ test.each([
   'whom the kiosk had checked in is not checked in again when he has $how before the core heard of that (clock: $wallError)',
   async ({ until, state, operations, wallError }) => {
     const { phone } = current;
-    const engine = createEngine();
     const checkIn = CAME - HOUR;
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
     await comeByKiosk(checkIn);
@@ -168,12 +178,7 @@ test.each([
     phone.wallError = 0;
     goTo(phone, SITE_A, CAME + 8 * HOUR);
     goTo(phone, state === 'closed' ? FAR_AWAY : SITE_A, until);
-    onBoard.replaced = { ackAttendanceOutboxResult: () => Promise.reject(new Error('The application was ended')) };
-    await engine.materializeAttendanceCoreOutboxToLocal();
-    expect(await unresolved()).toHaveLength(2);
-    onBoard.replaced = {};
-    phone.passUntil(until + HOUR);
-    await engine.materializeAttendanceCoreOutboxToLocal();
+    await recordTwice(2);
     expect(await visitsInLedger()).toMatchObject([{ checkIn, state, operations }]);
     expect(await unresolved()).toEqual([]);
   },
@@ -228,6 +233,29 @@ test('a visit that went with a damaged ledger waits while the worker is at the n
   phone.passUntil(CAME + 6 * HOUR);
   await engine.materializeAttendanceCoreOutboxToLocal();
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
+});
+
+test.each<[string, Parameters<typeof comeByKiosk>, object | null]>([
+  ['was forgotten the day before', [CAME - 24 * HOUR], null],
+  ['at the next site is forgotten', [CAME + 5 * HOUR, SITE_B], null],
+  ['of the phone itself has lost its end', [CAME - 3 * HOUR, SITE_A, 'mobile'], null],
+  ['had ended before the worker came back', [CAME - 3 * HOUR], { checkOut: CAME - HOUR, hoursWorked: 2 }],
+])('a visit that went with a damaged ledger does not wait for good when one that %s', async (_, other, end) => {
+  const { phone } = current;
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 4 * HOUR);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  await loseLedger();
+  const serverEntryId = await comeByKiosk(...other);
+  if (end) await copyOfficialEntry(serverEntryId, { checkIn: other[0], ...end });
+  goTo(phone, FAR_AWAY, CAME + (end ? 5 : 23) * HOUR);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  const visits = await visitsInLedger();
+  expect(visits.find(({ checkIn }) => checkIn !== other[0])).toMatchObject({
+    state: 'closed',
+    operations: 'checkin_create,checkout_update',
+  });
+  expect(visits.find(({ checkIn }) => checkIn === other[0])).toMatchObject({ state: end ? 'closed' : 'interrupted' });
 });
 
 test('whose ledger was lost when he had come back is not paid for his absence', async () => {

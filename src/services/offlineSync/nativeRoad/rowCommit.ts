@@ -1,5 +1,10 @@
 import type { AttendanceCoreUiProjection, NativeAttendanceOutboxRow, NativeOutboxAck } from '#platform/attendanceCore';
-import type { EntryLinkageResolution, OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
+import type {
+  EntryLinkageResolution,
+  OfflineV2Store,
+  OpenCanonicalSession,
+  ResolvedAttendanceEntry,
+} from '@/database/offlineV2';
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
@@ -15,7 +20,7 @@ import {
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import { byClockOfNow, isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
-import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { buildOfflineV2RecoveryIdentity } from '@/services/sessionAuthority/recoveryIdentity';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
@@ -53,6 +58,8 @@ interface RowToCommit {
   payload: NativeAttendancePayload;
   identity: NativeRowIdentity;
   options: MaterializationOptions;
+  /** The visit by the kiosk that the row ends, where the core names it as a damaged ledger did. */
+  lostPartOf: OpenCanonicalSession | null;
 }
 
 type RowResult = NativeMaterializationRowResult;
@@ -73,34 +80,37 @@ export async function materializeNativeAttendanceOutboxRow(
   if (!store) throw new RowMustWaitError('offline_v2_store_unavailable');
   const payload = normalizeNativeAttendancePayload(row.payload);
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
-  const work = { engine, store, row, payload, identity, options };
-  if (identity.action !== 'checkin') work.payload = await takeBackLostVisit(work);
+  const work: RowToCommit = { engine, store, row, payload, identity, options, lostPartOf: null };
+  if (identity.action !== 'checkin') work.lostPartOf = await takeBackLostVisit(work);
   return await COMMITS[identity.action](work);
 }
 
 const WAITS_FOR_OPEN_VISIT = 'native_outbox_lost_visit_waits_for_open_one';
 
 /**
- * The core tells how a visit ended that went with a damaged ledger: it still knows when that began. Answers what it tells,
- * without the ids of a visit by the kiosk that this ledger has again under others.
+ * The core tells how a visit ended that went with a damaged ledger: it still knows when that began. Answers the visit by
+ * the kiosk of which it was a part, and which this ledger has again under other ids.
  */
-async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit): Promise<NativeAttendancePayload> {
+async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit): Promise<OpenCanonicalSession | null> {
   const { companyId, workerId, projectId, projectName, sessionGeneration } = identity;
   const { checkInTs, deviceClockOffsetMs } = payload;
   const entryId = payload.offlineV2EntryId ?? payload.localEntryId;
-  if (!entryId || checkInTs === null || !(await store.hasLostVisitOf(checkInTs))) return payload;
+  if (!entryId || checkInTs === null || !(await store.hasLostVisitOf(checkInTs))) return null;
   const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
-  if (linkage.status !== 'missing' || (await store.getOutboxByOperationId(companyId, row.operationId))) return payload;
-  const open = await store.getOpenEntryForWorker(companyId, workerId);
+  if (linkage.status !== 'missing' || (await store.getOutboxByOperationId(companyId, row.operationId))) return null;
   const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
+  const open = await findOtherVisit(store, identity, byClockOfNow(checkInTs, deviceClockOffsetMs));
   if (open?.serverEntryId && (await isArrivalDuring(store, open, payload))) {
     // It may also be an earlier one of this phone, whose end went with the ledger: the worker was away in between.
     const { corrected: arrivedAt } = applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null));
     const officialId = await store.findInOfficialCopy({ ...visit, companyId, arrivedAt });
-    if (officialId !== open.serverEntryId) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);
-    return { ...payload, localEntryId: null, offlineV2EntryId: null, offlineV2SessionId: null };
+    if (officialId === open.serverEntryId) return open;
+    if (officialId === undefined) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);
   }
-  if (open) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);
+  if (open) {
+    if (!(await isForgottenElsewhere(store, open))) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);
+    await interruptForgottenVisit(store, open, phoneTime.now());
+  }
   const origin = 'native_outbox';
   await store.adoptAuthoritativeLocalSession({
     companyId,
@@ -116,7 +126,7 @@ async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit)
       ...(deviceClockOffsetMs !== null && { device_clock_offset_ms: deviceClockOffsetMs }),
     },
   });
-  return payload;
+  return null;
 }
 
 /**
@@ -183,7 +193,7 @@ function wholeOrNull(value: unknown): number | null {
 }
 
 async function commitInterruption(work: RowToCommit): Promise<RowResult> {
-  const { store, row, payload, identity, options } = work;
+  const { store, row, payload, identity, options, lostPartOf } = work;
   const { companyId } = identity;
   const { entry } = await materializeNativeSessionInterruption(
     {
@@ -205,6 +215,7 @@ async function commitInterruption(work: RowToCommit): Promise<RowResult> {
       offlineV2SessionId: payload.offlineV2SessionId,
     },
     store,
+    lostPartOf,
   );
   await acknowledgeCommitted(work, entry, { companyId, checkOutTs: null });
   return rowResultOf(row, payload, options, { pushed: true, linkageStatus: 'interrupted', ...idsOf(entry) });
@@ -221,21 +232,14 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
 
   const { status: linkageStatus, entry: known } = await resolveNativeAttendanceLinkage(store, payload, companyId, true);
   if (linkageStatus === 'ambiguous') throw new Error('native_checkin_linkage_ambiguous');
-  const findOther = async () => {
-    const open = await store.getOpenEntryForWorker(companyId, workerId);
-    return open?.entryId === known?.entryId && known?.checkOutTs === null ? null : open;
-  };
-  let open = await findOther();
-  // He had left by the kiosk when he came back: that visit is over, and this is another one.
-  if (open && (await store.endMirroredVisits({ companyId, workerId, until: arrivedByClockOfNow })))
-    open = await findOther();
+  const open = await findOtherVisit(store, identity, arrivedByClockOfNow, known);
   if (open) {
     if (await isArrivalDuring(store, open, payload)) {
       await acknowledgeKnown(work, open);
       return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(open) });
     }
     // Nothing of the core would end yesterday's visit by the kiosk: the new check-in leaves it to the office.
-    if (!(await isForgottenElsewhere(store, open, checkInTs))) {
+    if (!(Number(checkInTs) >= open.checkInTs && (await isForgottenElsewhere(store, open)))) {
       throw new Error('native_checkin_waiting_for_previous_session_to_close');
     }
   }
@@ -269,12 +273,27 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(ids) });
 }
 
+/** The open visit that keeps the worker's own from being recorded. */
+async function findOtherVisit(
+  store: OfflineV2Store,
+  { companyId, workerId }: NativeRowIdentity,
+  arrivedAt: number,
+  known: ResolvedAttendanceEntry | null = null,
+): Promise<OpenCanonicalSession | null> {
+  const find = async () => {
+    const open = await store.getOpenEntryForWorker(companyId, workerId);
+    return open?.entryId === known?.entryId && known?.checkOutTs === null ? null : open;
+  };
+  const other = await find();
+  // He had left by the kiosk when he came back: that visit is over, and this is another one.
+  return other && (await store.endMirroredVisits({ companyId, workerId, until: arrivedAt })) ? await find() : other;
+}
+
 async function isForgottenElsewhere(
   store: OfflineV2Store,
   { companyId, workerId, entryId, sessionId, checkInTs }: OpenCanonicalSession,
-  arrivedAt: number | null,
 ): Promise<boolean> {
-  if (!(Number(arrivedAt) >= checkInTs && (await isForgotten(checkInTs, phoneTime.now())))) return false;
+  if (!(await isForgotten(checkInTs, phoneTime.now()))) return false;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 
@@ -307,10 +326,10 @@ export function isNativeCheckInIdempotencyDuplicate(error: unknown): boolean {
 }
 
 async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
-  const { store, row, payload, identity, options } = work;
+  const { store, row, payload, identity, options, lostPartOf } = work;
   // The core has not heard yet of which visit its own check-in was a part.
   const open = payload.localEntryId ? null : await store.getOpenEntryForWorker(identity.companyId, identity.workerId);
-  const isPart = open !== null && (await isArrivalDuring(store, open, payload));
+  const partOf = lostPartOf ?? (open && (await isArrivalDuring(store, open, payload)) ? open : null);
   const completion = await completeNativeCheckoutTransition(
     {
       ...payload,
@@ -321,7 +340,7 @@ async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
       localEntryId: payload.localEntryId ?? payload.entryLookupId,
       offlineV2SessionId: payload.offlineV2SessionId ?? payload.sessionId,
       canonicalLinkageHint: options.canonicalLinkageHint,
-      ...(isPart && { localEntryId: open.entryId, offlineV2SessionId: open.sessionId }),
+      ...(partOf && { offlineV2EntryId: partOf.entryId, offlineV2SessionId: partOf.sessionId }),
     },
     { claimOwner: options.claimOwner, offlineV2Store: store },
   );
