@@ -1,7 +1,7 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
-import { asOtherClock, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
+import { applyClockOffset, asOtherClock, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -46,8 +46,9 @@ interface ToldEnd {
 
 /**
  * An end that the core told, by the visit's clock, and how wrong that is. Where the core speaks of the visit's own arrival
- * it keeps to the clock of that, however often the phone's has been set since. Where both clocks agree its word stays, too:
- * measured again it differs a little, and the operation would be another one than was sent.
+ * it keeps to the clock of that, however often the phone's has been set since. Where both clocks agree its word stays, too,
+ * and a clock that counts as right is off by nothing: measured again it differs a little, and the operation would be
+ * another one than was sent.
  */
 export function endByVisitClock(
   told: ToldEnd,
@@ -57,7 +58,7 @@ export function endByVisitClock(
   const endTs = asOtherClock(told.endTs, deviceClockOffsetMs, visit.clockOffsetMs);
   return told.checkInTs === visit.checkInTs || Math.abs(endTs - told.endTs) < MIN_CORRECTION_MS
     ? { endTs: told.endTs, clockOffsetMs: deviceClockOffsetMs ?? visit.clockOffsetMs }
-    : { endTs, clockOffsetMs: visit.clockOffsetMs };
+    : { endTs, clockOffsetMs: applyClockOffset(0, visit.clockOffsetMs).corrected };
 }
 
 /**

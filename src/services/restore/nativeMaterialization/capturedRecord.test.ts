@@ -5,7 +5,7 @@ import type { OutboxRow } from '@simulator/phone/attendanceCore/outbox';
 import { exportedPayload } from '@simulator/phone/attendanceCore/recovery/ownRows';
 import { FAR_AWAY, HOUR, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { crypto } from '#platform/crypto';
-import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { insertOpenVisit } from '@/database/offlineV2/store/ledgerWrites';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { normalizeAttendanceRuntimeContext } from '@/database/offlineV2/store/runtimeContext';
@@ -95,13 +95,18 @@ const LIVES: Record<string, () => Promise<StoredRow[]>> = {
 };
 
 /** Builds a new ledger from the records, beside a server that has received these operations. */
-async function rebuild(records: StoredRow[], received: AttendanceReceiptOperation[], atKiosk: number | null = null) {
+async function rebuild(
+  records: StoredRow[],
+  received: AttendanceReceiptOperation[],
+  atKiosk: number | null = null,
+  { entryId, sessionId } = { entryId: 'entry', sessionId: 'session' },
+) {
   const receipts = received.map((operation) => ({ workerId: WORKER.workerId, operation }));
   const server = { all: () => receipts } as unknown as Reader;
   const wanted = { includeMaterializationHints: true, includeNativeCheckInContextHints: true };
   const ledger = await openFreshLedger();
   if (atKiosk) {
-    const ids = { entryId: 'entry', sessionId: 'session', serverEntryId: 'kiosk' };
+    const ids = { entryId, sessionId, serverEntryId: 'kiosk' };
     const visit = { ...WORKER, ...ids, projectId: SITE_A.id, projectName: 'A', checkInTs: atKiosk };
     const names = { dateKey: toRomaniaDateKey(atKiosk), operationId: 'kiosk', idempotencyKey: 'kiosk' };
     await insertOpenVisit(
@@ -162,6 +167,24 @@ test.each([
     expect(visits).toMatchObject([{ check_in_ts: checkIn, ...end }]);
   },
 );
+
+test('a departure from a visit by the kiosk is rebuilt as it was sent, though each phone measures its clock anew', async () => {
+  const { phone } = current;
+  const measure = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(12);
+  const checkInTs = CAME - HOUR;
+  const visit = { ...WORKER, projectId: SITE_A.id, projectName: 'A', serverEntryId: 'kiosk', checkInTs };
+  const ids = await offlineV2Store.mirrorServerCheckIn({ ...visit, dateKey: toRomaniaDateKey(checkInTs) });
+  phone.wallError = 2 * HOUR;
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + HOUR);
+  phone.wallError = 0;
+  workOn(SITE_A, CAME + 4 * HOUR);
+  const records = await handOver();
+  const sent = await sentOperations();
+  expect(sent).toMatchObject([{ eventType: 'checkout_update' }]);
+  measure.mockReturnValue(17);
+  expect((await rebuild(records, sent, checkInTs, ids)).operations).toEqual(sent);
+});
 
 test.each([2, -2])(
   'a visit by the kiosk keeps its hours on a phone whose clock was always %i hours off',
