@@ -67,10 +67,14 @@ export function endByVisitClock(
  */
 export async function isArrivalDuring(
   store: CheckIns,
-  visit: Pick<OpenCanonicalSession, 'companyId' | 'workerId' | 'projectId' | 'checkInTs' | 'entryId' | 'sessionId'>,
-  { projectId, checkInTs, deviceClockOffsetMs }: NoticedArrival,
+  visit: Pick<
+    OpenCanonicalSession,
+    'companyId' | 'workerId' | 'projectId' | 'checkInTs' | 'entryId' | 'sessionId' | 'clockOffsetMs'
+  >,
+  { projectId, checkInTs, deviceClockOffsetMs = null }: NoticedArrival,
 ): Promise<boolean> {
-  const times = [checkInTs, checkInTs && byClockOfNow(checkInTs, deviceClockOffsetMs)];
+  const { clockOffsetMs = clockOffsetOfVisit(null) } = visit;
+  const times = [checkInTs, checkInTs && asOtherClock(checkInTs, deviceClockOffsetMs, clockOffsetMs)];
   const isPart = times.some((at) => isNoticedDuring(visit, { projectId, checkInTs: at }));
   if (!isPart) return false;
   const { companyId, workerId, entryId, sessionId } = visit;

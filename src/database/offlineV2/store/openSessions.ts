@@ -84,6 +84,15 @@ export async function getOpenEntryForWorker(
   return row ? toSession(row) : null;
 }
 
+/**
+ * Of an entry `e`: a moment lay in it, and the ledger's own phone has ended it since. Takes company and worker, and the
+ * moment twice.
+ */
+export const ENDED_SINCE = `e.entry_id = (SELECT entry_id FROM time_entries_v2
+    WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ? ORDER BY check_in_ts DESC LIMIT 1)
+  AND ifnull(e.check_out_ts, e.interrupted_at) > ?
+  AND EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)`;
+
 /** The visit during which that moment lay, where this phone has ended it since. */
 export async function getEndedEntryAt(
   context: StoreContext,
@@ -92,11 +101,7 @@ export async function getEndedEntryAt(
   at: number,
 ): Promise<ResolvedAttendanceEntry | null> {
   const company = context.requireCompanyId(companyId, 'offline_v2_ended_entry_lookup');
-  const latestBegun = `SELECT entry_id FROM time_entries_v2 WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ?
-    ORDER BY check_in_ts DESC LIMIT 1`;
-  const condition = `e.entry_id = (${latestBegun}) AND ifnull(e.check_out_ts, e.interrupted_at) > ?
-    AND EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)`;
-  const [row] = await readEntries(await context.getDb(), condition, [company, workerId, at, at]);
+  const [row] = await readEntries(await context.getDb(), ENDED_SINCE, [company, workerId, at, at]);
   return row ? toResolvedEntry(row) : null;
 }
 

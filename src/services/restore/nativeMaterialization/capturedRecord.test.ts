@@ -160,11 +160,29 @@ test.each([
     if (leaves) workOn(SITE_A, CAME + leaves * HOUR);
     else goTo(phone, SITE_A, CAME + 20 * HOUR);
     const checkIn = CAME - HOUR;
-    const { visits } = await rebuild(await handOver(), [], checkIn);
+    const records = await handOver();
+    // The new phone's clock is wrong, too, which says nothing of the old one's.
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(3 * HOUR);
+    const { visits } = await rebuild(records, [], checkIn);
     const end = leaves
       ? { operational_state: 'closed', check_out_ts: CAME + leaves * HOUR, hours_worked: leaves + 1 }
       : { operational_state: 'interrupted', interrupted_at: CAME + 16 * HOUR };
     expect(visits).toMatchObject([{ check_in_ts: checkIn, ...end }]);
+  },
+);
+
+test.each([0, 2, -2])(
+  'whose departure from a visit by the kiosk was taken over before his arrival has one visit (clock: %i hours off)',
+  async (hours) => {
+    const { phone } = current;
+    phone.wallError = hours * HOUR;
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + HOUR);
+    phone.wallError = 0;
+    workOn(SITE_A, CAME + 4 * HOUR);
+    const [arrival, departure] = await handOver();
+    const { visits } = await rebuild([departure!, arrival!], [], CAME - HOUR);
+    expect(visits).toMatchObject([{ operational_state: 'closed', hours_worked: 5 }]);
   },
 );
 

@@ -1,7 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { LocalCommitResult } from '@/database/offlineV2';
 import { commitCheckInTx, commitCheckOutTx, commitSessionInterruptionTx } from '@/database/offlineV2/store';
-import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
   buildNativeCheckInCommand,
   buildNativeCheckoutPayload,
@@ -9,7 +8,7 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { buildNativeSessionInterruptionProof } from '@/services/attendanceCore/sessionInterruption';
-import { byClockOfNow, endByVisitClock } from '@/services/attendanceCore/visitGeneration';
+import { endByVisitClock } from '@/services/attendanceCore/visitGeneration';
 import {
   type Digest,
   demand,
@@ -19,6 +18,7 @@ import {
   type RestoreScope,
 } from '@/services/recovery/formats';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { applyClockOffset } from '@/utils/time/captureSkew';
 import type { CandidateRowCounts, NativeReceiptIdentity, RestoreRecord } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
 import {
@@ -32,6 +32,8 @@ import {
   findOperation,
   findVisit,
   isPartOf,
+  isPartOfEnded,
+  RIGHT_CLOCK_MS,
   requireVisitGeneration,
   type UnfinishedVisit,
   type VisitIds,
@@ -167,7 +169,11 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
     demandOrIssue(isSame, 'native_interruption_dependency_conflict');
   }
   const open = await findActiveVisit(db, identity);
-  if (open && !sent && (await isPartOf(db, identity, open, { ...capture, ...identity }))) return null;
+  if (!sent) {
+    const noticed = { ...capture, ...identity, checkInTs };
+    if (open && (await isPartOf(db, identity, open, noticed))) return null;
+    if (await isPartOfEnded(db, identity, noticed)) return null;
+  }
   demandOrDefer(!open, 'native_prior_visit_unresolved');
 
   const contextFields = sent?.nativeCheckInContextFieldsV1;
@@ -183,8 +189,8 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
 }
 
 /**
- * As the core told it, or by the clock of now where a visit that had begun at the kiosk is in that: nothing says so but the
- * core's arrival, which came soon after.
+ * As the core told it, or by a clock that is right where a visit that had begun at the kiosk is in that: nothing says so
+ * but the core's arrival, which came soon after.
  */
 function endOf(
   { isPart, checkInTs }: UnfinishedVisit,
@@ -192,9 +198,9 @@ function endOf(
   coreMoment: number,
   deviceClockOffsetMs: number | null,
 ) {
-  const byNow = byClockOfNow(noticedAt, deviceClockOffsetMs);
-  const isByNow = isPart && byNow >= checkInTs && (noticedAt < checkInTs || byNow < noticedAt);
-  const clockOffsetMs = isByNow ? clockOffsetOfVisit(null) : deviceClockOffsetMs;
+  const { corrected } = applyClockOffset(noticedAt, deviceClockOffsetMs);
+  const isRight = isPart && corrected >= checkInTs && (noticedAt < checkInTs || corrected < noticedAt);
+  const clockOffsetMs = isRight ? RIGHT_CLOCK_MS : deviceClockOffsetMs;
   const told = { checkInTs: noticedAt, endTs: coreMoment, deviceClockOffsetMs };
   const end = endByVisitClock(told, { checkInTs, clockOffsetMs });
   demandOrIssue(end.endTs >= checkInTs, 'native_capture_invalid');

@@ -1,10 +1,18 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
 import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import { ENDED_SINCE } from '@/database/offlineV2/store/openSessions';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import { isArrivalDuring, type NoticedArrival } from '@/services/attendanceCore/visitGeneration';
+import { applyClockOffset } from '@/utils/time/captureSkew';
 import type { NativeReceiptIdentity } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
+
+/**
+ * How wrong a clock is to which the old phone's had been set since the core's moment. This phone's own says nothing of the
+ * old one's visits.
+ */
+export const RIGHT_CLOCK_MS = 0;
 
 type Owner = Pick<NativeReceiptIdentity, 'companyId' | 'workerId'>;
 
@@ -56,25 +64,40 @@ export function findOperation(
   );
 }
 
-type ActiveVisit = Pick<UnfinishedVisit, 'entryId' | 'sessionId' | 'checkInTs'> & { projectId: string };
+type BegunVisit = Pick<UnfinishedVisit, 'entryId' | 'sessionId' | 'checkInTs'> & { projectId: string };
 
-export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<ActiveVisit | null> {
-  return db.first<ActiveVisit>(
-    `SELECT entry_id AS entryId, session_id AS sessionId, project_id AS projectId, check_in_ts AS checkInTs
-      FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY} LIMIT 1`,
-    [companyId, workerId],
-  );
+const BEGUN_VISIT = `SELECT entry_id AS entryId, session_id AS sessionId, project_id AS projectId, check_in_ts AS checkInTs
+  FROM time_entries_v2 e`;
+
+export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<BegunVisit | null> {
+  return db.first<BegunVisit>(`${BEGUN_VISIT} WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY} LIMIT 1`, [
+    companyId,
+    workerId,
+  ]);
+}
+
+/** The core's departure may have ended a visit by the kiosk before its arrival was known to be a part of that. */
+export async function isPartOfEnded(
+  db: SqliteConnection,
+  owner: Owner,
+  noticed: NoticedArrival & { checkInTs: number },
+): Promise<boolean> {
+  const { corrected: at } = applyClockOffset(noticed.checkInTs, noticed.deviceClockOffsetMs);
+  const values = [owner.companyId, owner.workerId, at, at];
+  const ended = await db.first<BegunVisit>(`${BEGUN_VISIT} WHERE ${ENDED_SINCE}`, values);
+  return ended !== null && isPartOf(db, owner, ended, noticed);
 }
 
 /** Whether what the core recorded is a part of a visit by the kiosk. */
 export function isPartOf(
   db: SqliteConnection,
   owner: Owner,
-  visit: ActiveVisit,
+  visit: BegunVisit,
   noticed: NoticedArrival,
 ): Promise<boolean> {
   const getCheckInOutboxForEntry = () => findCheckIn(db, owner, visit);
-  return isArrivalDuring({ getCheckInOutboxForEntry }, { ...visit, ...owner }, noticed);
+  const clockOffsetMs = RIGHT_CLOCK_MS;
+  return isArrivalDuring({ getCheckInOutboxForEntry }, { ...visit, ...owner, clockOffsetMs }, noticed);
 }
 
 /**
