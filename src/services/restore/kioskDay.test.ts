@@ -13,10 +13,13 @@ test.each<Partial<OldVisit>>([
   {},
   { hours: 5, endedByOfficeAfter: 4 },
   { endedByOfficeAfter: 4 },
+  { hours: 5, next: 'send', clockAheadBy: 2 },
+  { hours: 5, next: 'take', clockAheadBy: -2 },
+  { next: 'take', clockAheadBy: -2 },
+  { hours: 5, endedByOfficeAfter: 4, clockAheadBy: -2 },
 ])('a visit that began at the kiosk is restored once, though the core noticed the worker, too: %j', async (visit) => {
   const { controls } = world.backend();
-  for (const { _id, checkOut } of controls.listEntries({ workerId: ION }))
-    if (!checkOut) controls.withdrawEntry({ entryId: _id });
+  for (const { _id } of controls.listEntries({ workerId: ION })) controls.withdrawEntry({ entryId: _id });
   const hoursAgo = 30;
   const checkIn = Date.now() - (hoursAgo + 1) * HOUR;
   const { _id: kioskEntryId } = controls.openEntry({ workerId: ION, projectId: SITE, checkIn });

@@ -101,7 +101,10 @@ export function validateRestoreLinks(
     job.valid += changes + parts;
   }
 
-  /** A visit that the server began has no check-in of the phone's, and the core's own was taken for a part of it. */
+  /**
+   * A visit that the server began has no check-in of the phone's, and the core's own was taken for a part of it: by the
+   * core's clock, or by the right one to which the phone's was set afterwards.
+   */
   async function settlePartsOfVisit(visit: RestoreRecord): Promise<number> {
     const { operation_id, project_id, check_in_ts, check_out_ts, interrupted_at } = visit.row;
     const checkIn = await records.findOperation(visit, operation_id).catch((error) => {
@@ -115,10 +118,10 @@ export function validateRestoreLinks(
       `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
         WHERE restore_id = ? AND source_table = ? AND validation_version = ? AND outcome = 'nativePending'
           AND event_type = 'checkin_create' AND json_extract(session_id, '$[0]') = ?
-          AND json_extract(session_id, '$[1]') BETWEEN ? AND ?`,
+          AND (json_extract(session_id, '$[1]') BETWEEN ? AND ? OR json_extract(session_id, '$[3]') BETWEEN ? AND ?)`,
       [
         ...[scope.restoreId, NATIVE_OUTBOX_TABLE, RESTORE_LINK_VALIDATION_VERSION],
-        ...[project_id!, check_in_ts!, until],
+        ...[project_id!, check_in_ts!, until, check_in_ts!, until],
       ],
     );
     return changes;

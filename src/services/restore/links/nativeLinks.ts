@@ -6,6 +6,7 @@ import {
   type NativeSessionInterruptionEvidence,
 } from '@/services/attendanceCore/sessionInterruption';
 import { NATIVE_ROW_STATES } from '@/services/attendanceCore/states';
+import { endByVisitClock } from '@/services/attendanceCore/visitGeneration';
 import {
   agreeIn,
   importInteger,
@@ -17,7 +18,8 @@ import {
   type RestoreScope,
 } from '@/services/recovery/formats';
 import { attempt } from '@/utils/attempt';
-import type { PlainRecord } from '@/utils/plainData';
+import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
+import { applyClockOffset, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
 import type { RestoreRecord } from '../types';
 import type { LinkedRecords } from './linkedRecords';
@@ -37,8 +39,8 @@ const EVENTS = new Map<unknown, { eventType: string; nativeTime: string; time: s
 ]);
 
 /** In the order of the arrivals, and so of the texts: those of one arrival are found by their index. */
-const factKey = ({ project_id }: StoredRow, checkIn: unknown, eventType: string) =>
-  JSON.stringify([project_id, checkIn, eventType]);
+const factKey = ({ project_id }: StoredRow, checkIn: unknown, eventType: string, byRightClock?: number) =>
+  JSON.stringify([project_id, checkIn, eventType, byRightClock]);
 
 /**
  * The core keeps what it has handed over for longer than the ledger keeps what it has sent, and a check-out that was
@@ -83,7 +85,8 @@ export async function inspectNativeRecord(
   const operation = await records.findOperation(record, operation_id);
   if (!operation) {
     demandOfLink(KNOWN_STATES.includes(row.state), 'native_terminal_without_ledger');
-    const session_id = factKey(row, checkInTs, event.eventType);
+    const { corrected } = applyClockOffset(checkInTs, finiteOrNull(payload.deviceClockOffsetMs));
+    const session_id = factKey(row, checkInTs, event.eventType, corrected);
     // Only what the old phone's ledger has taken in may be a part of another visit.
     const event_type = row.state === 'done' ? event.eventType : undefined;
     return {
@@ -105,7 +108,8 @@ export async function inspectNativeRecord(
     const hash = payload.payloadHash;
     demandOfLink(isAbsent(hash) || hash === operation.row.payload_hash, 'different_native_payload_hash');
   }
-  const isSameEvent = operation.row.event_type === event.eventType && told[event.time] === payload[event.nativeTime];
+  const isSameTime = timesOf(payload, event.nativeTime, told).includes(told[event.time]);
+  const isSameEvent = operation.row.event_type === event.eventType && isSameTime;
   demandOfLink(isSameEvent, 'different_native_operation');
   const { entry_id, session_id } = operation.row;
   const names = [
@@ -116,6 +120,18 @@ export async function inspectNativeRecord(
   const isLinked = names.every(([named, id]) => isAbsent(named) || named === id);
   demandOfLink(isLinked, 'different_native_link');
   return { outcome: 'valid', operation_id };
+}
+
+/** As the core told it, and as the old phone's ledger has it where the visit's clock was another one. */
+function timesOf(payload: PlainRecord, nativeTime: string, told: PlainRecord): unknown[] {
+  const core = {
+    checkInTs: Number(payload.checkInTs),
+    endTs: Number(payload[nativeTime]),
+    deviceClockOffsetMs: finiteOrNull(payload.deviceClockOffsetMs),
+  };
+  // An interruption names only a clock that was wrong.
+  const clockOffsetMs = finiteOrNull(told[CAPTURE_OFFSET_PAYLOAD_KEY]) ?? 0;
+  return [core.endTs, endByVisitClock(core, { checkInTs: Number(told.check_in), clockOffsetMs }).endTs];
 }
 
 function requireIdentity({ row }: RestoreRecord, payload: PlainRecord): string {
@@ -175,11 +191,8 @@ async function requireInterruption(
   const { originCheckInOperationId: origin } = payload;
   const { check_in_ts: checkIn, operation_id: checkInId } = visit.row;
   const isBegunByCore = checkIn === payload.checkInTs && (isAbsent(origin) || origin === checkInId);
-  // The worker had come by the kiosk, and the core noticed him later.
-  const isPart =
-    mayLackCheckIn(visit.row) &&
-    isTimeFrom(checkIn, payload.checkInTs) &&
-    !(await records.findOperation(visit, checkInId));
+  // The worker had come by the kiosk, and the core noticed him later: the old phone held the two against each other.
+  const isPart = mayLackCheckIn(visit.row) && !(await records.findOperation(visit, checkInId));
   const isOfVisit =
     told.check_in === checkIn &&
     (isBegunByCore || isPart) &&

@@ -5,9 +5,11 @@ import { runOfflineV2Retention } from '@/database/offlineV2/retention';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { COMPANY, HOUR, recordVisit, SITE } from '@/services/offlineSync/testing/visits';
 import { copyEverything, exportedRows, type Session, signIn } from '@/services/recovery/testing/onPhone';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 
 /** The application records it, or the native core does while the application is closed. */
 export interface OldVisit {
@@ -24,6 +26,8 @@ export interface OldVisit {
   kioskEntryId?: string;
   /** The office ended it after so many hours, which the ledger heard before the core's own departure. */
   endedByOfficeAfter?: number;
+  /** By so many hours the phone's clock was ahead when the core noticed the arrival. It was set right then. */
+  clockAheadBy?: number;
   /** The ledger heard of the core's arrival while the worker was there. Without an end the core cuts the shift. */
   isArrivalTaken?: boolean;
   /**
@@ -53,17 +57,22 @@ export async function live(session: Session, visits: OldVisit[], damages: Damage
     await afterwards(engine, visit);
   }
   await damageLedger(damages);
-  phone.time.setWallError(0);
+  await goBack(0);
   phone.network.connect();
   await copyEverything();
   return exportedRows(session.workerId);
 }
 
-const goBack = (hours: number) => phone.time.setWallError(-Math.round(hours * HOUR));
+/** To a time at which the phone's clock is right. */
+async function goBack(hours: number): Promise<void> {
+  phone.time.setWallError(-Math.round(hours * HOUR));
+  serverTimeOffsetService.setServerTime(clock.now());
+  await anchorServerTime();
+}
 
 async function recordByApplication({ workerId }: Session, { hoursAgo, hours, details }: OldVisit): Promise<void> {
   const checkIn = Date.now() - hoursAgo * HOUR;
-  goBack(hoursAgo - (hours ?? 0));
+  await goBack(hoursAgo - (hours ?? 0));
   const checkOut = hours === undefined ? null : checkIn + Math.round(hours * HOUR);
   await recordVisit({ workerId, checkIn, checkOut }, details);
 }
@@ -89,7 +98,7 @@ async function cutShift(): Promise<void> {
 }
 
 async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<void> {
-  const { hoursAgo, hours, endedByHandAfter, kioskEntryId: serverEntryId, endedByOfficeAfter } = visit;
+  const { hoursAgo, hours, endedByHandAfter, kioskEntryId: serverEntryId, endedByOfficeAfter, clockAheadBy } = visit;
   const command = {
     workerId,
     companyId: COMPANY,
@@ -99,13 +108,15 @@ async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<voi
     reasonCode: 'manual',
     manualUserAction: true,
   };
-  goBack(hoursAgo);
+  await goBack(hoursAgo);
   if (serverEntryId) {
     const checkInTs = clock.now() - HOUR;
     const dateKey = toRomaniaDateKey(checkInTs);
     await offlineV2Store.mirrorServerCheckIn({ ...command, serverEntryId, checkInTs, dateKey });
   }
+  if (clockAheadBy) phone.time.setWallError(Math.round((clockAheadBy - hoursAgo) * HOUR));
   const answers = [await submitNativeAuthorityCheckIn(command)];
+  if (clockAheadBy) await goBack(hoursAgo);
   if (visit.isArrivalTaken) await new OfflineSyncService().materializeAttendanceCoreOutboxToLocal();
   if (endedByHandAfter !== undefined) {
     await endByHand(workerId, endedByHandAfter);
@@ -114,7 +125,7 @@ async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<voi
   if (hours === undefined && (serverEntryId || endedByHandAfter !== undefined || visit.isArrivalTaken))
     await cutShift();
   if (hours !== undefined) {
-    goBack(hoursAgo - hours);
+    await goBack(hoursAgo - hours);
     answers.push(await submitNativeAuthorityCheckOut(command));
   }
   const refused = answers.find(({ accepted }) => !accepted);
@@ -127,7 +138,7 @@ async function afterwards(engine: OfflineSyncService, { next }: OldVisit): Promi
   if (next === 'take') return;
   phone.network.connect();
   if (next === 'copy') {
-    phone.time.setWallError(0);
+    await goBack(0);
     return copyEverything();
   }
   for (let sent = 1; sent > 0; ) {
