@@ -6,6 +6,7 @@ import { exportedPayload } from '@simulator/phone/attendanceCore/recovery/ownRow
 import { FAR_AWAY, HOUR, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { crypto } from '#platform/crypto';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { commitCheckOutTx } from '@/database/offlineV2/store';
 import { insertOpenVisit } from '@/database/offlineV2/store/ledgerWrites';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { normalizeAttendanceRuntimeContext } from '@/database/offlineV2/store/runtimeContext';
@@ -98,22 +99,26 @@ const LIVES: Record<string, () => Promise<StoredRow[]>> = {
 async function rebuild(
   records: StoredRow[],
   received: AttendanceReceiptOperation[],
-  atKiosk: number | null = null,
-  { entryId, sessionId } = { entryId: 'entry', sessionId: 'session' },
+  atKiosk: { cameAt: number; endedByHandAt?: number; entryId?: string; sessionId?: string } | null = null,
 ) {
   const receipts = received.map((operation) => ({ workerId: WORKER.workerId, operation }));
   const server = { all: () => receipts } as unknown as Reader;
   const wanted = { includeMaterializationHints: true, includeNativeCheckInContextHints: true };
   const ledger = await openFreshLedger();
   if (atKiosk) {
+    const { cameAt, endedByHandAt, entryId = 'entry', sessionId = 'session' } = atKiosk;
     const ids = { entryId, sessionId, serverEntryId: 'kiosk' };
-    const visit = { ...WORKER, ...ids, projectId: SITE_A.id, projectName: 'A', checkInTs: atKiosk };
-    const names = { dateKey: toRomaniaDateKey(atKiosk), operationId: 'kiosk', idempotencyKey: 'kiosk' };
+    const visit = { ...WORKER, ...ids, projectId: SITE_A.id, projectName: 'A', checkInTs: cameAt };
+    const names = { dateKey: toRomaniaDateKey(cameAt), operationId: 'kiosk', idempotencyKey: 'kiosk' };
     await insertOpenVisit(
       ledger,
       { ...visit, ...names, runtimeContext: normalizeAttendanceRuntimeContext(null) },
       CAME,
     );
+    if (endedByHandAt) {
+      const end = { checkOutTs: endedByHandAt, hoursWorked: (endedByHandAt - cameAt) / HOUR, payload: {} };
+      await commitCheckOutTx(ledger, { ...visit, ...end, operationId: 'hand', idempotencyKey: 'hand' }, 'hand', CAME);
+    }
   }
   const operations: AttendanceReceiptOperation[] = [];
   for (const row of records) {
@@ -163,7 +168,7 @@ test.each([
     const records = await handOver();
     // The new phone's clock is wrong, too, which says nothing of the old one's.
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(3 * HOUR);
-    const { visits } = await rebuild(records, [], checkIn);
+    const { visits } = await rebuild(records, [], { cameAt: checkIn });
     const end = leaves
       ? { operational_state: 'closed', check_out_ts: CAME + leaves * HOUR, hours_worked: leaves + 1 }
       : { operational_state: 'interrupted', interrupted_at: CAME + 16 * HOUR };
@@ -181,10 +186,18 @@ test.each([0, 2, -2])(
     phone.wallError = 0;
     workOn(SITE_A, CAME + 4 * HOUR);
     const [arrival, departure] = await handOver();
-    const { visits } = await rebuild([departure!, arrival!], [], CAME - HOUR);
+    const { visits } = await rebuild([departure!, arrival!], [], { cameAt: CAME - HOUR });
     expect(visits).toMatchObject([{ operational_state: 'closed', hours_worked: 5 }]);
   },
 );
+
+test('what the core told of a visit by the kiosk that the worker had ended by hand changes nothing', async () => {
+  current.phone.passUntil(CAME);
+  workOn(SITE_A, CAME + 4 * HOUR);
+  const atKiosk = { cameAt: CAME - HOUR, endedByHandAt: CAME + 3 * HOUR };
+  const { visits } = await rebuild(await handOver(), [], atKiosk);
+  expect(visits).toMatchObject([{ operational_state: 'closed', hours_worked: 4 }]);
+});
 
 test('a departure from a visit by the kiosk is rebuilt as it was sent, though each phone measures its clock anew', async () => {
   const { phone } = current;
@@ -201,7 +214,7 @@ test('a departure from a visit by the kiosk is rebuilt as it was sent, though ea
   const sent = await sentOperations();
   expect(sent).toMatchObject([{ eventType: 'checkout_update' }]);
   measure.mockReturnValue(17);
-  expect((await rebuild(records, sent, checkInTs, ids)).operations).toEqual(sent);
+  expect((await rebuild(records, sent, { cameAt: checkInTs, ...ids })).operations).toEqual(sent);
 });
 
 test.each([2, -2])(
@@ -212,7 +225,7 @@ test.each([2, -2])(
     phone.wallError = hours * HOUR;
     phone.passUntil(CAME);
     workOn(SITE_A, CAME + 4 * HOUR);
-    const { visits } = await rebuild(await handOver(), [], CAME + (hours - 1) * HOUR);
+    const { visits } = await rebuild(await handOver(), [], { cameAt: CAME + (hours - 1) * HOUR });
     expect(visits).toMatchObject([{ operational_state: 'closed', hours_worked: 5 }]);
   },
 );

@@ -31,8 +31,7 @@ import {
   findActiveVisit,
   findOperation,
   findVisit,
-  isPartOf,
-  isPartOfEnded,
+  findWhole,
   RIGHT_CLOCK_MS,
   requireVisitGeneration,
   type UnfinishedVisit,
@@ -168,13 +167,8 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
       interruption.sessionId === dependency.mobileSessionId;
     demandOrIssue(isSame, 'native_interruption_dependency_conflict');
   }
-  const open = await findActiveVisit(db, identity);
-  if (!sent) {
-    const noticed = { ...capture, ...identity, checkInTs };
-    if (open && (await isPartOf(db, identity, open, noticed))) return null;
-    if (await isPartOfEnded(db, identity, noticed)) return null;
-  }
-  demandOrDefer(!open, 'native_prior_visit_unresolved');
+  if (!sent && (await findWhole(db, identity, { ...capture, ...identity, checkInTs }))) return null;
+  demandOrDefer(!(await findActiveVisit(db, identity)), 'native_prior_visit_unresolved');
 
   const contextFields = sent?.nativeCheckInContextFieldsV1;
   demand(!sent || contextFields, 'native_checkin_context_metadata_missing');

@@ -76,25 +76,22 @@ export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: O
   ]);
 }
 
-/** The core's departure may have ended a visit by the kiosk before its arrival was known to be a part of that. */
-export async function isPartOfEnded(
+/** The visit by the kiosk of which the core's arrival was a part. Something else may have ended that before. */
+export async function findWhole(
   db: SqliteConnection,
   owner: Owner,
   noticed: NoticedArrival & { checkInTs: number },
-): Promise<boolean> {
+): Promise<BegunVisit | null> {
   const { corrected: at } = applyClockOffset(noticed.checkInTs, noticed.deviceClockOffsetMs);
   const values = [owner.companyId, owner.workerId, at, at];
   const ended = await db.first<BegunVisit>(`${BEGUN_VISIT} WHERE ${ENDED_SINCE}`, values);
-  return ended !== null && isPartOf(db, owner, ended, noticed);
+  for (const visit of [await findActiveVisit(db, owner), ended])
+    if (visit && (await isPartOf(db, owner, visit, noticed))) return visit;
+  return null;
 }
 
 /** Whether what the core recorded is a part of a visit by the kiosk. */
-export function isPartOf(
-  db: SqliteConnection,
-  owner: Owner,
-  visit: BegunVisit,
-  noticed: NoticedArrival,
-): Promise<boolean> {
+function isPartOf(db: SqliteConnection, owner: Owner, visit: BegunVisit, noticed: NoticedArrival): Promise<boolean> {
   const getCheckInOutboxForEntry = () => findCheckIn(db, owner, visit);
   const clockOffsetMs = RIGHT_CLOCK_MS;
   return isArrivalDuring({ getCheckInOutboxForEntry }, { ...visit, ...owner, clockOffsetMs }, noticed);
@@ -141,8 +138,8 @@ export async function findVisit(
     });
   }
   if (found.length === 0 && !sent) {
-    const open = await findActiveVisit(db, identity);
-    if (open && (await isPartOf(db, identity, open, noticed))) found = await listNamed(open);
+    const whole = await findWhole(db, identity, noticed);
+    if (whole) found = await listNamed(whole);
   }
   demandOrDefer(found.length > 0, originId && !origin ? 'native_origin_operation_missing' : 'native_linkage_missing');
   demandOrIssue(found.length === 1, 'native_linkage_ambiguous');
