@@ -25,10 +25,12 @@ export async function startApplication<Screens>(openScreens: () => Screens) {
 
   return {
     workerId: () => (session().isAuthenticated && !session().needsReLogin ? session().workerId : null),
-    async signIn(link: string): Promise<void> {
+    /** Answers why not, if so. */
+    async signIn(link: string): Promise<string | null> {
       const { success, error } = await session().loginWithToken(link, { takesOver: true });
-      if (!success) throw new Error(error);
+      if (!success) return String(error);
       await session().setTrackingConsent(true, '1');
+      return null;
     },
 
     open(): void {

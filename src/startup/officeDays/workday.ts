@@ -89,14 +89,24 @@ class Workday {
 
   /** At home, before work: the worker signs in and lets himself be recorded. */
   async begin(): Promise<void> {
-    const { application, backend, time, workerId } = this;
-    await time.until(application.signIn(backend.controls.createSignInLink({ workerId })));
+    const { application, time } = this;
+    await this.signIn(application, this.workerId);
     await this.open();
     await time.pass(MINUTE);
     application.leave();
     if (!this.kiosk) return;
-    await time.until(this.kiosk.signIn(backend.controls.createSignInLink({ workerId: DEMONSTRATION.workers.elena })));
+    await this.signIn(this.kiosk, DEMONSTRATION.workers.elena);
     await this.wakeKiosk();
+  }
+
+  /** A busy machine may answer as late as a bad network does: people ask for another link. */
+  private async signIn(application: Pick<WorkersPhone, 'signIn'>, workerId: string): Promise<void> {
+    let refusal: string | null = null;
+    for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+      refusal = await this.time.until(application.signIn(this.backend.controls.createSignInLink({ workerId })));
+      if (refusal === null) return;
+    }
+    throw new Error(`Nobody can sign in: ${refusal}`);
   }
 
   async waitUntil(clockTime: string): Promise<void> {
