@@ -113,12 +113,15 @@ export async function inspectNativeRecord(
   demandOfLink(isSameEvent, 'different_native_operation');
   const { entry_id, session_id } = operation.row;
   const names = [
-    [payload.offlineV2EntryId, entry_id],
-    [payload.localEntryId, entry_id],
-    [payload.offlineV2SessionId, session_id],
-  ];
-  const isLinked = names.every(([named, id]) => isAbsent(named) || named === id);
-  demandOfLink(isLinked, 'different_native_link');
+    ['time_entries_v2', payload.offlineV2EntryId, entry_id],
+    ['time_entries_v2', payload.localEntryId, entry_id],
+    ['sessions', payload.offlineV2SessionId, session_id],
+  ] as const;
+  for (const [table, named, id] of names) {
+    // A damaged ledger, which the old phone had replaced, knew the visit by other ids.
+    const isLinked = isAbsent(named) || named === id || (await records.isGone(table, named));
+    demandOfLink(isLinked, 'different_native_link');
+  }
   return { outcome: 'valid', operation_id };
 }
 
