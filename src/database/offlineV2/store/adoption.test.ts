@@ -115,6 +115,21 @@ test.each<[string, number, number]>([
   },
 );
 
+test('a visit that the phone took over by a wrong clock, which was set right since, ends when it did', async () => {
+  const { store, entries, database } = await openTestStore();
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE + 5 * HOUR });
+  await prepareOfficialAttendanceTables(database);
+  const official = { checkIn: NINE, checkOut: NINE + 2 * HOUR, hoursWorked: 2, operationalState: 'closed' };
+  await database.run(
+    `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
+      VALUES ('', ?, 1, '', 'row', ?, 0)`,
+    [ON_SERVER.serverEntryId, JSON.stringify(official)],
+  );
+  expect(await store.endMirroredVisits(OWNER)).toBe(1);
+  expect(await entries()).toMatchObject([{ check_in_ts: NINE, check_out_ts: NINE + 2 * HOUR, hours_worked: 2 }]);
+});
+
 test('a visit that the office takes back does not go on here, unless this phone has recorded it', async () => {
   const { store, entries, database } = await openTestStore();
   await prepareOfficialAttendanceTables(database);

@@ -222,7 +222,48 @@ export async function endMirroredVisits(
 ): Promise<number> {
   const condition = `${IS_OF_SERVER} AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`;
   const withdrawn = await forgetWithdrawnVisits(context, worker);
+  await followPhoneClock(context, worker);
   return withdrawn + (await endAsOfficial(context, worker, phoneIsAheadMs(), condition, [until]));
+}
+
+/**
+ * Visits of which this phone knows only from the server are kept by its clock, and somebody may have set that since. Puts
+ * them by that of now where the office has ended them, or where the core tells of another arrival than theirs, unless the
+ * office has corrected the arrival. All others keep the time by which the core and the screens know them.
+ */
+export async function followPhoneClock(
+  context: StoreContext,
+  { companyId, workerId, toldArrival = null }: Worker & { toldArrival?: number | null },
+): Promise<void> {
+  if (serverTimeOffsetService.currentOffsetMs() === null) return;
+  const database = await context.getDb();
+  if (!(await hasOpenVisit(database, { companyId, workerId }))) return;
+  await prepareOfficialAttendanceTables(database);
+  const visits = await runQueuedRead(database, () =>
+    database.all<VisitIds & { arrivedAt: number }>(
+      `SELECT e.entry_id AS entryId, e.session_id AS sessionId, o.body_json ->> 'checkIn' + ${phoneIsAheadMs()} AS arrivedAt
+        FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
+        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${IS_OF_SERVER} AND o.kind = 'row'
+          AND ifnull(o.body_json ->> 'sourceCorrectionRevision', 0) = 0
+          AND (e.check_in_ts <> ? OR ifnull(o.body_json ->> 'checkOut', o.body_json ->> 'interruptedAt') IS NOT NULL)
+          AND abs(e.check_in_ts - arrivedAt) >= ${MIN_CORRECTION_MS}`,
+      [companyId, workerId, toldArrival],
+    ),
+  );
+  for (const { entryId, sessionId, arrivedAt } of visits) {
+    await runAtomicTransaction(database, 'offline_v2_follow_phone_clock', async () => {
+      const now = context.now();
+      await database.run(
+        `UPDATE time_entries_v2 AS e SET check_in_ts = ?, local_revision = local_revision + 1, updated_at = ?
+          WHERE entry_id = ? AND ${OPEN_ENTRY}`,
+        [arrivedAt, now, entryId],
+      );
+      await database.run(
+        `UPDATE sessions SET check_in_ts = ?, updated_at = ? WHERE session_id = ? AND status = 'active_local'`,
+        [arrivedAt, now, sessionId],
+      );
+    });
+  }
 }
 
 const IS_OF_SERVER = 'NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)';

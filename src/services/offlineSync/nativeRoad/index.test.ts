@@ -65,13 +65,19 @@ test('an arrival that went with a damaged ledger comes back as one that only rec
 });
 
 /** The worker has come by the kiosk, and his phone knows it from the server. */
-async function comeByKiosk(checkInTs: number, { id: projectId } = SITE_A, source = 'kiosk'): Promise<string> {
+async function comeByKiosk(
+  checkInTs: number,
+  { id: projectId } = SITE_A,
+  source = 'kiosk',
+  phoneCheckInTs = checkInTs,
+): Promise<string> {
   const visit = { companyId: WORKER.companyId, workerId: WORKER.workerId, projectId, projectName: 'A' };
   const serverEntryId = `kiosk_${checkInTs}`;
   await offlineV2Store.mirrorServerCheckIn({
     ...visit,
     serverEntryId,
     checkInTs,
+    phoneCheckInTs,
     dateKey: toRomaniaDateKey(checkInTs),
   });
   await copyOfficialEntry(serverEntryId, { projectId, checkIn: checkInTs, source });
@@ -215,6 +221,39 @@ test.each([
     const left = place === FAR_AWAY ? CAME + stay : null;
     expect(ends).toEqual([left ?? CAME + 16 * HOUR]);
     expect(await visitsInLedger()).toMatchObject([{ checkIn: CAME - HOUR, checkOut: left }]);
+    expect(await unresolved()).toEqual([]);
+  },
+);
+
+test.each([
+  { wallError: 5 * HOUR, stay: HOUR },
+  { wallError: 5 * HOUR, stay: 8 * HOUR },
+  { wallError: -5 * HOUR, stay: HOUR },
+  { wallError: 5 * HOUR, stay: HOUR, isNoticedBefore: true },
+  { wallError: -5 * HOUR, stay: HOUR, isNoticedBefore: true },
+])(
+  'whom the kiosk had checked in leaves that visit, though the clock was set right since the phone took it over: %j',
+  async ({ wallError, stay, isNoticedBefore = false }) => {
+    const { phone } = current;
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockImplementation(() => -phone.wallError);
+    phone.wallError = wallError;
+    await comeByKiosk(CAME - HOUR, SITE_A, 'kiosk', CAME - HOUR + wallError);
+    if (!isNoticedBefore) phone.wallError = 0;
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 30 * MINUTE);
+    if (isNoticedBefore) await createEngine().materializeAttendanceCoreOutboxToLocal();
+    phone.wallError = 0;
+    goTo(phone, SITE_A, CAME + stay);
+    goTo(phone, FAR_AWAY, CAME + 12 * HOUR);
+    await recordTwice(isNoticedBefore ? 1 : 2);
+    const rows = await offlineV2Store.listReadyOutbox(10);
+    const sent = rows.map(({ payloadJson }) => {
+      const payload = JSON.parse(payloadJson);
+      applyCaptureSkewToPayload(payload);
+      return [payload.check_in, payload.check_out, payload.hours_worked];
+    });
+    expect(sent).toEqual([[CAME - HOUR, CAME + stay, stay / HOUR + 1]]);
+    expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkout_update' }]);
     expect(await unresolved()).toEqual([]);
   },
 );

@@ -81,6 +81,7 @@ export async function materializeNativeAttendanceOutboxRow(
   const payload = normalizeNativeAttendancePayload(row.payload);
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
   const work: RowToCommit = { engine, store, row, payload, identity, options, lostPartOf: null };
+  await store.followPhoneClock({ ...identity, toldArrival: payload.checkInTs });
   if (identity.action !== 'checkin') work.lostPartOf = await takeBackLostVisit(work);
   return await COMMITS[identity.action](work);
 }
