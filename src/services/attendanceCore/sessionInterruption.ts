@@ -1,7 +1,13 @@
 import type { OfflineV2Store, ResolvedAttendanceEntry } from '@/database/offlineV2';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { endByVisitClock, findVisitGeneration, isArrivalDuring, type NoticedArrival } from './visitGeneration';
+import {
+  endByVisitClock,
+  findVisitGeneration,
+  findWhole,
+  isArrivalDuring,
+  type NoticedArrival,
+} from './visitGeneration';
 
 /** The identity of one native interruption: a repeat is recognised by it. */
 export interface NativeSessionInterruptionProof {
@@ -33,6 +39,7 @@ export type InterruptionStore = Pick<
   | 'getOutboxByOperationId'
   | 'resolveEntryLinkage'
   | 'getOpenEntryForWorker'
+  | 'getEndedEntryAt'
   | 'getCheckInOutboxForEntry'
   | 'commitSessionInterruption'
 >;
@@ -99,7 +106,7 @@ export async function materializeNativeSessionInterruption(
   evidence: NativeSessionInterruptionEvidence,
   store: InterruptionStore,
   visitIds: VisitIds | null = null,
-): Promise<{ outboxId: string; entry: ResolvedAttendanceEntry }> {
+): Promise<{ outboxId: string | null; entry: ResolvedAttendanceEntry }> {
   const proof = buildNativeSessionInterruptionProof(evidence);
   const recorded = await store.getOutboxByOperationId(proof.companyId, proof.operationId);
   if (recorded) requireSameInterruption(recorded, proof);
@@ -117,6 +124,8 @@ export async function materializeNativeSessionInterruption(
     if (!stillHolds) throw new Error('native_interruption_local_fact_missing');
     return { outboxId: recorded.outboxId, entry: visit };
   }
+  // Its end is known: something else has closed it before the core gave it up.
+  if (visit.checkOutTs !== null) return { outboxId: null, entry: visit };
 
   const { companyId, workerId, projectId, interruptedAt, interruptionReason } = proof;
   const checkIn = await findVisitGeneration(store, visit, proof.sessionGeneration);
@@ -171,8 +180,7 @@ async function findVisitIds(
     // A visit that the ledger adopted before the core could hand its check-in over has a check-in of another name.
     if (named.entryId || named.sessionId) return named;
     // The core has not heard yet of which visit its own check-in was a part.
-    const open = await store.getOpenEntryForWorker(companyId, workerId);
-    return open && (await isArrivalDuring(store, open, proof)) ? open : named;
+    return (await findWhole(store, { companyId, workerId }, proof)) ?? named;
   }
   const isOrigin =
     checkIn.eventType === 'checkin_create' &&

@@ -80,3 +80,26 @@ export async function isArrivalDuring(
   const { companyId, workerId, entryId, sessionId } = visit;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
+
+type Owner = Pick<OpenCanonicalSession, 'companyId' | 'workerId'>;
+type DatedArrival = NoticedArrival & { checkInTs: number };
+
+/** The visit by the kiosk of which the core's arrival was a part. The worker may have ended it by hand before. */
+export async function findWhole(
+  store: CheckIns & Pick<OfflineV2Store, 'getOpenEntryForWorker' | 'getEndedEntryAt'>,
+  owner: Owner,
+  noticed: DatedArrival,
+): Promise<OpenCanonicalSession | null> {
+  const open = await store.getOpenEntryForWorker(owner.companyId, owner.workerId);
+  return open && (await isArrivalDuring(store, open, noticed)) ? open : await findEndedWhole(store, owner, noticed);
+}
+
+export async function findEndedWhole(
+  store: CheckIns & Pick<OfflineV2Store, 'getEndedEntryAt'>,
+  { companyId, workerId }: Owner,
+  noticed: DatedArrival,
+): Promise<OpenCanonicalSession | null> {
+  const at = byClockOfNow(noticed.checkInTs, noticed.deviceClockOffsetMs);
+  const ended = await store.getEndedEntryAt(companyId, workerId, at);
+  return ended && (await isArrivalDuring(store, ended, noticed)) ? ended : null;
+}

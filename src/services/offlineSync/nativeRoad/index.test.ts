@@ -315,6 +315,37 @@ test('whose ledger was lost when he had come back is not paid for his absence', 
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
 });
 
+/** The worker ends the visit that his phone shows, by hand and without the core. */
+async function leaveByHand(checkOutTs: number): Promise<void> {
+  const visit = (await offlineV2Store.getOpenEntryForWorker(WORKER.companyId, WORKER.workerId))!;
+  const operation = { operationId: 'by-hand', idempotencyKey: 'by-hand', checkOutTs };
+  const hoursWorked = (checkOutTs - visit.checkInTs) / HOUR;
+  await offlineV2Store.commitCheckOut({ ...WORKER, ...visit, ...operation, hoursWorked, payload: {} });
+}
+
+test.each([
+  ['left', FAR_AWAY, 5 * HOUR],
+  ['is forgotten', SITE_A, 20 * HOUR],
+])(
+  'who ends a visit by the kiosk by hand before the core’s word of it arrives has one, also when the core says that he %s',
+  async (_, place, until) => {
+    const { phone } = current;
+    const visit = { checkIn: CAME - HOUR, checkOut: CAME + 3 * HOUR };
+    await comeByKiosk(visit.checkIn);
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, visit.checkOut);
+    await leaveByHand(visit.checkOut);
+    goTo(phone, SITE_A, CAME + 4 * HOUR);
+    goTo(phone, place, CAME + until);
+    for (let pass = 0; pass < 3; pass += 1) {
+      await createEngine().materializeAttendanceCoreOutboxToLocal();
+      phone.pass(HOUR);
+    }
+    expect(await unresolved()).toEqual([]);
+    expect(await visitsInLedger()).toMatchObject([{ ...visit, state: 'closed', operations: 'checkout_update' }]);
+  },
+);
+
 test('who has left a visit by the kiosk and comes back has two, though the clock was set back in between', async () => {
   const { phone } = current;
   const engine = createEngine();

@@ -19,7 +19,7 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
-import { byClockOfNow, isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
+import { byClockOfNow, findEndedWhole, findWhole, isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
 import { interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { buildOfflineV2RecoveryIdentity } from '@/services/sessionAuthority/recoveryIdentity';
 import { errorText } from '@/utils/errorText';
@@ -245,8 +245,7 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
     }
   }
   // Its departure may have ended the visit by the kiosk before the core heard that the arrival was a part of that.
-  const ended = known ? null : await store.getEndedEntryAt(companyId, workerId, arrivedByClockOfNow);
-  const visit = ended && (await isArrivalDuring(store, ended, payload)) ? ended : known;
+  const visit = known ?? (await findEndedWhole(store, identity, { ...payload, checkInTs: arrivedAt }));
   if (visit) {
     await acknowledgeKnown(work, visit);
     return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(visit) });
@@ -329,8 +328,9 @@ export function isNativeCheckInIdempotencyDuplicate(error: unknown): boolean {
 async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
   const { store, row, payload, identity, options, lostPartOf } = work;
   // The core has not heard yet of which visit its own check-in was a part.
-  const open = payload.localEntryId ? null : await store.getOpenEntryForWorker(identity.companyId, identity.workerId);
-  const partOf = lostPartOf ?? (open && (await isArrivalDuring(store, open, payload)) ? open : null);
+  const { localEntryId, checkInTs } = payload;
+  const isUnheard = !localEntryId && checkInTs !== null;
+  const partOf = lostPartOf ?? (isUnheard ? await findWhole(store, identity, { ...payload, checkInTs }) : null);
   const completion = await completeNativeCheckoutTransition(
     {
       ...payload,
