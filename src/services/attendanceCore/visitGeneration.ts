@@ -99,7 +99,8 @@ export async function findEndedWhole(
   { companyId, workerId }: Owner,
   noticed: DatedArrival,
 ): Promise<OpenCanonicalSession | null> {
-  const at = byClockOfNow(noticed.checkInTs, noticed.deviceClockOffsetMs);
+  const { checkInTs, deviceClockOffsetMs } = noticed;
+  const { corrected: at } = applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null));
   const ended = await store.getEndedEntryAt(companyId, workerId, at);
   return ended && (await isArrivalDuring(store, ended, noticed)) ? ended : null;
 }

@@ -1,4 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
+import { CAPTURE_OFFSET_PAYLOAD_KEY, MAX_TRUSTED_SKEW_MS, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import { runQueuedRead } from '../../atomicTransaction';
 import { CHECKIN_TOLERANCE_MS } from '../sameVisit';
 import type { AttendanceRuntimeContext, EntryOperationalState, SessionStatus } from '../types';
@@ -84,16 +85,24 @@ export async function getOpenEntryForWorker(
   return row ? toSession(row) : null;
 }
 
-/**
- * Of an entry `e`: a moment lay in it, and the ledger's own phone has ended it since. Takes company and worker, and the
- * moment twice.
- */
-export const ENDED_SINCE = `e.entry_id = (SELECT entry_id FROM time_entries_v2
-    WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ? ORDER BY check_in_ts DESC LIMIT 1)
-  AND ifnull(e.check_out_ts, e.interrupted_at) > ?
-  AND EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)`;
+/** By how much the times of an entry `e` are to be corrected, as this phone has told of it. Null where it never has. */
+const CORRECTION = `(SELECT iif(abs(offsetMs) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, round(offsetMs), 0)
+  FROM (SELECT own.payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}' AS offsetMs FROM outbox_v2 own
+    WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id
+    ORDER BY own.rowid LIMIT 1))`;
 
-/** The visit during which that moment lay, where this phone has ended it since. */
+const DAY_MS = 24 * 3_600_000;
+
+/**
+ * Of an entry `e`: a moment lay in it, and the ledger's own phone has ended it since. Takes company, worker and the
+ * moment by the office's time: the phone's clock may have been set since.
+ */
+export const ENDED_SINCE = `e.company_id = ?1 AND e.worker_id = ?2
+  AND e.check_in_ts BETWEEN ?3 - ${DAY_MS + MAX_TRUSTED_SKEW_MS} AND ?3 + ${MAX_TRUSTED_SKEW_MS}
+  AND ?3 - ${CORRECTION} >= e.check_in_ts AND ?3 - ${CORRECTION} < ifnull(e.check_out_ts, e.interrupted_at)
+  ORDER BY e.check_in_ts DESC LIMIT 1`;
+
+/** The visit during which that moment of the office's time lay, where this phone has ended it since. */
 export async function getEndedEntryAt(
   context: StoreContext,
   companyId: string,
@@ -101,7 +110,7 @@ export async function getEndedEntryAt(
   at: number,
 ): Promise<ResolvedAttendanceEntry | null> {
   const company = context.requireCompanyId(companyId, 'offline_v2_ended_entry_lookup');
-  const [row] = await readEntries(await context.getDb(), ENDED_SINCE, [company, workerId, at, at]);
+  const [row] = await readEntries(await context.getDb(), ENDED_SINCE, [company, workerId, at]);
   return row ? toResolvedEntry(row) : null;
 }
 

@@ -366,6 +366,25 @@ test('who has left a visit by the kiosk and comes back has two, though the clock
   ]);
 });
 
+test('who has left a visit by the kiosk and comes back has two, though the clock is hours behind since', async () => {
+  const { phone } = current;
+  const engine = createEngine();
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockImplementation(() => -phone.wallError);
+  await comeByKiosk(CAME - HOUR);
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 3 * HOUR);
+  goTo(phone, FAR_AWAY, CAME + 4 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  phone.wallError = -4 * HOUR;
+  goTo(phone, SITE_A, CAME + 7 * HOUR);
+  goTo(phone, FAR_AWAY, CAME + 8 * HOUR);
+  await engine.materializeAttendanceCoreOutboxToLocal();
+  expect((await visitsInLedger()).map(({ operations }) => operations).sort()).toEqual([
+    'checkin_create,checkout_update',
+    'checkout_update',
+  ]);
+});
+
 test.each([0, -2 * HOUR])('who left by the kiosk and came back has two visits (clock: %i)', async (wallError) => {
   const { phone } = current;
   jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);

@@ -83,7 +83,7 @@ export async function findWhole(
   noticed: NoticedArrival & { checkInTs: number },
 ): Promise<BegunVisit | null> {
   const { corrected: at } = applyClockOffset(noticed.checkInTs, noticed.deviceClockOffsetMs);
-  const values = [owner.companyId, owner.workerId, at, at];
+  const values = [owner.companyId, owner.workerId, at];
   const ended = await db.first<BegunVisit>(`${BEGUN_VISIT} WHERE ${ENDED_SINCE}`, values);
   for (const visit of [await findActiveVisit(db, owner), ended])
     if (visit && (await isPartOf(db, owner, visit, noticed))) return visit;
