@@ -347,7 +347,7 @@ test.each<[string, first: 'phone' | 'kiosk', visits: [number, number][], reviews
       [0, 8],
       [0.1, 8.1],
     ],
-    ['office_booked_visit', 'checkin_needs_review'],
+    [],
     [[0, 8, 8]],
   ],
   [
@@ -357,8 +357,28 @@ test.each<[string, first: 'phone' | 'kiosk', visits: [number, number][], reviews
       [0.1, 8.1],
       [0, 8],
     ],
-    ['office_booked_visit', 'checkin_needs_review'],
+    [],
     [[0.1, 8.1, 8]],
+  ],
+  [
+    'that he left earlier',
+    'kiosk',
+    [
+      [0, 8],
+      [0.1, 5],
+    ],
+    ['entry_already_closed'],
+    [[0, 8, 8]],
+  ],
+  [
+    'that he came late',
+    'kiosk',
+    [
+      [0, 8],
+      [3, 8],
+    ],
+    ['office_booked_visit', 'checkin_needs_review'],
+    [[0, 8, 8]],
   ],
   [
     'an hour more',

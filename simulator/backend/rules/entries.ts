@@ -57,6 +57,25 @@ function isOthersBooking(booked: Entry, { _id, workerId, source }: Told): boolea
   return isOfficesOwn || (booked.source === 'kiosk') !== (source === 'kiosk');
 }
 
+/** The core notices a worker's coming and going some minutes before or after his hand at the kiosk tells of it. */
+const NOTICED_WITHIN = 15 * 60_000;
+
+export function isSameMoment(time: number | undefined, other: number): boolean {
+  return time !== undefined && Math.abs(time - other) <= NOTICED_WITHIN;
+}
+
+/** The visit of which the kiosk has told already, and now the worker's own phone does, too, or the other way round. */
+export function toldTwice(db: Reader, arrival: Told): Entry | null {
+  return db.first(
+    'timeEntries',
+    (entry) =>
+      isOthersBooking(entry, arrival) &&
+      entry.mobileSessionId !== undefined &&
+      entry.projectId === arrival.projectId &&
+      isSameMoment(entry.checkIn, arrival.checkIn),
+  );
+}
+
 /** What others have booked of a time in which a finished visit lies, too. */
 export function bookedDuring(db: Reader, visit: Entry): Entry[] {
   const { checkIn, checkOut } = visit;

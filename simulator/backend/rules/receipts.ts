@@ -9,8 +9,10 @@ import {
   checkInProblem,
   checkOutProblem,
   closeEntry,
+  isSameMoment,
   openEntry,
   openEntryOf,
+  toldTwice,
   withdrawEntry,
 } from './entries';
 import { fingerprintOf } from './fingerprint';
@@ -132,10 +134,12 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
 
   const byDirectRoad = db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation));
   if (byDirectRoad) return applied(byDirectRoad);
-  const open = openEntryOf(db, worker._id);
-  if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
   const details = detailsOf(operation);
   const told = { workerId: worker._id, projectId: project._id, checkIn: at, source: details.source };
+  const toldElsewhere = toldTwice(db, told);
+  if (toldElsewhere) return applied(toldElsewhere);
+  const open = openEntryOf(db, worker._id);
+  if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
   if (bookedBesides(db, told).length > 0) return review(BOOKED, BOOKED_MESSAGE);
   return applied(openEntry(db, { worker, project, at, ...details }));
 }
@@ -148,7 +152,8 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const problem = checkOutProblem(entry, at, now);
   if (problem) return review(problem.code, problem.message);
   if (entry.operationalState === 'closed') {
-    if (entry.checkOutOperationId === operation.operationId) return applied(entry);
+    const isToldTwice = entry.mobileSessionId !== operation.mobileSessionId && isSameMoment(entry.checkOut, at);
+    if (entry.checkOutOperationId === operation.operationId || isToldTwice) return applied(entry);
     return review('entry_already_closed', 'The visit was already closed');
   }
   const { resolvesInterruptionOperationId } = operation.payload;
@@ -177,14 +182,8 @@ function judgeInterruption(db: Writer, operation: AttendanceOperation): Verdict 
 
 /** The check-in may still be on its way, or wait for a person itself. */
 function withoutEntry(db: Reader, operation: AttendanceOperation): Verdict {
-  const checkIn = db.first(
-    'attendanceReceipts',
-    ({ workerId, operation: other }) =>
-      workerId === operation.workerId &&
-      other.eventType === 'checkin_create' &&
-      other.mobileSessionId === operation.mobileSessionId,
-  );
-  if (checkIn) return review('checkin_needs_review', 'The check-in of this visit waits for a decision');
+  if (arrivalOf(db, operation))
+    return review('checkin_needs_review', 'The check-in of this visit waits for a decision');
   return {
     status: 'retry_later',
     errorCode: 'checkin_not_received',
@@ -278,12 +277,25 @@ function entryOfVisit(db: Reader, operation: AttendanceOperation): Entry | null 
     const named = db.get('timeEntries', serverEntryId);
     return named && own(named) ? named : null;
   }
-  return db.first(
+  const begun = db.first(
     'timeEntries',
     (entry) =>
       own(entry) &&
       entry.mobileSessionId === mobileSessionId &&
       (!mobileSegmentId || !entry.mobileSegmentId || entry.mobileSegmentId === mobileSegmentId),
+  );
+  if (begun) return begun;
+  const toldElsewhere = db.get('timeEntries', arrivalOf(db, operation)?.serverEntryId);
+  return toldElsewhere && own(toldElsewhere) ? toldElsewhere : null;
+}
+
+function arrivalOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {
+  return db.first(
+    'attendanceReceipts',
+    (receipt) =>
+      receipt.workerId === workerId &&
+      receipt.operation.eventType === 'checkin_create' &&
+      receipt.operation.mobileSessionId === mobileSessionId,
   );
 }
 

@@ -48,6 +48,11 @@ export function findWrongWords(truth: Truth, office: Office, says: Says, isOnlin
   return wrong;
 }
 
+/** Nobody has to decide between records that agree. */
+export function findNeedlessReviews(office: Office): string[] {
+  return office.reviews().map(({ operation, errorCode }) => `a needless review: ${operation.eventType}, ${errorCode}`);
+}
+
 /** Whatever waits for a decision stands there once, at the office as on the phone. */
 export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayInReview }: Says): string[] {
   const atOffice = office

@@ -11,7 +11,7 @@ import { DUTY_REMINDER_TYPE } from '@/services/notifications/attendanceDutyRemin
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import type { Day, Happening, Kind, Site } from './day';
 import { WORKERS } from './day';
-import { findDifferences, findWrongHours, findWrongReviews, findWrongWords } from './differences';
+import { findDifferences, findNeedlessReviews, findWrongHours, findWrongReviews, findWrongWords } from './differences';
 import type { Kiosk, KiosksAnswer } from './kiosk';
 import { Office } from './office';
 import { DAY_BEGAN, DAY_KEY, MINUTE, type Stay, type Truth } from './truth';
@@ -149,12 +149,19 @@ class Workday {
     await this.settle();
     console.log(office.told());
     progress.differences.push(...findDifferences(progress.truth, office, 'before the office decides'));
+    if (this.isUndisputed()) progress.differences.push(...findNeedlessReviews(office));
     await this.look('in the evening', true);
     if (office.reviews().length === 0) return;
     office.decide(day.decision);
     await this.settle();
     progress.differences.push(...findDifferences(progress.truth, office, 'after the office has decided'));
     await this.look('at night', true);
+  }
+
+  /** His phone could hear from the kiosk of each of his hours before it told of them, and the office has said nothing. */
+  private isUndisputed(): boolean {
+    const isKioskOffline = this.day.happenings.some((one) => one.do === 'loseSignal' && one.phone !== 'own');
+    return this.day.kind === 'noticedAtKiosk' && !isKioskOffline && this.progress.truth.orders.length === 0;
   }
 
   /** Until the phone holds nothing that the office does not know. */
