@@ -1,4 +1,4 @@
-import { isMostlyWithin } from '@/database/offlineV2/sameVisit';
+import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
@@ -57,11 +57,8 @@ function isOthersBooking(booked: Entry, { _id, workerId, source }: Told): boolea
   return isOfficesOwn || (booked.source === 'kiosk') !== (source === 'kiosk');
 }
 
-/** The core notices a worker's coming and going some minutes before or after his hand at the kiosk tells of it. */
-const NOTICED_WITHIN = 15 * 60_000;
-
 export function isSameMoment(time: number | undefined, other: number): boolean {
-  return time !== undefined && Math.abs(time - other) <= NOTICED_WITHIN;
+  return time !== undefined && Math.abs(time - other) <= NOTICED_WITHIN_MS;
 }
 
 /** The visit of which the kiosk has told already, and now the worker's own phone does, too, or the other way round. */

@@ -53,7 +53,8 @@ const [TEN_IN_THE_EVENING, NIGHT_OF_TIME_CHANGE] = ['2026-06-15T19:00Z', '2026-1
 test.each([
   ['in the afternoon', NINE, noticedAt(NINE + 9 * HOUR), true],
   ['at another site', NINE, noticedAt(NINE + HOUR, { projectId: 'hala' }), false],
-  ['before he had come', NINE, noticedAt(NINE - 1), false],
+  ['on his way to the kiosk', NINE, noticedAt(NINE - HOUR / 6), true],
+  ['long before he had come', NINE, noticedAt(NINE - HOUR), false],
   ['on the next morning', NINE, noticedAt(NINE + 22 * HOUR), false],
   ['towards the end of the night', TEN_IN_THE_EVENING!, noticedAt(TEN_IN_THE_EVENING! + 7.9 * HOUR), true],
   ['when the night is over', TEN_IN_THE_EVENING!, noticedAt(TEN_IN_THE_EVENING! + 8 * HOUR), false],

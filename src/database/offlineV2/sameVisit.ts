@@ -92,10 +92,14 @@ export function hasEndedSince(
 /** The longest of a night's work, by the clock on the wall. */
 const NIGHT_SHIFT_MS = 8 * 3_600_000;
 
-/** The core noticed the worker at his site when he had long come by the kiosk: it is one shift. */
+/** The core notices a worker's coming and going some minutes before or after his hand at the kiosk tells of it. */
+export const NOTICED_WITHIN_MS = 15 * 60_000;
+
+/** The core noticed the worker at his site about when he came by the kiosk, or long after: it is one shift. */
 export function isNoticedDuring(visit: VisitRecord, noticed: VisitRecord): boolean {
   const [from, at] = [visit.checkInTs, noticed.checkInTs];
-  if (isOthers(visit, noticed) || visit.projectId !== noticed.projectId || !from || !at || at < from) return false;
+  if (isOthers(visit, noticed) || visit.projectId !== noticed.projectId || !from || !at) return false;
+  if (at < from - NOTICED_WITHIN_MS) return false;
   const wallClock = (time: number) => wallClockAsUtc(time, ROMANIA_TIME_ZONE);
   return wallClock(at) - wallClock(from) < NIGHT_SHIFT_MS || toRomaniaDateKey(at) === toRomaniaDateKey(from);
 }

@@ -22,7 +22,7 @@ test('a visit that the application ended stays so, whatever the core noticed of 
     'done',
     'done',
     'done',
-    'failed',
+    'done',
     'done',
     'pending',
   ]);

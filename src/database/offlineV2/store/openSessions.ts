@@ -1,7 +1,7 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { CAPTURE_OFFSET_PAYLOAD_KEY, MAX_TRUSTED_SKEW_MS, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import { runQueuedRead } from '../../atomicTransaction';
-import { CHECKIN_TOLERANCE_MS } from '../sameVisit';
+import { CHECKIN_TOLERANCE_MS, NOTICED_WITHIN_MS } from '../sameVisit';
 import type { AttendanceRuntimeContext, EntryOperationalState, SessionStatus } from '../types';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
@@ -94,12 +94,13 @@ const CORRECTION = `(SELECT iif(abs(offsetMs) BETWEEN ${MIN_CORRECTION_MS} AND $
 const DAY_MS = 24 * 3_600_000;
 
 /**
- * Of an entry `e`: a moment lay in it, and the ledger's own phone has ended it since. Takes company, worker and the
- * moment by the office's time: the phone's clock may have been set since.
+ * Of an entry `e`: a moment lay in it, or little before it, and the ledger's own phone has ended it since. Takes company,
+ * worker and the moment by the office's time: the phone's clock may have been set since.
  */
 export const ENDED_SINCE = `e.company_id = ?1 AND e.worker_id = ?2
   AND e.check_in_ts BETWEEN ?3 - ${DAY_MS + MAX_TRUSTED_SKEW_MS} AND ?3 + ${MAX_TRUSTED_SKEW_MS}
-  AND ?3 - ${CORRECTION} >= e.check_in_ts AND ?3 - ${CORRECTION} < ifnull(e.check_out_ts, e.interrupted_at)
+  AND ?3 - ${CORRECTION} >= e.check_in_ts - ${NOTICED_WITHIN_MS}
+  AND ?3 - ${CORRECTION} < ifnull(e.check_out_ts, e.interrupted_at)
   ORDER BY e.check_in_ts DESC LIMIT 1`;
 
 /** The visit during which that moment of the office's time lay, where this phone has ended it since. */

@@ -117,12 +117,17 @@ async function recordTwice(rows: number): Promise<void> {
   expect(await createEngine().materializeAttendanceCoreOutboxToLocal()).toMatchObject({ pushed: rows, errors: [] });
 }
 
-test.each([true, false])(
-  'whom the kiosk had checked in is not checked in again (the application runs: %s)',
-  async (isRunning) => {
+test.each([
+  [-60, true],
+  [-60, false],
+  [5, true],
+  [5, false],
+])(
+  'whom the kiosk had checked in is not checked in again (%i minutes after he was noticed, the application runs: %s)',
+  async (minutes, isRunning) => {
     const { phone } = current;
     const engine = createEngine();
-    const checkInTs = CAME - HOUR;
+    const checkInTs = CAME + minutes * MINUTE;
     await comeByKiosk(checkInTs);
     phone.passUntil(CAME);
     goTo(phone, SITE_A, CAME + 8 * HOUR);

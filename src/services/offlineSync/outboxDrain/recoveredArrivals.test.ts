@@ -72,7 +72,7 @@ test.each([0, 2])(
     await recordRecovered({ device_clock_offset_ms: behind * HOUR });
     await engine.pullOfficialAttendanceChanges(token);
     await engine.pushOfflineV2Outbox();
-    expect(await outboxRows()).toMatchObject([{ state: 'done' }, { state: 'dead_letter' }]);
+    expect(await outboxRows()).toMatchObject([{ state: 'done' }, { state: 'done' }]);
     expect(paid()).toBe(before);
   },
 );
