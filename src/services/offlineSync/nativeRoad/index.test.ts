@@ -422,6 +422,17 @@ test.each([true, false])(
   },
 );
 
+test('an arrival that is told again does not wait for the visit by the kiosk that came after it', async () => {
+  work(current.phone);
+  onBoard.replaced = { ackAttendanceOutboxResult: () => Promise.reject(new Error('The application was ended')) };
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  onBoard.replaced = {};
+  await comeByKiosk(CAME + 9 * HOUR);
+  current.phone.pass(HOUR);
+  expect(await createEngine().materializeAttendanceCoreOutboxToLocal()).toMatchObject({ pushed: 2, errors: [] });
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed' }, { checkIn: CAME + 9 * HOUR, checkOut: null }]);
+});
+
 test('a visit by the kiosk that was forgotten the day before does not hold back the next day', async () => {
   await comeByKiosk(CAME - 24 * HOUR);
   work(current.phone);

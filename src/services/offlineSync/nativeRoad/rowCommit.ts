@@ -240,7 +240,7 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
       return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(open) });
     }
     // Nothing of the core would end yesterday's visit by the kiosk: the new check-in leaves it to the office.
-    if (!(Number(checkInTs) >= open.checkInTs && (await isForgottenElsewhere(store, open)))) {
+    if (!known && !(Number(checkInTs) >= open.checkInTs && (await isForgottenElsewhere(store, open)))) {
       throw new Error('native_checkin_waiting_for_previous_session_to_close');
     }
   }
