@@ -470,6 +470,14 @@ test('a phone’s visit stays whole where the office keeps hours that it has wit
   expect(paidHours()).toEqual([[-2, 8, 10]]);
 });
 
+test('who works on after the office has taken back his visit stands in review when he leaves', async () => {
+  now += 10 * HOUR;
+  const serverEntryId = book(0, 8);
+  backend.controls.withdrawEntry({ entryId: serverEntryId });
+  const left = operation('checkout_update', workers.ion, { check_out: now }, { serverEntryId });
+  expect(await ingest(connect(), await signIn(workers.ion), left)).toMatchObject([{ status: 'needs_review' }]);
+});
+
 test('a break that the office has deducted stays so when it corrects the times', () => {
   now += 10 * HOUR;
   const entryId = book(0, 8);

@@ -180,9 +180,9 @@ function judgeInterruption(db: Writer, operation: AttendanceOperation): Verdict 
   return applied(interrupt(db, entry, operation));
 }
 
-/** The check-in may still be on its way, or wait for a person itself. */
+/** The check-in may still be on its way, or wait for a person itself. One that the office has taken back was received. */
 function withoutEntry(db: Reader, operation: AttendanceOperation): Verdict {
-  if (arrivalOf(db, operation))
+  if (operation.serverEntryId || arrivalOf(db, operation))
     return review('checkin_needs_review', 'The check-in of this visit waits for a decision');
   return {
     status: 'retry_later',
