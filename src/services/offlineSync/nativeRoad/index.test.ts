@@ -64,6 +64,22 @@ test('an arrival that went with a damaged ledger comes back as one that only rec
   ]);
 });
 
+test('so does one by a clock that was ahead, and had been set right when the ledger was lost', async () => {
+  const { phone } = current;
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockImplementation(() => -phone.wallError);
+  phone.wallError = 5 * HOUR;
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + HOUR);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  phone.wallError = 0;
+  phone.passUntil(CAME + 3 * HOUR);
+  await loseLedger();
+  goTo(phone, FAR_AWAY, CAME + 8 * HOUR);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
+  expect(await unresolved()).toEqual([]);
+});
+
 /** The worker has come by the kiosk, and his phone knows it from the server. */
 async function comeByKiosk(
   checkInTs: number,

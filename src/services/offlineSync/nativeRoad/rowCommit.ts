@@ -96,11 +96,15 @@ async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit)
   const { companyId, workerId, projectId, projectName, sessionGeneration } = identity;
   const { checkInTs, deviceClockOffsetMs } = payload;
   const entryId = payload.offlineV2EntryId ?? payload.localEntryId;
-  if (!entryId || checkInTs === null || !(await store.hasLostVisitOf(checkInTs))) return null;
+  if (!entryId || checkInTs === null) return null;
+  // The clock may have been set between the arrival and the loss.
+  const arrivedByClockOfNow = byClockOfNow(checkInTs, deviceClockOffsetMs);
+  const isLost = (await store.hasLostVisitOf(checkInTs)) || (await store.hasLostVisitOf(arrivedByClockOfNow));
+  if (!isLost) return null;
   const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
   if (linkage.status !== 'missing' || (await store.getOutboxByOperationId(companyId, row.operationId))) return null;
   const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
-  const open = await findOtherVisit(store, identity, byClockOfNow(checkInTs, deviceClockOffsetMs));
+  const open = await findOtherVisit(store, identity, arrivedByClockOfNow);
   if (open?.serverEntryId && (await isArrivalDuring(store, open, payload))) {
     // It may also be an earlier one of this phone, whose end went with the ledger: the worker was away in between.
     const { corrected: arrivedAt } = applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null));
