@@ -3,7 +3,7 @@ import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/tim
 
 /**
  * Both ends of a visit are in one time: that of its check-in, whose payload this takes. One that the server reported has
- * no check-in here, and is in the phone's of now, which it follows (`store/adoption.ts`).
+ * no check-in here, and is in the phone's of now: it follows that before the core's word is held against it.
  */
 export function clockOffsetOfVisit(checkInPayloadJson: string | null | undefined): number | null {
   if (!checkInPayloadJson) return serverTimeOffsetService.currentOffsetMs();

@@ -7,11 +7,11 @@ import type { OldVisit } from './testing/oldPhone.scenario';
 const world = withRestores();
 const HOURS_AGO = 30;
 
-/** An hour before the core notices the worker. Answers the office's entry. */
-function comeByKiosk(): string {
+/** Answers the office's entry. */
+function comeByKiosk(noticedAfter = 1): string {
   const { controls } = world.backend();
   for (const { _id } of controls.listEntries({ workerId: ION })) controls.withdrawEntry({ entryId: _id });
-  const checkIn = Date.now() - (HOURS_AGO + 1) * HOUR;
+  const checkIn = Date.now() - (HOURS_AGO + noticedAfter) * HOUR;
   return controls.openEntry({ workerId: ION, projectId: SITE, checkIn })._id;
 }
 
@@ -31,8 +31,10 @@ test.each<Partial<OldVisit>>([
   { hours: 5, next: 'take', clockAheadBy: -2 },
   { next: 'take', clockAheadBy: -2 },
   { hours: 5, endedByOfficeAfter: 4, clockAheadBy: -2 },
+  { hours: 5, noticedAfter: -0.1 },
+  { hours: 5, noticedAfter: -0.1, endedByOfficeAfter: 4 },
 ])('a visit that began at the kiosk is restored once, though the core noticed the worker, too: %j', async (visit) => {
-  const kioskEntryId = comeByKiosk();
+  const kioskEntryId = comeByKiosk(visit.noticedAfter);
   await world.liveOnOldPhone([{ by: 'core', hoursAgo: HOURS_AGO, ...visit, kioskEntryId }]);
   expect(await restore()).toMatchObject({ stage: 'complete' });
   const visits = Object.values(await exportedRows()).filter((row) => 'hours_worked' in row);

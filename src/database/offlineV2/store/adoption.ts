@@ -1,10 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import {
-  applyClockOffset,
-  MAX_TRUSTED_SKEW_MS,
-  MIN_CORRECTION_MS,
-  serverTimeOffsetService,
-} from '@/utils/time/serverTimeOffsetService';
+import { applyClockOffset, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
@@ -13,7 +8,7 @@ import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
-import { CLOCK_OFFSET, findEntryForAttendanceCommit } from './openSessions';
+import { CLOCK_OFFSET, correctionBy, findEntryForAttendanceCommit } from './openSessions';
 import { backfillSessionRuntimeContext, normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { toNumberOrNull, toSessionGeneration, trimmedText } from './values';
 
@@ -280,7 +275,7 @@ export function endForgottenVisits(context: StoreContext, worker: Worker): Promi
   return endAsOfficial(
     context,
     worker,
-    `iif(abs(${CLOCK_OFFSET}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, -round(${CLOCK_OFFSET}), 0)`,
+    `-${correctionBy(CLOCK_OFFSET)}`,
     `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
       AND NOT isForgotten AND hours >= 0 AND endTs <= ?
       AND json_extract(o.body_json, '$.approvedAt') - json_extract(o.body_json, '$.checkOut') >= ?`,

@@ -1,7 +1,7 @@
 import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { runAtomicTransaction, runQueuedRead } from '../../atomicTransaction';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
-import { isNoticedDuring } from '../sameVisit';
+import { isNoticedDuring, NOTICED_WITHIN_MS } from '../sameVisit';
 import { SCHEMA_META_KEYS } from '../schemaMeta';
 import type { StoreContext } from './context';
 import { KIOSK_MARKS } from './kioskRows';
@@ -65,7 +65,7 @@ export async function findInOfficialCopy(
     if (entry || arrivedAt === null) return entry?.id ?? null;
     const running = await database.all<{ id: string; projectId: string; checkInTs: number }>(
       `SELECT entry_id AS id, body_json ->> 'projectId' AS projectId, body_json ->> 'checkIn' AS checkInTs
-        FROM official_attendance_mirror WHERE scope_key = ?1 AND kind = 'row' AND body_json ->> 'checkIn' <= ?2
+        FROM official_attendance_mirror WHERE scope_key = ?1 AND kind = 'row' AND body_json ->> 'checkIn' <= ?2 + ${NOTICED_WITHIN_MS}
           AND (body_json ->> 'source' = '${KIOSK_MARKS.source}'
             OR (body_json ->> 'source' = 'manual' AND body_json ->> 'mobileSessionId' IS NULL))
           AND ifnull(ifnull(body_json ->> 'checkOut', body_json ->> 'interruptedAt'), ?2 + 1) > ?2

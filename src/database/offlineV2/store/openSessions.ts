@@ -85,8 +85,13 @@ export async function getOpenEntryForWorker(
   return row ? toSession(row) : null;
 }
 
+/** For the database: what a measured error of the clock corrects. */
+export function correctionBy(offsetMs: string): string {
+  return `iif(abs(${offsetMs}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, round(${offsetMs}), 0)`;
+}
+
 /** By how much the times of an entry `e` are to be corrected, as this phone has told of it. Null where it never has. */
-const CORRECTION = `(SELECT iif(abs(offsetMs) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, round(offsetMs), 0)
+const CORRECTION = `(SELECT ${correctionBy('offsetMs')}
   FROM (SELECT own.payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}' AS offsetMs FROM outbox_v2 own
     WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id
     ORDER BY own.rowid LIMIT 1))`;

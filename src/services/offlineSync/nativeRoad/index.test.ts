@@ -28,6 +28,12 @@ import { CAME, createEngine, DAN, goTo, visitsInLedger, withNativeAttendance, wo
 const current = withNativeAttendance();
 const unresolved = () => current.phone.module.listUnresolvedAttendanceOutbox(100, null);
 
+beforeEach(async () => {
+  const database = await offlineV2SqliteClient.getDb();
+  await prepareOfficialAttendanceTables(database);
+  await database.run('DELETE FROM official_attendance_mirror');
+});
+
 test('a native working day becomes one visit, and the core hears of it', async () => {
   work(current.phone);
   const engine = createEngine();
@@ -906,3 +912,24 @@ test.each<[string, object, object | string]>([
   if (typeof expected === 'string') await expect(answer).rejects.toThrow(expected);
   else expect(await answer).toMatchObject(expected);
 });
+
+test.each([true, false])(
+  'who had gone again before he came by the kiosk is still there (the arrival was read before: %s)',
+  async (isArrivalRead) => {
+    const { phone } = current;
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 5 * MINUTE);
+    const engine = createEngine();
+    const checkIn = CAME + 12 * MINUTE;
+    if (isArrivalRead) {
+      await comeByKiosk(checkIn);
+      await engine.materializeAttendanceCoreOutboxToLocal();
+    }
+    goTo(phone, FAR_AWAY, checkIn);
+    if (!isArrivalRead) await comeByKiosk(checkIn);
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    await engine.materializeAttendanceCoreOutboxToLocal();
+    expect(await visitsInLedger()).toMatchObject([{ checkIn, checkOut: null }]);
+    expect(await unresolved()).toEqual([]);
+  },
+);

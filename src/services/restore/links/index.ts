@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
+import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { findRow, insertRow, sqlList, updateRow } from '@/database/sql';
 import { demand, NATIVE_OUTBOX_TABLE, type RestoreScope } from '@/services/recovery/formats';
 import { createRestoreRecordReader } from '../records/recordReader';
@@ -113,6 +114,7 @@ export function validateRestoreLinks(
       throw error;
     });
     if (checkIn || !mayLackCheckIn(visit.row)) return 0;
+    const from = Number(check_in_ts) - NOTICED_WITHIN_MS;
     const until = check_out_ts ?? interrupted_at ?? Number.MAX_SAFE_INTEGER;
     const { changes } = await db.run(
       `UPDATE ${LINKS} SET outcome = 'valid', reason = NULL, session_id = NULL
@@ -121,7 +123,7 @@ export function validateRestoreLinks(
           AND (json_extract(session_id, '$[1]') BETWEEN ? AND ? OR json_extract(session_id, '$[3]') BETWEEN ? AND ?)`,
       [
         ...[scope.restoreId, NATIVE_OUTBOX_TABLE, RESTORE_LINK_VALIDATION_VERSION],
-        ...[project_id!, check_in_ts!, until, check_in_ts!, until],
+        ...[project_id!, from, until, from, until],
       ],
     );
     return changes;

@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { LocalCommitResult } from '@/database/offlineV2';
+import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { commitCheckInTx, commitCheckOutTx, commitSessionInterruptionTx } from '@/database/offlineV2/store';
 import {
   buildNativeCheckInCommand,
@@ -184,7 +185,7 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
 
 /**
  * As the core told it, or by a clock that is right where a visit that had begun at the kiosk is in that: nothing says so
- * but the core's arrival, which came soon after.
+ * but the core's arrival, which came about then or soon after.
  */
 function endOf(
   { isPart, checkInTs }: UnfinishedVisit,
@@ -193,10 +194,13 @@ function endOf(
   deviceClockOffsetMs: number | null,
 ) {
   const { corrected } = applyClockOffset(noticedAt, deviceClockOffsetMs);
-  const isRight = isPart && corrected >= checkInTs && (noticedAt < checkInTs || corrected < noticedAt);
+  const from = checkInTs - NOTICED_WITHIN_MS;
+  const isRight = isPart && corrected >= from && (noticedAt < from || corrected < noticedAt);
   const clockOffsetMs = isRight ? RIGHT_CLOCK_MS : deviceClockOffsetMs;
   const told = { checkInTs: noticedAt, endTs: coreMoment, deviceClockOffsetMs };
   const end = endByVisitClock(told, { checkInTs, clockOffsetMs });
+  // He had gone again before he came by the kiosk: that visit goes on.
+  if (isPart && end.endTs < checkInTs) return null;
   demandOrIssue(end.endTs >= checkInTs, 'native_capture_invalid');
   return end;
 }
@@ -212,7 +216,8 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
   const { localRevision } = visit;
   demandOrIssue(!sent || sent.expectedLocalRevision === localRevision, 'native_interruption_revision_conflict');
 
-  const { endTs, clockOffsetMs } = endOf(visit, checkInTs, interruptedAt, capture.deviceClockOffsetMs);
+  const end = endOf(visit, checkInTs, interruptedAt, capture.deviceClockOffsetMs);
+  if (!end) return null;
   const nativeInterruption = buildNativeSessionInterruptionProof({
     ...identity,
     ...{ checkInTs, interruptedAt, interruptionReason },
@@ -227,14 +232,14 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
     db,
     {
       ...identity,
-      interruptedAt: endTs,
+      interruptedAt: end.endTs,
       interruptionReason,
       checkInTs: visit.checkInTs,
       entryId: visit.entryId,
       sessionId: visit.sessionId,
       sessionGeneration,
       expectedLocalRevision: localRevision,
-      clockOffsetMs,
+      clockOffsetMs: end.clockOffsetMs,
       payload: { source: 'attendance_core_native_commit', nativeInterruption },
     },
     committedAt,
@@ -249,7 +254,9 @@ async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord | nu
   if (!visit) return null;
   const leftAt = capture.checkOutTs;
   demandOrIssue(leftAt !== null && leftAt >= checkInTs, 'native_capture_invalid');
-  const { endTs: checkOutTs, clockOffsetMs } = endOf(visit, checkInTs, leftAt, capture.deviceClockOffsetMs);
+  const end = endOf(visit, checkInTs, leftAt, capture.deviceClockOffsetMs);
+  if (!end) return null;
+  const { endTs: checkOutTs, clockOffsetMs } = end;
 
   const resolvesInterruptionOperationId = visit.isInterrupted ? visit.interruptionOperationId : null;
   if (sent) {

@@ -22,8 +22,10 @@ export interface OldVisit {
    * cuts the shift.
    */
   endedByHandAfter?: number;
-  /** The worker had come by the kiosk, an hour before the core noticed him. Without an end the core cuts the shift. */
+  /** The worker had come by the kiosk. Without an end the core cuts the shift. */
   kioskEntryId?: string;
+  /** So many hours after that the core noticed him, or one. */
+  noticedAfter?: number;
   /** The office ended it after so many hours, which the ledger heard before the core's own departure. */
   endedByOfficeAfter?: number;
   /** By so many hours the phone's clock was ahead when the core noticed the arrival. It was set right then. */
@@ -110,7 +112,7 @@ async function recordByCore({ workerId }: Session, visit: OldVisit): Promise<voi
   };
   await goBack(hoursAgo);
   if (serverEntryId) {
-    const checkInTs = clock.now() - HOUR;
+    const checkInTs = clock.now() - Math.round((visit.noticedAfter ?? 1) * HOUR);
     const dateKey = toRomaniaDateKey(checkInTs);
     await offlineV2Store.mirrorServerCheckIn({ ...command, serverEntryId, checkInTs, dateKey });
   }
