@@ -433,6 +433,46 @@ test.each<[string, first: 'phone' | 'kiosk', visits: [number, number][], reviews
   },
 );
 
+test.each([
+  ['kiosk', 'phone'],
+  ['phone', 'kiosk'],
+] as const)('one day is one visit where the %s opens it and the %s ends it', async (first, second) => {
+  now += 10 * HOUR;
+  const client = connect();
+  const tokens = { phone: await signIn(workers.ion), kiosk: await signIn(workers.elena) };
+  const [[came, left], [cameAgain, leftAgain]] = [tellVisit(first, 0, 8.1), tellVisit(second, 0.1, 8)];
+  await ingest(client, tokens[first], came!);
+  await ingest(client, tokens[second], cameAgain!, leftAgain!);
+  expect(await ingest(client, tokens[first], left!)).toMatchObject([{ status: 'applied' }]);
+  expect(paidHours()).toEqual([[0, 8, 8]]);
+});
+
+test('who has left by the kiosk and checks in on his phone a moment later is at work', async () => {
+  now += 10 * HOUR;
+  const client = connect();
+  await ingest(client, await signIn(workers.elena), ...tellVisit('kiosk', 0, 0.1));
+  await ingest(client, await signIn(workers.ion), ...tellVisit('phone', 0.2, 8));
+  expect(paidHours()).toEqual([
+    [0.2, 8, 7.8],
+    [0, 0.1, 0.1],
+  ]);
+});
+
+test('a day that is adopted as the phone tells it takes the place of all that the kiosk has told of it', async () => {
+  now += 10 * HOUR;
+  const client = connect();
+  const kiosk = await signIn(workers.elena);
+  for (const [from, until] of [
+    [0, 4],
+    [4.5, 9],
+  ] as const)
+    await ingest(client, kiosk, ...tellVisit('kiosk', from, until));
+  await ingest(client, await signIn(workers.ion), ...tellVisit('phone', 0.1, 9));
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'adopt_phone' });
+  expect(paidHours()).toEqual([[0, 9, 9]]);
+});
+
 test('hours that were paid already are shortened only by a person', async () => {
   now += 10 * HOUR;
   const entryId = book(4, 10);

@@ -46,13 +46,19 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
 
 type Told = Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn' | 'source'>;
 
+type IsBooking = (booked: Entry, told: Told) => boolean;
+
+/** The end of an interrupted visit waits for the office: no hours of it are booked yet. */
+export const isOtherBooking: IsBooking = (booked, { _id, workerId }) =>
+  booked.workerId === workerId && booked._id !== _id && !booked.withdrawn && booked.operationalState !== 'interrupted';
+
 /**
  * Whether somebody else has booked hours of that worker: the office itself, or one of kiosk and own phone where the other
- * tells. The end of an interrupted visit waits for the office: no hours of it are booked yet.
+ * tells.
  */
-function isOthersBooking(booked: Entry, { _id, workerId, source }: Told): boolean {
-  if (booked.workerId !== workerId || booked._id === _id) return false;
-  if (booked.withdrawn || booked.operationalState === 'interrupted') return false;
+function isOthersBooking(booked: Entry, told: Told): boolean {
+  const { source } = told;
+  if (!isOtherBooking(booked, told)) return false;
   const isOfficesOwn = booked.source === 'manual' && !booked.mobileSessionId;
   return isOfficesOwn || (booked.source === 'kiosk') !== (source === 'kiosk');
 }
@@ -69,24 +75,24 @@ export function toldTwice(db: Reader, arrival: Told): Entry | null {
       isOthersBooking(entry, arrival) &&
       entry.mobileSessionId !== undefined &&
       entry.projectId === arrival.projectId &&
-      isSameMoment(entry.checkIn, arrival.checkIn),
+      isSameMoment(entry.checkIn, arrival.checkIn) &&
+      // Whoever has left comes anew.
+      (entry.checkOut === undefined || entry.checkOut > arrival.checkIn),
   );
 }
 
 /** What others have booked of a time in which a finished visit lies, too. */
-export function bookedDuring(db: Reader, visit: Entry): Entry[] {
+export function bookedDuring(db: Reader, visit: Entry, isBooking: IsBooking = isOthersBooking): Entry[] {
   const { checkIn, checkOut } = visit;
   if (checkOut === undefined || checkOut <= checkIn) return [];
   const isTouched = (booked: Entry) =>
-    isOthersBooking(booked, visit) &&
-    booked.checkIn < checkOut &&
-    checkIn < (booked.checkOut ?? Number.POSITIVE_INFINITY);
+    isBooking(booked, visit) && booked.checkIn < checkOut && checkIn < (booked.checkOut ?? Number.POSITIVE_INFINITY);
   return db.all('timeEntries', isTouched);
 }
 
 /** Has that end where the visit begins, or begin where it ends. */
-export function bookAround(db: Writer, entry: Entry): void {
-  for (const booked of bookedDuring(db, entry)) changeEntry(db, booked, besides(entry, booked));
+export function bookAround(db: Writer, entry: Entry, isBooking?: IsBooking): void {
+  for (const booked of bookedDuring(db, entry, isBooking)) changeEntry(db, booked, besides(entry, booked));
 }
 
 /** Has the visit make way instead. */
@@ -104,10 +110,10 @@ function besides({ checkIn, checkOut = checkIn }: Entry, other: Entry): Partial<
 /**
  * What others have booked of a time of which a phone tells, too: nobody works twice at once. Its visit may have no end yet.
  */
-export function bookedBesides(db: Reader, visit: Told): Entry[] {
+export function bookedBesides(db: Reader, visit: Told, isBooking: IsBooking = isOthersBooking): Entry[] {
   const { projectId, checkIn, checkOut } = visit;
   return db.all('timeEntries', (booked) => {
-    if (!isOthersBooking(booked, visit)) return false;
+    if (!isBooking(booked, visit)) return false;
     if (checkOut === undefined) {
       const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
       // Before that he may have been at another site.

@@ -9,6 +9,7 @@ import {
   checkInProblem,
   checkOutProblem,
   closeEntry,
+  isOtherBooking,
   isSameMoment,
   openEntry,
   openEntryOf,
@@ -152,8 +153,9 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const problem = checkOutProblem(entry, at, now);
   if (problem) return review(problem.code, problem.message);
   if (entry.operationalState === 'closed') {
-    const isToldTwice = entry.mobileSessionId !== operation.mobileSessionId && isSameMoment(entry.checkOut, at);
-    if (entry.checkOutOperationId === operation.operationId || isToldTwice) return applied(entry);
+    const isRepeat = entry.checkOutOperationId === operation.operationId;
+    const isToldTwice = isSameMoment(entry.checkOut, at) && isEndedElsewhere(db, entry, operation);
+    if (isRepeat || isToldTwice) return applied(entry);
     return review('entry_already_closed', 'The visit was already closed');
   }
   const { resolvesInterruptionOperationId } = operation.payload;
@@ -220,11 +222,12 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
 function replaceBooked(db: Writer, entryId: string | undefined): void {
   const entry = db.get('timeEntries', entryId);
   if (!entry) return;
-  for (const booked of bookedBesides(db, entry)) {
+  // What was adopted may be longer than what one teller had told of it before.
+  for (const booked of bookedBesides(db, entry, isOtherBooking)) {
     // Its end may still wait for a decision, and until then the office's hours are all there are.
     if (entry.checkOut !== undefined || booked.checkOut === undefined) withdrawEntry(db, booked, entry);
   }
-  bookAround(db, entry);
+  bookAround(db, entry, isOtherBooking);
 }
 
 /** Booked hours stay as they are, and the phone's visit where it is another one, as far as it lies beside them. */
@@ -287,6 +290,15 @@ function entryOfVisit(db: Reader, operation: AttendanceOperation): Entry | null 
   if (begun) return begun;
   const toldElsewhere = db.get('timeEntries', arrivalOf(db, operation)?.serverEntryId);
   return toldElsewhere && own(toldElsewhere) ? toldElsewhere : null;
+}
+
+/** By the kiosk where the worker's own phone tells of his departure now, or the other way round. */
+function isEndedElsewhere(db: Reader, entry: Entry, { workerId, mobileSessionId }: AttendanceOperation): boolean {
+  const departure = db.first(
+    'attendanceReceipts',
+    (receipt) => receipt.workerId === workerId && receipt.operation.operationId === entry.checkOutOperationId,
+  );
+  return departure !== null && departure.operation.mobileSessionId !== mobileSessionId;
 }
 
 function arrivalOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {

@@ -105,6 +105,7 @@ class Workday {
     for (let tries = 0; tries < MOST_TRIES; tries += 1) {
       refusal = await this.time.until(application.signIn(this.backend.controls.createSignInLink({ workerId })));
       if (refusal === null) return;
+      if (refusal !== 'Request timeout') break;
     }
     throw new Error(`Nobody can sign in: ${refusal}`);
   }

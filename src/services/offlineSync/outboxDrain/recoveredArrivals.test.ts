@@ -66,14 +66,17 @@ test.each([0, 2])(
     const [checkIn, checkOut] = [9.5, 3].map((ago) => clock.now() + (behind - ago) * HOUR);
     await recordVisit({ checkIn: checkIn!, checkOut: checkOut! }, { source: 'kiosk' });
     await engine.pushOfflineV2Outbox();
-    const paid = () => backend().controls.listEntries().length;
+    const paid = () =>
+      backend()
+        .controls.listEntries()
+        .flatMap(({ withdrawn, checkIn, checkOut }) => (withdrawn ? [] : [[checkIn, checkOut]]));
     const before = paid();
 
     await recordRecovered({ device_clock_offset_ms: behind * HOUR });
     await engine.pullOfficialAttendanceChanges(token);
     await engine.pushOfflineV2Outbox();
     expect(await outboxRows()).toMatchObject([{ state: 'done' }, { state: 'done' }]);
-    expect(paid()).toBe(before);
+    expect(paid()).toEqual(before);
   },
 );
 
