@@ -7,7 +7,10 @@ main(async () => {
   // As on a phone: development builds check more than they need to work.
   process.env.NODE_ENV = 'production';
   require('tsx/cjs');
-  const { findMissedGoals, measureAll, toTable } = require('../simulator/bench');
+  const { bundleForNode } = require('../simulator/headless/bundle');
+  // Nor does a phone's build name each function anew whenever it is made, as the sources do that are read here directly.
+  const bench = await bundleForNode('bench', "export * from './simulator/bench';");
+  const { findMissedGoals, measureAll, toTable } = require(bench);
 
   console.error('Measuring; this takes a few minutes ...');
   // The application's own log has no place beside the table.

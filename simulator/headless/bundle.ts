@@ -8,14 +8,14 @@ import { bundled } from '../bundling';
 const ROOT = resolve(__dirname, '../..');
 const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');
 
-/** They find their native bindings beside their own files. */
-const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas'];
+/** They find what they need, as native bindings, beside their own files. */
+const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas', 'esbuild', 'playwright-core'];
 
-/** The backend reads the demonstration's files beside its sources, and the bundle lies elsewhere. */
-const keepBackendFolders: Plugin = {
-  name: 'keep-backend-folders',
+/** The simulator reads files beside its sources, and the bundle lies elsewhere. */
+const keepFolders: Plugin = {
+  name: 'keep-folders',
   setup: ({ onLoad }) =>
-    onLoad({ filter: /simulator.backend.*\.ts$/ }, ({ path }) => ({
+    onLoad({ filter: /[\\/](simulator|tools)[\\/].*\.[jt]s$/ }, ({ path }) => ({
       contents: readFileSync(path, 'utf8').replaceAll('__dirname', JSON.stringify(dirname(path))),
       loader: 'ts',
     })),
@@ -45,7 +45,7 @@ async function bundle(id: string, source: string): Promise<string> {
     format: 'cjs',
     external: UNBUNDLED,
     alias: WITHOUT_SCREEN,
-    plugins: [keepBackendFolders],
+    plugins: [keepFolders],
   });
   mkdirSync(BUNDLES, { recursive: true });
   const path = join(BUNDLES, `${id}.js`);
