@@ -70,6 +70,8 @@ async function drain(operations: number): Promise<DrainCost> {
   ];
   const { connection, statements } = record(ledger);
   putInPlace(connection);
+  // Noting costs both the same.
+  const bare = record(other);
 
   const sendAsBefore = convex.mutation;
   const cost: DrainCost = { engineMs: 0, bareMs: 0, megabytes: 0 };
@@ -97,7 +99,8 @@ async function drain(operations: number): Promise<DrainCost> {
     cost.engineMs += passMs - measuringMs;
     cost.bareMs += await timeOf(async () => {
       for (const batch of batches.splice(0)) await acceptBatch(batch);
-      await replay(other, statements.splice(0));
+      await replay(bare.connection, statements.splice(0));
+      bare.statements.splice(0);
     });
   }
   Object.assign(convex, { mutation: sendAsBefore });

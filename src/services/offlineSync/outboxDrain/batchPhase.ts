@@ -90,9 +90,9 @@ async function sendRun(
   let noted: Promise<void> | undefined;
   // One tells of a process that died meanwhile, as well as all would.
   const [first] = items;
-  await engine.saveOfflineV2Checkpoint(first!);
+  const checkpoint = engine.saveOfflineV2Checkpoint(first!);
   try {
-    const { claimed } = await drain.store.claimOutboxBatch(items);
+    const { claimed } = await drain.store.claimOutboxBatch(items).finally(() => checkpoint);
     if (!claimed) {
       await logRuntimeEvent({ event: 'offline_v2_processing_claim_lost', batchSize: items.length });
       return;
