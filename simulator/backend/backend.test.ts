@@ -473,6 +473,37 @@ test('a day that is adopted as the phone tells it takes the place of all that th
   expect(paidHours()).toEqual([[0, 9, 9]]);
 });
 
+test('who had left before he came by the kiosk has both visits once the phone’s is adopted', async () => {
+  now += 10 * HOUR;
+  const client = connect();
+  const kiosk = await signIn(workers.elena);
+  const told = tellVisit('kiosk', 0.2, 8).map(({ payload, ...one }) => ({
+    ...one,
+    payload: { check_in: MONDAY_MORNING + 0.2 * HOUR, ...payload },
+  }));
+  await ingest(client, kiosk, ...told);
+  const [came, left] = tellVisit('phone', 0, 0.1);
+  const payload = { check_in: MONDAY_MORNING, ...left!.payload };
+  await ingest(client, await signIn(workers.ion), came!, { ...left!, payload });
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'adopt_phone' });
+  expect(paidHours()).toEqual([
+    [0.2, 8, 7.8],
+    [0, 0.1, 0.1],
+  ]);
+});
+
+test('an adopted visit ends none whose end is not known', async () => {
+  now += 10 * HOUR;
+  const client = connect();
+  const phone = await signIn(workers.ion);
+  const [forgotten] = tellVisit('phone', -2, 0);
+  await ingest(client, phone, forgotten!, ...tellVisit('phone', 4, 8));
+  for (const { _id: receiptId } of backend.controls.listReviews())
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  expect(paidHours()).toContainEqual([-2, undefined, undefined]);
+});
+
 test('hours that were paid already are shortened only by a person', async () => {
   now += 10 * HOUR;
   const entryId = book(4, 10);

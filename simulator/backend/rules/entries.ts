@@ -48,20 +48,22 @@ type Told = Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn' | 'source'>;
 
 type IsBooking = (booked: Entry, told: Told) => boolean;
 
-/** The end of an interrupted visit waits for the office: no hours of it are booked yet. */
-export const isOtherBooking: IsBooking = (booked, { _id, workerId }) =>
-  booked.workerId === workerId && booked._id !== _id && !booked.withdrawn && booked.operationalState !== 'interrupted';
-
 /**
  * Whether somebody else has booked hours of that worker: the office itself, or one of kiosk and own phone where the other
- * tells.
+ * tells. The end of an interrupted visit waits for the office: no hours of it are booked yet.
  */
-function isOthersBooking(booked: Entry, told: Told): boolean {
-  const { source } = told;
-  if (!isOtherBooking(booked, told)) return false;
+function isOthersBooking(booked: Entry, { _id, workerId, source }: Told): boolean {
+  if (booked.workerId !== workerId || booked._id === _id) return false;
+  if (booked.withdrawn || booked.operationalState === 'interrupted') return false;
   const isOfficesOwn = booked.source === 'manual' && !booked.mobileSessionId;
   return isOfficesOwn || (booked.source === 'kiosk') !== (source === 'kiosk');
 }
+
+/** The same, or another visit of the same teller that is over. */
+export const isOtherBooking: IsBooking = (booked, told) => {
+  const isOther = booked.workerId === told.workerId && booked._id !== told._id && !booked.withdrawn;
+  return isOthersBooking(booked, told) || (isOther && booked.operationalState === 'closed');
+};
 
 export function isSameMoment(time: number | undefined, other: number): boolean {
   return time !== undefined && Math.abs(time - other) <= NOTICED_WITHIN_MS;
@@ -92,7 +94,10 @@ export function bookedDuring(db: Reader, visit: Entry, isBooking: IsBooking = is
 
 /** Has that end where the visit begins, or begin where it ends. */
 export function bookAround(db: Writer, entry: Entry, isBooking?: IsBooking): void {
-  for (const booked of bookedDuring(db, entry, isBooking)) changeEntry(db, booked, besides(entry, booked));
+  for (const booked of bookedDuring(db, entry, isBooking)) {
+    const { checkIn, checkOut } = changeEntry(db, booked, besides(entry, booked));
+    if (checkIn === checkOut) withdrawEntry(db, booked, entry);
+  }
 }
 
 /** Has the visit make way instead. */
@@ -110,10 +115,10 @@ function besides({ checkIn, checkOut = checkIn }: Entry, other: Entry): Partial<
 /**
  * What others have booked of a time of which a phone tells, too: nobody works twice at once. Its visit may have no end yet.
  */
-export function bookedBesides(db: Reader, visit: Told, isBooking: IsBooking = isOthersBooking): Entry[] {
+export function bookedBesides(db: Reader, visit: Told): Entry[] {
   const { projectId, checkIn, checkOut } = visit;
   return db.all('timeEntries', (booked) => {
-    if (!isBooking(booked, visit)) return false;
+    if (!isOthersBooking(booked, visit)) return false;
     if (checkOut === undefined) {
       const until = booked.checkOut ? booked.checkOut - CLOCK_TOLERANCE : booked.checkIn + ROUNDING;
       // Before that he may have been at another site.

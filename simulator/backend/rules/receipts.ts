@@ -198,9 +198,12 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
   const worker = db.get('workers', operation.workerId);
   const project = projectOf(db, operation);
   const checkIn = checkInTimeOf(operation);
-  const current =
+  const checkOut = numberIn(operation.payload, ['check_out', 'checkOut', 'checkOutTs']);
+  const found =
     entryOfVisit(db, operation) ??
     db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation) || isSameArrival(entry, operation));
+  // Whoever had left before he came by the kiosk was there twice.
+  const current = found && checkOut !== null && checkOut < found.checkIn ? null : found;
   if (!current) {
     if (!worker || !project || checkIn === null)
       throw new Error('The phone does not say where or when the visit began');
@@ -208,7 +211,6 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
     return operation.eventType === 'checkin_create' ? opened._id : adopt(db, operation);
   }
   if (operation.eventType === 'session_interrupted') return interrupt(db, current, operation)._id;
-  const checkOut = numberIn(operation.payload, ['check_out', 'checkOut', 'checkOutTs']);
   if (operation.eventType === 'checkout_update' && checkOut !== null) {
     return closeEntry(db, current, { at: checkOut, ...checkOutDetailsOf(operation) })._id;
   }
@@ -222,11 +224,11 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
 function replaceBooked(db: Writer, entryId: string | undefined): void {
   const entry = db.get('timeEntries', entryId);
   if (!entry) return;
-  // What was adopted may be longer than what one teller had told of it before.
-  for (const booked of bookedBesides(db, entry, isOtherBooking)) {
+  for (const booked of bookedBesides(db, entry)) {
     // Its end may still wait for a decision, and until then the office's hours are all there are.
     if (entry.checkOut !== undefined || booked.checkOut === undefined) withdrawEntry(db, booked, entry);
   }
+  // What was adopted may be longer than what the same teller had told of it before.
   bookAround(db, entry, isOtherBooking);
 }
 

@@ -33,6 +33,7 @@ test.each<Partial<OldVisit>>([
   { hours: 5, endedByOfficeAfter: 4, clockAheadBy: -2 },
   { hours: 5, noticedAfter: -0.1 },
   { hours: 5, noticedAfter: -0.1, endedByOfficeAfter: 4 },
+  { hours: 5, noticedAfter: -0.1, next: 'take' },
 ])('a visit that began at the kiosk is restored once, though the core noticed the worker, too: %j', async (visit) => {
   const kioskEntryId = comeByKiosk(visit.noticedAfter);
   await world.liveOnOldPhone([{ by: 'core', hoursAgo: HOURS_AGO, ...visit, kioskEntryId }]);

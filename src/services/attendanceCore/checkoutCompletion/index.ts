@@ -291,14 +291,7 @@ class CheckoutCompletion {
       { ...request, endTs: this.checkOutTs },
       { checkInTs, clockOffsetMs: clockOffsetOfVisit(checkIn?.payloadJson) },
     );
-    if (checkOutTs < checkInTs) {
-      if (!(await isArrivalDuring(this.store, visit, request))) {
-        throw new Error('native_checkout_invalid_departure_evidence');
-      }
-      // He had gone again before he came by the kiosk: that visit goes on.
-      await this.updateClaim({ ...idsOf(visit), claimState: 'closed_success', lastResolutionKind: linkage.status });
-      return this.answer('closed', { linkageStatus: linkage.status, entry: toCompletedVisit(visit) });
-    }
+    if (checkOutTs < checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
 
     const operation = {
       companyId,

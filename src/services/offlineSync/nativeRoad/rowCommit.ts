@@ -331,6 +331,11 @@ export function isNativeCheckInIdempotencyDuplicate(error: unknown): boolean {
 
 async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
   const { store, row, payload, identity, options, lostPartOf } = work;
+  const open = await store.getOpenEntryForWorker(identity.companyId, identity.workerId);
+  if (open && (await hadGoneBefore(store, open, payload))) {
+    await acknowledgeKnown(work, open);
+    return rowResultOf(row, payload, options, { pushed: true, ...idsOf(open) });
+  }
   // The core has not heard yet of which visit its own check-in was a part.
   const { localEntryId, checkInTs } = payload;
   const isUnheard = !localEntryId && checkInTs !== null;
@@ -368,6 +373,17 @@ async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
   const failure = classifyCheckoutMaterializationFailure(completion);
   const errorMessage = completion.reason ?? failure.errorCode;
   return rowResultOf(row, payload, options, { pushed: false, ...outcome, ...failure, errorMessage });
+}
+
+/** The core saw the worker come and go again before he came by the kiosk: that visit goes on. */
+async function hadGoneBefore(
+  store: OfflineV2Store,
+  visit: OpenCanonicalSession,
+  payload: NativeAttendancePayload,
+): Promise<boolean> {
+  const { checkOutTs, deviceClockOffsetMs } = payload;
+  if (checkOutTs === null || byClockOfNow(checkOutTs, deviceClockOffsetMs) >= visit.checkInTs) return false;
+  return isArrivalDuring(store, visit, payload);
 }
 
 /** The first that holds decides. */
