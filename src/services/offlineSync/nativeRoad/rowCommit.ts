@@ -19,7 +19,13 @@ import {
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
-import { byClockOfNow, findEndedWhole, findWhole, isArrivalDuring } from '@/services/attendanceCore/visitGeneration';
+import {
+  byClockOfNow,
+  endByVisitClock,
+  findEndedWhole,
+  findWhole,
+  isArrivalDuring,
+} from '@/services/attendanceCore/visitGeneration';
 import { interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { buildOfflineV2RecoveryIdentity } from '@/services/sessionAuthority/recoveryIdentity';
 import { errorText } from '@/utils/errorText';
@@ -381,9 +387,11 @@ async function hadGoneBefore(
   visit: OpenCanonicalSession,
   payload: NativeAttendancePayload,
 ): Promise<boolean> {
-  const { checkOutTs, deviceClockOffsetMs } = payload;
-  if (checkOutTs === null || byClockOfNow(checkOutTs, deviceClockOffsetMs) >= visit.checkInTs) return false;
-  return isArrivalDuring(store, visit, payload);
+  const { checkInTs, checkOutTs, deviceClockOffsetMs } = payload;
+  if (checkInTs === null || checkOutTs === null) return false;
+  const told = { checkInTs, endTs: checkOutTs, deviceClockOffsetMs };
+  const { endTs } = endByVisitClock(told, { checkInTs: visit.checkInTs, clockOffsetMs: clockOffsetOfVisit(null) });
+  return endTs < visit.checkInTs && (await isArrivalDuring(store, visit, payload));
 }
 
 /** The first that holds decides. */
