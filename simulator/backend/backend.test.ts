@@ -484,7 +484,9 @@ test('who had left before he came by the kiosk has both visits once the phone’
   await ingest(client, kiosk, ...told);
   const [came, left] = tellVisit('phone', 0, 0.1);
   const payload = { check_in: MONDAY_MORNING, ...left!.payload };
-  await ingest(client, await signIn(workers.ion), came!, { ...left!, payload });
+  const phone = await signIn(workers.ion);
+  const [{ serverEntryId }] = await ingest(client, phone, came!);
+  await ingest(client, phone, { ...left!, payload, serverEntryId });
   const [review] = backend.controls.listReviews();
   backend.controls.resolveReview({ receiptId: review!._id, decision: 'adopt_phone' });
   expect(paidHours()).toEqual([

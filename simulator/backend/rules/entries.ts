@@ -95,8 +95,8 @@ export function bookedDuring(db: Reader, visit: Entry, isBooking: IsBooking = is
 /** Has that end where the visit begins, or begin where it ends. */
 export function bookAround(db: Writer, entry: Entry, isBooking?: IsBooking): void {
   for (const booked of bookedDuring(db, entry, isBooking)) {
-    const { checkIn, checkOut } = changeEntry(db, booked, besides(entry, booked));
-    if (checkIn === checkOut) withdrawEntry(db, booked, entry);
+    const rest = changeEntry(db, booked, besides(entry, booked));
+    if (rest.checkIn === rest.checkOut) withdrawEntry(db, rest, entry);
   }
 }
 

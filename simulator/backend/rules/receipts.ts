@@ -203,12 +203,11 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
     entryOfVisit(db, operation) ??
     db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation) || isSameArrival(entry, operation));
   // Whoever had left before he came by the kiosk was there twice.
-  const current = found && checkOut !== null && checkOut < found.checkIn ? null : found;
+  let current = found && checkOut !== null && checkOut < found.checkIn ? null : found;
   if (!current) {
     if (!worker || !project || checkIn === null)
       throw new Error('The phone does not say where or when the visit began');
-    const opened = openEntry(db, { worker, project, at: checkIn, ...detailsOf(operation) });
-    return operation.eventType === 'checkin_create' ? opened._id : adopt(db, operation);
+    current = openEntry(db, { worker, project, at: checkIn, ...detailsOf(operation) });
   }
   if (operation.eventType === 'session_interrupted') return interrupt(db, current, operation)._id;
   if (operation.eventType === 'checkout_update' && checkOut !== null) {
