@@ -5,7 +5,7 @@ import type {
   OpenCanonicalSession,
   ResolvedAttendanceEntry,
 } from '@/database/offlineV2';
-import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
+import { CHECKIN_TOLERANCE_MS, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
   completeNativeCheckoutTransition,
@@ -389,6 +389,8 @@ async function hadGoneBefore(
 ): Promise<boolean> {
   const { checkInTs, checkOutTs, deviceClockOffsetMs } = payload;
   if (checkInTs === null || checkOutTs === null) return false;
+  // Longer than that he has worked, and no hour is dropped.
+  if (byClockOfNow(checkInTs, deviceClockOffsetMs) < visit.checkInTs - NOTICED_WITHIN_MS) return false;
   const told = { checkInTs, endTs: checkOutTs, deviceClockOffsetMs };
   const { endTs } = endByVisitClock(told, { checkInTs: visit.checkInTs, clockOffsetMs: clockOffsetOfVisit(null) });
   return endTs < visit.checkInTs && (await isArrivalDuring(store, visit, payload));
