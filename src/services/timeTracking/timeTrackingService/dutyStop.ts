@@ -4,7 +4,10 @@ import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/service
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import {
+  mapNativeProjectionToActiveSession,
+  sessionsMatch,
+} from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession, readSignedInWorker } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
@@ -34,6 +37,7 @@ export async function stopExplicitDuty(
   projectId = service.activeSession?.projectId,
 ): Promise<void> {
   const checkInTime = service.activeSession?.checkInTime;
+  service.endedByHand = service.activeSession;
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
@@ -131,10 +135,13 @@ export async function clearExplicitDutyStop(
 }
 
 /** The office, a kiosk or a later duty has checked him in since: unseen, he could not be seen to leave. */
-export function resumeDutyWith(service: TimeTrackingService, { workerId, checkInTime }: ActiveSession): void {
+export function resumeDutyWith(service: TimeTrackingService, session: ActiveSession): void {
+  const { workerId, checkInTime } = session;
   const stoppedAt = attempt(momentOfStop) ?? null;
   const owner = readSignedInWorker();
   if (stoppedAt === null || checkInTime <= stoppedAt || owner?.workerId !== workerId) return;
+  // With a clock that was set since, the very visit that he ends has begun after its end.
+  if (sessionsMatch(service.endedByHand, session)) return;
   void service.clearExplicitDutyStop(owner.companyId, workerId);
 }
 

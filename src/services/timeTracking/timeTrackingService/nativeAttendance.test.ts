@@ -243,8 +243,12 @@ test('a refused check-out does not put back for good an end of duty of which the
   await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
 });
 
-test('the attendance screen leaves an end of duty alone that is still on its way to the core', async () => {
+test.each([
+  ['', 0],
+  [', also where the clock was set back in mid-visit', 24 * HOUR],
+])('the attendance screen leaves an end of duty alone that is still on its way to the core%s', async (_, behindMs) => {
   await atWork();
+  jest.spyOn(clock, 'now').mockImplementation(() => current.phone.now - behindMs);
   let answer: (value: { accepted: boolean }) => void = () => undefined;
   const submit = jest.fn(() => new Promise<{ accepted: boolean }>((given) => (answer = given)));
   const ended = endDutyWith(service, submit);
