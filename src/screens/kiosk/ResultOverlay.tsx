@@ -16,6 +16,8 @@ interface ResultOverlayProps {
   result: KioskAuthResult;
   arrivedAt: number | undefined;
   onLeave(worker: ChosenWorker): void;
+  onReturn(worker: ChosenWorker): void;
+  /** At work, or away from it. */
   onStay(): void;
 }
 
@@ -25,12 +27,13 @@ const LOOKS = {
   departure: { tone: TONES.amber, icon: 'exit-outline', title: 'Check-out reușit!' },
   doubt: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Vii sau pleci?' },
   question: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Pleci deja?' },
+  return: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Te-ai întors la lucru?' },
   failure: { tone: TONES.red, icon: 'close-circle', title: 'Eroare' },
 } as const;
 
-export function ResultOverlay({ result, arrivedAt, onLeave, onStay }: ResultOverlayProps) {
+export function ResultOverlay({ result, arrivedAt, onLeave, onReturn, onStay }: ResultOverlayProps) {
   const { copy } = useMobileCopy();
-  const { worker, hoursWorked = 0, error, leavesSoonAfter } = result;
+  const { worker, hoursWorked = 0, error, leavesSoonAfter, returnsSoonAfter } = result;
   const kind = kindOf(result);
   const { tone, icon, title } = LOOKS[kind];
   const line = [type.heading, type.centred, kioskStyles.large, styles.ink];
@@ -71,13 +74,24 @@ export function ResultOverlay({ result, arrivedAt, onLeave, onStay }: ResultOver
           <Button label={copy('Plec acum')} size="lg" variant="secondary" onPress={() => onLeave(worker)} />
         </>
       )}
+      {worker && returnsSoonAfter !== undefined && (
+        <>
+          <FontScaleText style={line}>
+            {copy('Ai plecat la {{time}}.', { time: formatWorkerTime(returnsSoonAfter) })}
+          </FontScaleText>
+          <Button label={copy('Nu, am plecat')} size="lg" onPress={onStay} />
+          <Button label={copy('Da, lucrez din nou')} size="lg" variant="secondary" onPress={() => onReturn(worker)} />
+        </>
+      )}
     </View>
   );
 }
 
-function kindOf({ success, isCheckOut, leavesSoonAfter, isLastLeftToOffice }: KioskAuthResult): keyof typeof LOOKS {
+function kindOf(result: KioskAuthResult): keyof typeof LOOKS {
+  const { success, isCheckOut, leavesSoonAfter, returnsSoonAfter, isLastLeftToOffice } = result;
   if (isLastLeftToOffice) return 'doubt';
   if (leavesSoonAfter !== undefined) return 'question';
+  if (returnsSoonAfter !== undefined) return 'return';
   if (!success) return 'failure';
   return isCheckOut ? 'departure' : 'arrival';
 }

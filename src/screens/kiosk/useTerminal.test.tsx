@@ -57,11 +57,14 @@ test('whoever is present types his PIN to leave, though the office has taken him
   watchQuery.mockRestore();
 });
 
-test('a worker who is asked whether he leaves already stays at work unless he says so', async () => {
-  const question = { success: false, worker: ION, leavesSoonAfter: 0 };
+test.each([
+  ['leaves already stays at work', 'leave', { leavesSoonAfter: 0 }],
+  ['is back already stays away', 'comeBack', { returnsSoonAfter: 0 }],
+] as const)('a worker who is asked whether he %s unless he says so', async (_, answer, asked) => {
+  const question = { success: false, worker: ION, ...asked };
   jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue(question);
-  const departure = { success: true, worker: ION, isCheckOut: true };
-  const leave = jest.spyOn(kioskService, 'processCheckInOut').mockResolvedValue(departure);
+  const recorded = { success: true, worker: ION };
+  const record = jest.spyOn(kioskService, 'processCheckInOut').mockClear().mockResolvedValue(recorded);
   const view = { status: kioskService.getStatus(), workers: [] } as unknown as KioskView;
   const { result } = renderHook(() => useTerminal(view, jest.fn()));
   const ask = async () => {
@@ -72,13 +75,13 @@ test('a worker who is asked whether he leaves already stays at work unless he sa
   await ask();
   await pass(15_000);
   expect(result.current.result).toBeNull();
-  expect(leave).not.toHaveBeenCalled();
+  expect(record).not.toHaveBeenCalled();
 
   await ask();
-  act(() => result.current.leave(ION));
+  act(() => result.current[answer](ION));
   await pass(0);
-  expect(leave).toHaveBeenCalledWith('ion', 'Ion', 'nfc');
-  expect(result.current.result).toBe(departure);
+  expect(record).toHaveBeenCalledWith('ion', 'Ion', 'nfc');
+  expect(result.current.result).toBe(recorded);
 });
 
 test('Back leads nobody from the kiosk into the manager’s account but the manager', async () => {

@@ -66,7 +66,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   useEffect(() => {
     if (!result) return;
     haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
-    const isQuestion = result.leavesSoonAfter !== undefined;
+    const isQuestion = (result.leavesSoonAfter ?? result.returnsSoonAfter) !== undefined;
     const timer = timers.setTimeout(
       () => {
         setResult(null);
@@ -152,7 +152,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (!live.isProcessing) void authenticate(() => kioskService.authenticateWithNfc(), KIOSK_ERRORS.cardRead);
   }
 
-  function leave({ id, name }: ChosenWorker) {
+  /** The kiosk knows whether he is at work: it records the other. */
+  function record({ id, name }: ChosenWorker) {
     if (live.isProcessing) return;
     void authenticate(() => kioskService.processCheckInOut(id, name, mode), KIOSK_ERRORS.authentication);
   }
@@ -178,7 +179,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     choose,
     pressKey,
     readCard,
-    leave,
+    leave: record,
+    comeBack: record,
     stay,
     switchMode,
     closeQuestion: () => setAskedToSignOut(false),

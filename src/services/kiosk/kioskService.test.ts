@@ -71,12 +71,19 @@ test('a visit by card and PIN, over a restart, reaches the ledger as its workerâ
   expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'dan', count: 2 }]);
 });
 
-test('a kiosk whose clock is set in the meantime tells the hours that were worked', async () => {
+test.each([
+  ['', 'currentOffsetMs'],
+  [', also after a start without a network', 'likelyOffsetMs'],
+] as const)('a kiosk whose clock is set in the meantime tells the hours that were worked%s', async (_, knownBy) => {
   const kiosk = await setUp();
-  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  const offset = jest.spyOn(serverTimeOffsetService, knownBy).mockReturnValue(0);
   await kiosk.authenticateWithPin('dan', DAN.pin);
-  pass(8 * HOUR);
   offset.mockReturnValue(-HOUR);
+  pass(HOUR + MINUTE);
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({
+    leavesSoonAfter: current.phone.now - MINUTE,
+  });
+  pass(7 * HOUR - MINUTE);
   expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 7 });
   offset.mockRestore();
 });
@@ -91,6 +98,21 @@ test('whoever shows himself again to be sure is asked whether he leaves, and sta
   expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(question);
   expect(present(kiosk)).toEqual(['dan']);
   expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: true });
+});
+
+test('whoever shows himself again when he has left is asked whether he is back, and nothing runs on until he says so', async () => {
+  let kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(8 * HOUR);
+  const leftAt = current.phone.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(MINUTE);
+  kiosk = await start();
+  const question = { success: false, worker: { id: 'dan', name: 'Dan' }, returnsSoonAfter: leftAt };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(question);
+  expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(question);
+  expect(present(kiosk)).toEqual([]);
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: false });
 });
 
 test('a visit that the core has cut off is recorded as interrupted, and the next tap of its worker is an arrival', async () => {

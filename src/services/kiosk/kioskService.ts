@@ -2,7 +2,7 @@ import { readSignedInWorker } from '@/store/signedIn';
 import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
-import { isWaitOver, phoneTime } from '@/utils/time';
+import { asClockStandsNow, isWaitOver, phoneTime } from '@/utils/time';
 import { failure, KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskStore } from './kioskStore';
 import { type NFCService, nfcService, READ_CANCELLED } from './nfcService';
@@ -22,8 +22,10 @@ import { checkIn, checkOut } from './visits';
 
 type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 
-/** Whoever shows himself again so soon mostly wants to be sure that he was checked in. */
+/** Whoever shows himself again so soon mostly wants to be sure that he was checked in, or out. */
 const SOON_MS = 5 * 60_000;
+const isJustNow = (since: number | undefined): since is number =>
+  since !== undefined && !isWaitOver({ since, lengthMs: SOON_MS });
 
 const signedInCompanyId = () => readSignedInWorker()?.companyId ?? '';
 
@@ -111,10 +113,12 @@ export class KioskService {
   }
 
   private async recognised(id: string, name: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
-    const cameAt = this.ownStore()?.sessions.value.get(id)?.checkInTime;
-    if (cameAt !== undefined && !isWaitOver({ since: cameAt, lengthMs: SOON_MS })) {
-      return { success: false, worker: { id, name }, leavesSoonAfter: cameAt };
-    }
+    const question = { success: false, worker: { id, name } };
+    const session = this.ownStore()?.sessions.value.get(id);
+    const cameAt = session && asClockStandsNow(session.checkInTime, session.clockOffsetMs);
+    if (isJustNow(cameAt)) return { ...question, leavesSoonAfter: cameAt };
+    const leftAt = session ? undefined : this.lastDepartureOf(id);
+    if (isJustNow(leftAt)) return { ...question, returnsSoonAfter: leftAt };
     return this.processCheckInOut(id, name, authMethod);
   }
 
@@ -279,6 +283,11 @@ export class KioskService {
   private async forgetVisitor(workerId: string): Promise<void> {
     await this.cards.forgetServerCardsOf(workerId);
     if (this.store.pins.value.delete(workerId)) await this.store.pins.save();
+  }
+
+  private lastDepartureOf(workerId: string): number | undefined {
+    const log = this.ownStore()?.log.value ?? [];
+    return log.findLast((entry) => entry.workerId === workerId && entry.action === 'check_out')?.timestamp;
   }
 
   private isOfAnotherCompany(): boolean {

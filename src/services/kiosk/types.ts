@@ -76,6 +76,8 @@ export interface KioskAuthResult {
   error?: string;
   /** He came at that moment, just now. Nothing is recorded before he has said that he is leaving. */
   leavesSoonAfter?: number;
+  /** He left at that moment, just now. Nothing is recorded before he has said that he is back at work. */
+  returnsSoonAfter?: number;
   /** His last visit had no end, and the office will see to its hours. */
   isLastLeftToOffice?: true;
   /** The wait for a card was ended: there is nothing to tell. */

@@ -25,7 +25,7 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
   const session: KioskSession = {
     ...visitor,
     checkInTime,
-    clockOffsetMs: serverTimeOffsetService.currentOffsetMs() ?? undefined,
+    clockOffsetMs: serverTimeOffsetService.likelyOffsetMs() ?? undefined,
     localEntryId: `kiosk_${visitor.workerId}_${checkInTime}`,
     projectId: config.projectId,
     projectName: config.projectName ?? '',
