@@ -495,6 +495,37 @@ test('who had left before he came by the kiosk has both visits once the phone’
   ]);
 });
 
+test.each<[string, others: [number, number][], paid: number[][]]>([
+  ['lies within it', [[2, 4]], [[0, 8, 8]]],
+  [
+    'lies within it, twice',
+    [
+      [2, 4],
+      [5, 6],
+    ],
+    [[0, 8, 8]],
+  ],
+  ['tells of the same hours', [[0.1, 8]], [[0, 8, 8]]],
+  [
+    'begins before its end',
+    [[6, 10]],
+    [
+      [6, 10, 4],
+      [0, 6, 6],
+    ],
+  ],
+  ['has no hours beside it', [[-1, 9]], [[-1, 9, 10]]],
+])('a phone’s visit loses no hour where that of another phone is adopted that %s', async (_, others, paid) => {
+  now += 12 * HOUR;
+  const client = connect();
+  const phone = await signIn(workers.ion);
+  const [came, left] = tellVisit('phone', 0, 8);
+  await ingest(client, phone, came!, ...others.flatMap((times) => tellVisit('phone', ...times)), left!);
+  for (const { _id: receiptId } of backend.controls.listReviews())
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  expect(paidHours()).toEqual(paid);
+});
+
 test('an adopted visit ends none whose end is not known', async () => {
   now += 10 * HOUR;
   const client = connect();

@@ -92,12 +92,19 @@ export function bookedDuring(db: Reader, visit: Entry, isBooking: IsBooking = is
   return db.all('timeEntries', isTouched);
 }
 
-/** Has that end where the visit begins, or begin where it ends. */
+/** Has that end where the visit begins, or begin where it ends. A longer one around it has its hours already. */
 export function bookAround(db: Writer, entry: Entry, isBooking?: IsBooking): void {
-  for (const booked of bookedDuring(db, entry, isBooking)) {
+  const touched = bookedDuring(db, entry, isBooking);
+  const longer = touched.find((booked) => liesWithin(entry, booked));
+  if (longer) return void withdrawEntry(db, entry, longer);
+  for (const booked of touched) {
     const rest = changeEntry(db, booked, besides(entry, booked));
     if (rest.checkIn === rest.checkOut) withdrawEntry(db, rest, entry);
   }
+}
+
+function liesWithin({ checkIn, checkOut = checkIn }: Entry, { checkIn: from, checkOut: until = from }: Entry): boolean {
+  return from <= checkIn && checkOut <= until;
 }
 
 /** Has the visit make way instead. */
