@@ -133,7 +133,9 @@ function withDeath(happenings: Happening[], kind: Kind, number: number): Happeni
   const { below, oneIn } = createDice(number + 2 ** 29);
   if (!oneIn(2)) return happenings;
   const place = below(happenings.length);
-  const phone = kind === 'atKiosk' && oneIn(2) ? 'kiosk' : 'own';
+  // Where both record him they take turns: one throw more would tell other days.
+  const isKiosks = kind === 'atKiosk' ? oneIn(2) : kind === 'noticedAtKiosk' && number % 2 === 0;
+  const phone = isKiosks ? 'kiosk' : 'own';
   const death: Happening = { at: happenings[place]!.at, do: 'dieWriting', afterWrites: below(40), phone };
   return happenings.toSpliced(place, 0, death);
 }
