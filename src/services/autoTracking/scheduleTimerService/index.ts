@@ -17,7 +17,7 @@ import {
   type ScheduledShift,
   startOf,
 } from './shifts';
-import { isVisitOf, isVisitOverWith, type OpenVisit } from './shiftVisit';
+import { isHeldBy, isVisitOf, isVisitOverWith, type OpenVisit } from './shiftVisit';
 import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
 
 export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
@@ -213,7 +213,7 @@ export class ScheduleTimerService {
     if (!configuration || state.isCheckInTriggered || !this.datedEffectIsCurrent(shift, 'start')) return;
     await this.takeBackDutyStop();
     if (!this.configuration) return;
-    if (this.believedVisit() === null) {
+    if (!(await isHeldBy(this.believedVisit()))) {
       const { tracking } = configuration;
       const site = findSite(tracking, shift.projectId);
       const isAnswered = site && (await settles(() => tracking.triggerScheduledCheckIn(site)));

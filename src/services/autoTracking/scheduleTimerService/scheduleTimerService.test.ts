@@ -343,6 +343,19 @@ test('a worker who looks at his phone just after one shift gave way to the next 
   expect(log).toEqual(['Mon 12:08 out', 'Mon 12:08 in at Bloc A']);
 });
 
+test('on a phone without the core a visit that a worker forgot to end keeps him from no shift', async () => {
+  process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
+  visit = { since: at('2026-06-14', '08:00'), begunBy: 'core' };
+  jest.setSystemTime(at('2026-06-15', '07:00'));
+  try {
+    await service.configure({ ...DAY, projectId: SITE.id }, tracking);
+    await passTo(at('2026-06-15', '09:00'));
+  } finally {
+    delete process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED;
+  }
+  expect(log).toEqual(['Mon 07:55 in at Bloc A']);
+});
+
 test('what fails is tried again, and never what succeeded', async () => {
   jest.setSystemTime(at('2026-06-15', '07:57'));
   failures = { checkIn: 2, checkOut: 1 };

@@ -1,9 +1,10 @@
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
+import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { readSignedInWorker } from '@/store/signedIn';
-import { officeTime } from '@/utils/time';
+import { officeTime, phoneTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 
@@ -20,6 +21,12 @@ export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: Ope
   // As the office will have it.
   const { corrected: arrivedAt } = serverTimeOffsetService.correctTimestamp(checkInTime);
   return !isElsewhere && arrivedAt >= startOf(shift) - EARLIEST_ARRIVAL_MS && arrivedAt < endOf(shift);
+}
+
+/** Where no core has ended a visit that the worker forgot, it does not keep him from his next shift. */
+export async function isHeldBy(believed: OpenVisit | null): Promise<boolean> {
+  if (!believed || isMobileNativeAttendanceAuthorityActive()) return believed !== null;
+  return !(await isForgotten(believed.checkInTime, phoneTime.now()));
 }
 
 /**

@@ -56,7 +56,8 @@ async function move(
     supervisorReviewRequired,
     decisionTimestampMs,
   });
-  if (arrived.success) return arrived;
+  // Where he forgot to end his visit he is no more.
+  if (arrived.success || !left.success) return arrived;
 
   const returned = await service.checkIn(previous.projectId, previous.projectName, workerId, undefined, inTransition);
   if (returned.success) {

@@ -1,5 +1,5 @@
 import '@simulator/testing/coreOnBoard';
-import { SITE_A, SITE_B, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
+import { HOUR, SITE_A, SITE_B, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -25,8 +25,9 @@ function callbacks(runtime: object = {}) {
   return createSeamlessCallbacks({ host, evaluation });
 }
 
-function hold(projectId: string): void {
-  const session = { projectId, projectName: projectId, workerId: WORKER.workerId, checkInTime: Date.now() };
+function hold(projectId: string, agoMs = 0): void {
+  const checkInTime = Date.now() - agoMs;
+  const session = { projectId, projectName: projectId, workerId: WORKER.workerId, checkInTime };
   timeTrackingService.activeSession = session as ActiveSession;
 }
 
@@ -191,6 +192,25 @@ describe('without a native core and a ledger', () => {
     const finished = { operationId: 'out', triggerReason: 'manual_checkout' };
     expect(await callbacks().onAutoCheckOut(SITE_A, 8, finished)).toEqual(persisted);
     expect(dutyStops).toMatchObject([{ workerId: WORKER.workerId }]);
+  });
+
+  test('a visit that its worker forgot is left to the office before the next one begins', async () => {
+    const order: string[] = [];
+    serverAnswers(async () => order.push('in'));
+    const checkOut = jest.spyOn(timeTrackingService, 'checkOut').mockImplementation(async () => {
+      order.push('out');
+      timeTrackingService.activeSession = null;
+      return { success: false };
+    });
+    hold(SITE_A.id, 30 * HOUR);
+    expect([await ask(), order]).toEqual([persisted, ['out', 'in']]);
+
+    hold(SITE_A.id, 8 * HOUR);
+    expect(await ask()).toEqual(refused('already_checked_in_local'));
+    hold(SITE_A.id, 30 * HOUR);
+    checkOut.mockResolvedValue({ success: false, error: 'full' });
+    await expect(ask()).rejects.toThrow('full');
+    expect(order).toHaveLength(2);
   });
 
   test('a visit that the server has open already is shown, and not doubled', async () => {

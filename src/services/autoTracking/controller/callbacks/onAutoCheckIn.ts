@@ -18,6 +18,7 @@ import {
   type SeamlessCallbackResult,
 } from './call';
 import { recordAutoCheckIn } from './withoutCore/autoCheckIn';
+import { leaveForgottenVisit } from './withoutCore/forgotten';
 
 const NEEDS_CONTEXT = 'transition_requires_explicit_context';
 
@@ -43,6 +44,7 @@ async function findObstacle(
   entry: ServerTimeEntry | null | undefined,
 ): Promise<'transition' | SeamlessCallbackResult | null> {
   const { site, projectId, host, report } = call;
+  if (!isMobileNativeAttendanceAuthorityActive() && (await leaveForgottenVisit())) return null;
   const held = timeTrackingService.getActiveSession();
   if (held) return (await judgeHeldVisit(call, held, transition)) ?? 'transition';
   if (!isOpen(entry)) return null;

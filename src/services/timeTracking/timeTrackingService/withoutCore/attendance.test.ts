@@ -305,6 +305,13 @@ describe('a change of site', () => {
     ]);
   });
 
+  test('that the new site refuses brings nobody back to where he forgot to end his visit', async () => {
+    now += 24 * HOUR;
+    refuseCheckIns(1);
+    expect(await move()).toMatchObject({ success: false });
+    expect(service.isCheckedIn()).toBe(false);
+  });
+
   test('that finds no room for a forgotten visit has the worker free some', async () => {
     now += 24 * HOUR;
     jest.spyOn(offlineV2Store, 'commitSessionInterruption').mockRejectedValueOnce(storageFull());

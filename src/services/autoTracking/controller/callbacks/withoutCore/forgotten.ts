@@ -1,0 +1,12 @@
+import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { phoneTime } from '@/utils/time';
+
+/** Leaves the end of a visit that its worker forgot to the office. Answers whether there was one; rejects if it goes on. */
+export async function leaveForgottenVisit(): Promise<boolean> {
+  const held = timeTrackingService.getActiveSession();
+  if (!held || !(await isForgotten(held.checkInTime, phoneTime.now()))) return false;
+  const { error } = await timeTrackingService.checkOut(undefined, { automatic: true });
+  if (timeTrackingService.isCheckedIn()) throw new Error(error);
+  return true;
+}
