@@ -94,17 +94,18 @@ test('a visit that the kiosk has left to the office does not go on here, on a cl
   expect(told.interruptedAt).toBe(NINE + 16 * HOUR);
 });
 
-test.each<[string, number, number]>([
+test.each<[string, number | null, number]>([
   ['right', 0, NINE + 8 * HOUR],
   ['two hours behind', 2 * HOUR, NINE + 6 * HOUR],
+  ['not known to be wrong', null, NINE + 8 * HOUR],
 ])(
   'a visit whose arrival the office has corrected ends when it did, on a clock that is %s',
   async (_, behindMs, end) => {
     const { store, entries, database } = await openTestStore();
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(behindMs);
-    await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - behindMs });
+    await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - (behindMs ?? 0) });
     await prepareOfficialAttendanceTables(database);
-    const official = { checkIn: NINE - HOUR, checkOut: NINE + 8 * HOUR, hoursWorked: 9, operationalState: 'closed' };
+    const official = { checkIn: NINE - HOUR, sourceCorrectionRevision: 1, checkOut: NINE + 8 * HOUR, hoursWorked: 9 };
     await database.run(
       `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
       VALUES ('', ?, 1, '', 'row', ?, 0)`,

@@ -239,7 +239,7 @@ export async function followPhoneClock(
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, o.body_json ->> 'checkIn' + ${phoneIsAheadMs()} AS arrivedAt
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${IS_OF_SERVER} AND o.kind = 'row'
-          AND ifnull(o.body_json ->> 'sourceCorrectionRevision', 0) = 0
+          AND NOT ${IS_CORRECTED}
           AND (e.check_in_ts <> ? OR ifnull(o.body_json ->> 'checkOut', o.body_json ->> 'interruptedAt') IS NOT NULL)
           AND abs(e.check_in_ts - arrivedAt) >= ${MIN_CORRECTION_MS}`,
       [companyId, workerId, toldArrival],
@@ -260,6 +260,8 @@ export async function followPhoneClock(
     });
   }
 }
+
+const IS_CORRECTED = "ifnull(o.body_json ->> 'sourceCorrectionRevision', 0) > 0";
 
 const IS_OF_SERVER = 'NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)';
 
@@ -294,7 +296,7 @@ interface Worker {
  */
 function phoneIsAheadMs(): string {
   const offsetMs = serverTimeOffsetService.currentOffsetMs();
-  if (offsetMs === null) return "e.check_in_ts - json_extract(o.body_json, '$.checkIn')";
+  if (offsetMs === null) return `iif(${IS_CORRECTED}, 0, e.check_in_ts - json_extract(o.body_json, '$.checkIn'))`;
   return String(applyClockOffset(0, -Math.round(offsetMs)).corrected);
 }
 
@@ -362,7 +364,8 @@ async function endAsOfficial(
     const now = context.now();
     for (const { entryId, sessionId, endTs, hours, isForgotten } of ended) {
       if (isForgotten) {
-        // Somebody else has left it to the office.
+        // Somebody else has left it to the office. It hears so again: a copy of the ledger is refused in which an
+        // interruption has no operation.
         await interruptOpenEntry(database, { companyId, workerId, checkInTs: endTs }, now);
         continue;
       }
