@@ -37,17 +37,23 @@ test('a worker signs in by his link, and his arrival is recorded and sent while 
   await sees('ÎN TURĂ · BLOC DE LOCUINȚE AVIAȚIEI');
 });
 
-test('a link that is tapped while the JavaScript of the application is still loaded signs its worker in', async () => {
+test('a link that is tapped while the JavaScript of the application is still loaded signs its worker in, or opens its screen', async () => {
   const { code } = phone.bundle;
+  let tap = () => phone.signIn(ion);
   Object.defineProperty(phone.bundle, 'code', {
     get() {
-      void phone.signIn(ion);
+      void tap();
       return code;
     },
   });
   await phone.open();
   await phone.consent();
   await sees('Bună dimineața, Ion');
+
+  await phone.control.application.kill();
+  tap = () => phone.openLink('kestrane://concedii');
+  await phone.open();
+  await sees('Concedii și absențe');
 });
 
 test('a push shows the worker what the office writes, while the application is closed', async () => {
