@@ -15,7 +15,7 @@ const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas', 'esbuild', 'play
 const keepFolders: Plugin = {
   name: 'keep-folders',
   setup: ({ onLoad }) =>
-    onLoad({ filter: /[\\/](simulator|tools)[\\/].*\.[jt]s$/ }, ({ path }) => ({
+    onLoad({ filter: /[\\/]simulator[\\/].*\.ts$/ }, ({ path }) => ({
       contents: readFileSync(path, 'utf8').replaceAll('__dirname', JSON.stringify(dirname(path))),
       loader: 'ts',
     })),
