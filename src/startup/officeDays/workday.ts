@@ -209,10 +209,10 @@ class Workday {
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
     if (await this.endLate()) return;
     // The server answers nobody who is no longer of the firm.
-    const isAnswered = phone.network.state().isConnected === true && !progress.hasToStayAway;
+    const isOnline = phone.network.state().isConnected === true && !progress.hasToStayAway;
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
-      ...findWrongWords(progress.truth, office, says, isAnswered),
+      ...findWrongWords(progress.truth, office, says, { isOnline, isLeftToHimself: progress.isLeftToHimself }),
       ...(isDayOver ? findWrongReviews(progress.truth, office, says) : []),
       ...(isSettled ? findWrongHours(office, says) : []),
     ];
