@@ -237,7 +237,10 @@ test('a clock that is set in mid-visit adds no hour to it, and takes none', () =
   const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs');
   const hours = (offsetThen: number | undefined, offsetNow: number | null) => {
     offset.mockReturnValue(offsetNow);
-    return truth({ canonical: ledger({ activeEntry: openEntry({ clockOffsetMs: offsetThen }) }) }).todayHours;
+    const shown = truth({ canonical: ledger({ activeEntry: openEntry({ clockOffsetMs: offsetThen }) }) });
+    // Beside them stands since when.
+    expect(shown.workedFrom).toBe(NOW - shown.todayHours * HOUR);
+    return shown.todayHours;
   };
   expect([hours(0, -HOUR), hours(-HOUR, 0), hours(HOUR, HOUR + 5000)]).toEqual([1, 3, 2]);
   // Nobody knows how far it was off.

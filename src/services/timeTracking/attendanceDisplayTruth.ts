@@ -111,7 +111,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
-  const arrivals = [...day.arrivals, ...(runningFrom === null ? [] : [runningFrom])];
+  const arrivals = [...day.arrivals, ...(runningSince === null ? [] : [runningSince])];
   const isShownByCore = sessionsMatch(activeSession, native);
 
   return {

@@ -48,9 +48,9 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
         >
           {time}
         </FontScaleText>
-        {session && (
+        {runningSince !== null && (
           <FontScaleText style={type.small}>
-            {copy('din {{time}}', { time: formatWorkerTime(session.checkInTime) })}
+            {copy('din {{time}}', { time: formatWorkerTime(runningSince) })}
           </FontScaleText>
         )}
       </View>

@@ -8,6 +8,7 @@ import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offl
 import { manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { CheckOutResult } from '@/services/timeTracking/timeTrackingService/types';
+import { formatWorkerTime } from '@/utils/workerDate';
 import { type ActionFacts, PontajActions } from './actions';
 
 const SESSION = {
@@ -47,6 +48,7 @@ beforeEach(() => {
     owner: BOGDAN,
     tracking: { activeSession: null, hasHydratedSession: true, checkIn, checkOut, forceReset },
     isCheckedIn: false,
+    runningSince: null,
     hasFinished: false,
     recordsAlone: true,
     isHistoryReady: true,
@@ -247,6 +249,13 @@ describe('the stop', () => {
     await Promise.all([actions.handleCheckOut(), actions.handleCheckOut()]);
     expect(checkOut).toHaveBeenCalledTimes(1);
     expect(actions.store.getState().receipt?.line).toMatch(/^\d\d:\d\d–\d\d:\d\d · 8h 30m la Casa$/);
+  });
+
+  test('counts no hour by which the clock was set in mid-shift', async () => {
+    facts.runningSince = SESSION.checkInTime + 3_600_000;
+    await actions.handleCheckOut({ skipConfirmation: true });
+    const came = formatWorkerTime(facts.runningSince);
+    expect(actions.store.getState().receipt?.line).toMatch(new RegExp(`^${came}–.* · 7h 30m la Casa$`));
   });
 
   test.each([

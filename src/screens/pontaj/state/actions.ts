@@ -40,6 +40,8 @@ export interface ActionFacts {
   tracking: Pick<TimeTracking, 'activeSession' | 'hasHydratedSession' | 'checkIn' | 'checkOut' | 'forceReset'>;
   /** As the screen shows it, which may be ahead of the time tracking's own session. */
   isCheckedIn: boolean;
+  /** When the running visit began, by the phone's clock as it stands now. */
+  runningSince: number | null;
   /** He has ended his duty before its hours are over, and the phone no longer looks where he is. */
   hasFinished: boolean;
   /** The phone checks him in without his hand, as things stand. */
@@ -62,6 +64,7 @@ export interface ActionState {
   receipt: ShiftReceipt | null;
 }
 
+const HOUR_MS = 3_600_000;
 const LAST_FIX_LIFE_MS = 300_000;
 /** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
 const LOOKS_AFTER_RETURN = 20;
@@ -280,7 +283,8 @@ export class PontajActions {
 
   /** The question may have stood for long: only the shift that it was asked for is closed. */
   private async commitCheckOut(meant: string | null): Promise<void> {
-    const { activeSession: session, checkOut } = this.readFacts().tracking;
+    const { tracking, runningSince } = this.readFacts();
+    const { activeSession: session, checkOut } = tracking;
     if (!session || buildPontajActiveSessionKey(session) !== meant || !this.isOwnerSignedIn()) {
       return tellFailure(
         'Pontaj schimbat',
@@ -291,12 +295,14 @@ export class PontajActions {
     if (explainPendingManualResult(result)) return;
     if (!result.success) return tellFailure('Eroare', explainRefusal(result, 'Nu s-a putut înregistra ieșirea'));
     haptics.notification('success');
-    const { projectName, checkInTime: checkIn } = session;
+    const { projectName, checkInTime } = session;
+    const checkIn = runningSince ?? checkInTime;
     const shift = {
       projectName,
       checkIn,
       checkOut: result.entry?.checkOut ?? phoneTime.now(),
-      hoursWorked: result.hoursWorked,
+      // Nobody has worked the hours by which the clock was set.
+      hoursWorked: (result.hoursWorked ?? 0) - (checkIn - checkInTime) / HOUR_MS,
     };
     this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
   }
