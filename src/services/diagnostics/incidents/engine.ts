@@ -113,7 +113,7 @@ export class DiagnosticsIncidentEngine {
     }
     if (outbox) {
       assertDiagnosticsAuthCurrent(scope);
-      if (outbox.highRetryCount > 0) {
+      if (outbox.highRetryCount > 0 || outbox.hasGivenUp) {
         await capture(LOCAL_OUTBOX, { severity: 'medium', reasonCode: 'retry_count_at_least_10' });
       } else {
         await resolve(LOCAL_OUTBOX, captureOwner);

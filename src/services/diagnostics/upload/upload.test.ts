@@ -2,6 +2,7 @@ import '@simulator/testing/coreOnBoard';
 import { type PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
 import { phone as device } from '@simulator/testing/phone';
 import { afterItsTimeLimits } from '@simulator/testing/until';
+import { offlineV2Store } from '@/database/offlineV2';
 import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import { diagnosticsIncidentEngine } from '../incidents/engine';
 import { diagnosticsIncidentStore } from '../incidents/store';
@@ -80,6 +81,23 @@ test.each([
   expect(capture.mock.calls.map(([{ reasonCode }]) => reasonCode)).toEqual(heard ? [heard] : []);
   expect(resolve.mock.calls.map(([{ className }]) => className)).not.toContain('tracking_engine_blocked');
   jest.restoreAllMocks();
+});
+
+test('a sync stays stalled when the phone has given up sending, until that is sent again', async () => {
+  const { companyId, workerId } = WORKER;
+  const operation = { companyId, workerId, projectId: SITE_A.id, operationId: 'came', idempotencyKey: 'came' };
+  const visit = { projectName: SITE_A.name, checkInTs: phone.now, dateKey: '2026-06-15', payload: {} };
+  const { outboxId, entryId } = await offlineV2Store.commitCheckIn({ ...operation, ...visit });
+  const ids = { outboxId, entryId, operationId: 'came' };
+  for (let tries = 0; tries < 10; tries += 1) {
+    await offlineV2Store.markOutboxRetry({ ...ids, errorCode: 'mutation_timeout', errorMessage: '', nextRetryAt: 0 });
+  }
+  await offlineV2Store.moveOutboxToDeadLetter({ outboxId, reasonCode: 'max_retries_exceeded' });
+  await evaluate();
+  expect(await incidents()).toContainEqual(['retry_count_at_least_10', 'open', 1]);
+  expect(await offlineV2Store.requeueDeadLetterOutbox(outboxId, WORKER)).toEqual({ requeued: true });
+  await evaluate();
+  expect(await incidents()).toContainEqual(['retry_count_at_least_10', 'resolved', 1]);
 });
 
 test('the health names what is known of this worker’s phone, and nothing else', async () => {

@@ -20,7 +20,11 @@ export interface OwnedNativeDiagnostics {
 export interface OwnedOutboxHealth {
   activeCount: number;
   highRetryCount: number;
+  /** The phone has tried as often, and tries no more. */
+  hasGivenUp: boolean;
 }
+
+const MOST_TRIES = 10;
 
 function isCapturedFor(owner: OwnerScope, captured: unknown): captured is NativeCaptureScope {
   return (
@@ -71,10 +75,14 @@ export async function readOwnedNativeDiagnostics(scope: OwnerScope): Promise<Own
 /** Null without a ledger, or when it cannot be read. Rejects when the owner changes. */
 export async function readOwnedOutboxHealth(scope: OwnerScope): Promise<OwnedOutboxHealth | null> {
   assertDiagnosticsAuthCurrent(scope);
-  const health = await findOfflineV2Store()
-    ?.getOutboxHealthForWorker(scope.companyId, scope.workerId)
-    .catch(() => null);
+  const { companyId, workerId } = scope;
+  const store = findOfflineV2Store();
+  const [health, givenUp = []] = await Promise.all([
+    store?.getOutboxHealthForWorker(companyId, workerId),
+    store?.listDeadLetterOutbox(undefined, { companyId, workerId, requeueSafeOnly: true }),
+  ]).catch(() => []);
   assertDiagnosticsAuthCurrent(scope);
   const { activeCount, highRetryCount } = health ?? {};
-  return isWhole(activeCount) && isWhole(highRetryCount) ? { activeCount, highRetryCount } : null;
+  const hasGivenUp = givenUp.some(({ retryCount }) => retryCount >= MOST_TRIES);
+  return isWhole(activeCount) && isWhole(highRetryCount) ? { activeCount, highRetryCount, hasGivenUp } : null;
 }
