@@ -24,9 +24,20 @@ export interface NoticedArrival extends Pick<VisitRecord, 'projectId' | 'checkIn
   deviceClockOffsetMs?: number | null;
 }
 
-/** Of the ledger, or of one that a restore is building. */
+interface Visit
+  extends Pick<OpenCanonicalSession, 'companyId' | 'workerId' | 'projectId' | 'checkInTs' | 'entryId' | 'sessionId'> {
+  /** How wrong the clock was by which it is: that of now where nothing is said. */
+  clockOffsetMs?: number | null;
+}
+
 interface CheckIns {
   getCheckInOutboxForEntry(company: string, worker: string, entry: string, session: string): Promise<object | null>;
+}
+
+/** The ledger, or one that a restore is building. */
+interface Visits<Found extends Visit> extends CheckIns {
+  getOpenEntryForWorker(company: string, worker: string): Promise<Found | null>;
+  getEndedEntryAt(company: string, worker: string, at: number): Promise<Found | null>;
 }
 
 /**
@@ -67,40 +78,40 @@ export function endByVisitClock(
  */
 export async function isArrivalDuring(
   store: CheckIns,
-  visit: Pick<
-    OpenCanonicalSession,
-    'companyId' | 'workerId' | 'projectId' | 'checkInTs' | 'entryId' | 'sessionId' | 'clockOffsetMs'
-  >,
+  visit: Visit,
   { projectId, checkInTs, deviceClockOffsetMs = null }: NoticedArrival,
 ): Promise<boolean> {
   const { clockOffsetMs = clockOffsetOfVisit(null) } = visit;
-  const times = [checkInTs, checkInTs && asOtherClock(checkInTs, deviceClockOffsetMs, clockOffsetMs)];
-  const isPart = times.some((at) => isNoticedDuring(visit, { projectId, checkInTs: at }));
-  if (!isPart) return false;
+  const isOwnArrival = !checkInTs || checkInTs === visit.checkInTs;
+  const arrivedAt = isOwnArrival ? checkInTs : asOtherClock(checkInTs, deviceClockOffsetMs, clockOffsetMs);
+  if (!isNoticedDuring(visit, { projectId, checkInTs: arrivedAt })) return false;
   const { companyId, workerId, entryId, sessionId } = visit;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 
-type Owner = Pick<OpenCanonicalSession, 'companyId' | 'workerId'>;
-type DatedArrival = NoticedArrival & { checkInTs: number };
+type Owner = Pick<Visit, 'companyId' | 'workerId'>;
+export type DatedArrival = NoticedArrival & { checkInTs: number };
 
 /** The visit by the kiosk of which the core's arrival was a part. The worker may have ended it by hand before. */
-export async function findWhole(
-  store: CheckIns & Pick<OfflineV2Store, 'getOpenEntryForWorker' | 'getEndedEntryAt'>,
+export async function findWhole<Found extends Visit>(
+  store: Visits<Found>,
   owner: Owner,
   noticed: DatedArrival,
-): Promise<OpenCanonicalSession | null> {
+): Promise<Found | null> {
   const open = await store.getOpenEntryForWorker(owner.companyId, owner.workerId);
   return open && (await isArrivalDuring(store, open, noticed)) ? open : await findEndedWhole(store, owner, noticed);
 }
 
-export async function findEndedWhole(
-  store: CheckIns & Pick<OfflineV2Store, 'getEndedEntryAt'>,
+export async function findEndedWhole<Found extends Visit>(
+  store: Pick<Visits<Found>, 'getCheckInOutboxForEntry' | 'getEndedEntryAt'>,
   { companyId, workerId }: Owner,
   noticed: DatedArrival,
-): Promise<OpenCanonicalSession | null> {
-  const { checkInTs, deviceClockOffsetMs } = noticed;
-  const { corrected: at } = applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null));
-  const ended = await store.getEndedEntryAt(companyId, workerId, at);
+): Promise<Found | null> {
+  const ended = await store.getEndedEntryAt(companyId, workerId, arrivalByOffice(noticed));
   return ended && (await isArrivalDuring(store, ended, noticed)) ? ended : null;
+}
+
+/** When the core noticed the worker, by the office's time. */
+export function arrivalByOffice({ checkInTs, deviceClockOffsetMs }: DatedArrival): number {
+  return applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null)).corrected;
 }

@@ -23,7 +23,7 @@ export interface OpenCanonicalSession extends AttendanceRuntimeContext {
   operationalState: EntryOperationalState | null;
   localRevision: number;
   interruptionOperationId: string | null;
-  /** How far the office's time was ahead of the phone's when the worker came; absent where nobody knows. */
+  /** How far the office's time was ahead of the visit's; absent where nobody knows. */
   clockOffsetMs?: number;
 }
 
@@ -90,11 +90,21 @@ export function correctionBy(offsetMs: string): string {
   return `iif(abs(${offsetMs}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, round(${offsetMs}), 0)`;
 }
 
-/** By how much the times of an entry `e` are to be corrected, as this phone has told of it. Null where it never has. */
-const CORRECTION = `(SELECT ${correctionBy('offsetMs')}
-  FROM (SELECT own.payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}' AS offsetMs FROM outbox_v2 own
-    WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id
-    ORDER BY own.rowid LIMIT 1))`;
+const CAPTURE_OFFSET = `own.payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}'`;
+/** Of an entry `e`. Both ends of a visit are in one time, that of what this phone recorded first. */
+const RECORDED_FIRST = `FROM outbox_v2 own
+  WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id
+  ORDER BY own.rowid LIMIT 1`;
+
+/**
+ * How far the office's time was ahead of that of an entry `e`, for the database. Null where nobody knows. What ends a visit
+ * that others began names its clock only where that was wrong.
+ */
+export const CLOCK_OFFSET = `(SELECT ifnull(${CAPTURE_OFFSET}, iif(own.event_type = 'checkin_create', NULL, 0))
+  ${RECORDED_FIRST})`;
+
+/** By how much the times of an entry `e` are to be corrected. Null where this phone has recorded nothing of it. */
+const CORRECTION = `(SELECT ${correctionBy(CAPTURE_OFFSET)} ${RECORDED_FIRST})`;
 
 const DAY_MS = 24 * 3_600_000;
 
@@ -230,10 +240,6 @@ export async function findEntryForAttendanceCommit(
   const query = { companyId, workerId, projectId, checkInTs, toleranceMs, requireOpen: false };
   return (await resolveEntryLinkage(context, query)).entry;
 }
-
-/** Of the check-in of an entry `e`, for the database. */
-export const CLOCK_OFFSET = `(SELECT json_extract(own.payload_json, '$.device_clock_offset_ms') FROM outbox_v2 own
-  WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.operation_id = e.operation_id)`;
 
 function readEntries(database: SqliteConnection, condition: string, values: SqlValue[]): Promise<StoredRow[]> {
   return runQueuedRead(database, () =>

@@ -347,7 +347,8 @@ async function leaveByHand(checkOutTs: number): Promise<void> {
   const visit = (await offlineV2Store.getOpenEntryForWorker(WORKER.companyId, WORKER.workerId))!;
   const operation = { operationId: 'by-hand', idempotencyKey: 'by-hand', checkOutTs };
   const hoursWorked = (checkOutTs - visit.checkInTs) / HOUR;
-  await offlineV2Store.commitCheckOut({ ...WORKER, ...visit, ...operation, hoursWorked, payload: {} });
+  const payload = { device_clock_offset_ms: serverTimeOffsetService.currentOffsetMs() };
+  await offlineV2Store.commitCheckOut({ ...WORKER, ...visit, ...operation, hoursWorked, payload });
 }
 
 test.each([
@@ -372,6 +373,47 @@ test.each([
     expect(await visitsInLedger()).toMatchObject([{ ...visit, state: 'closed', operations: 'checkout_update' }]);
   },
 );
+
+test('who ends a visit by the kiosk by hand has one, though the clock was set before and after', async () => {
+  const { phone } = current;
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockImplementation(() => -phone.wallError);
+  phone.wallError = -5 * HOUR;
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + HOUR);
+  phone.wallError = 5 * HOUR;
+  await comeByKiosk(CAME - HOUR, SITE_A, 'kiosk', CAME + 4 * HOUR);
+  goTo(phone, SITE_A, CAME + 3 * HOUR);
+  await leaveByHand(CAME + 8 * HOUR);
+  phone.wallError = 0;
+  goTo(phone, FAR_AWAY, CAME + 4 * HOUR);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkout_update' }]);
+  expect(await unresolved()).toEqual([]);
+});
+
+test('who worked before he came by the kiosk has both, though a clock that was ahead told of it', async () => {
+  const { phone } = current;
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockImplementation(() => -phone.wallError);
+  phone.wallError = 5 * HOUR;
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 2 * HOUR);
+  goTo(phone, FAR_AWAY, CAME + 4 * HOUR);
+  phone.wallError = 0;
+  const atKiosk = { checkIn: CAME + 4 * HOUR, checkOut: CAME + 8 * HOUR };
+  const serverEntryId = await comeByKiosk(atKiosk.checkIn);
+  phone.passUntil(CAME + 6 * HOUR);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([{ checkIn: atKiosk.checkIn, checkOut: null }]);
+  await copyOfficialEntry(serverEntryId, { ...atKiosk, hoursWorked: 4 });
+  phone.passUntil(CAME + 9 * HOUR);
+  await offlineV2Store.endMirroredVisits(WORKER);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([
+    { ...atKiosk, state: 'closed' },
+    { state: 'closed', operations: 'checkin_create,checkout_update' },
+  ]);
+  expect(await unresolved()).toEqual([]);
+});
 
 test('who has left a visit by the kiosk and comes back has two, though the clock was set back in between', async () => {
   const { phone } = current;

@@ -20,6 +20,7 @@ import {
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import {
+  arrivalByOffice,
   byClockOfNow,
   endByVisitClock,
   findEndedWhole,
@@ -32,7 +33,6 @@ import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
-import { applyClockOffset } from '@/utils/time/captureSkew';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -113,7 +113,7 @@ async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit)
   const open = await findOtherVisit(store, identity, arrivedByClockOfNow);
   if (open?.serverEntryId && (await isArrivalDuring(store, open, payload))) {
     // It may also be an earlier one of this phone, whose end went with the ledger: the worker was away in between.
-    const { corrected: arrivedAt } = applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null));
+    const arrivedAt = arrivalByOffice({ ...payload, checkInTs });
     const officialId = await store.findInOfficialCopy({ ...visit, companyId, arrivedAt });
     if (officialId === open.serverEntryId) return open;
     if (officialId === undefined) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);

@@ -1,6 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { LocalCommitResult } from '@/database/offlineV2';
-import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { commitCheckInTx, commitCheckOutTx, commitSessionInterruptionTx } from '@/database/offlineV2/store';
 import {
   buildNativeCheckInCommand,
@@ -19,7 +18,6 @@ import {
   type RestoreScope,
 } from '@/services/recovery/formats';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { applyClockOffset } from '@/utils/time/captureSkew';
 import type { CandidateRowCounts, NativeReceiptIdentity, RestoreRecord } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
 import {
@@ -33,7 +31,6 @@ import {
   findOperation,
   findVisit,
   findWhole,
-  RIGHT_CLOCK_MS,
   requireVisitGeneration,
   type UnfinishedVisit,
   type VisitIds,
@@ -183,25 +180,12 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
   return { ...ids, added: [1, 1, 1, 0] };
 }
 
-/**
- * As the core told it, or by a clock that is right where a visit that had begun at the kiosk is in that: nothing says so
- * but the core's arrival, which came about then or soon after.
- */
-function endOf(
-  { isPart, checkInTs }: UnfinishedVisit,
-  noticedAt: number,
-  coreMoment: number,
-  deviceClockOffsetMs: number | null,
-) {
-  const { corrected } = applyClockOffset(noticedAt, deviceClockOffsetMs);
-  const from = checkInTs - NOTICED_WITHIN_MS;
-  const isRight = isPart && corrected >= from && (noticedAt < from || corrected < noticedAt);
-  const clockOffsetMs = isRight ? RIGHT_CLOCK_MS : deviceClockOffsetMs;
+function endOf(visit: UnfinishedVisit, noticedAt: number, coreMoment: number, deviceClockOffsetMs: number | null) {
   const told = { checkInTs: noticedAt, endTs: coreMoment, deviceClockOffsetMs };
-  const end = endByVisitClock(told, { checkInTs, clockOffsetMs });
+  const end = endByVisitClock(told, visit);
   // He had gone again before he came by the kiosk: that visit goes on.
-  if (isPart && end.endTs < checkInTs) return null;
-  demandOrIssue(end.endTs >= checkInTs, 'native_capture_invalid');
+  if (visit.isPart && end.endTs < visit.checkInTs) return null;
+  demandOrIssue(end.endTs >= visit.checkInTs, 'native_capture_invalid');
   return end;
 }
 

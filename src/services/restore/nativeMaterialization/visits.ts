@@ -1,9 +1,13 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
+import { CHECKIN_TOLERANCE_MS, isSameArrival, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { ENDED_SINCE } from '@/database/offlineV2/store/openSessions';
+import { CLOCK_OFFSET, ENDED_SINCE } from '@/database/offlineV2/store/openSessions';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
-import { isArrivalDuring, type NoticedArrival } from '@/services/attendanceCore/visitGeneration';
+import {
+  type DatedArrival,
+  findWhole as findWholeAmong,
+  isArrivalDuring,
+} from '@/services/attendanceCore/visitGeneration';
 import { applyClockOffset } from '@/utils/time/captureSkew';
 import type { NativeReceiptIdentity } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
@@ -12,7 +16,7 @@ import { demandOrDefer, demandOrIssue } from './issue';
  * How wrong a clock is to which the old phone's had been set since the core's moment. This phone's own says nothing of the
  * old one's visits.
  */
-export const RIGHT_CLOCK_MS = 0;
+const RIGHT_CLOCK_MS = 0;
 
 type Owner = Pick<NativeReceiptIdentity, 'companyId' | 'workerId'>;
 
@@ -41,9 +45,12 @@ export interface UnfinishedVisit {
   localRevision: number;
   serverEntryId: string | null;
   checkInTs: number;
+  /** How wrong the clock was by which it is. */
+  clockOffsetMs: number | null;
 }
 
-interface StoredVisit extends Omit<UnfinishedVisit, 'isInterrupted' | 'isPart'> {
+interface StoredVisit extends Omit<UnfinishedVisit, 'isInterrupted' | 'isPart' | 'clockOffsetMs'> {
+  toldOffsetMs: number | null;
   checkOutTs: number | null;
   operationalState: string | null;
   sessionStatus: string;
@@ -64,9 +71,11 @@ export function findOperation(
   );
 }
 
-type BegunVisit = Pick<UnfinishedVisit, 'entryId' | 'sessionId' | 'checkInTs'> & { projectId: string };
+type BegunVisit = Owner &
+  Pick<StoredVisit, 'entryId' | 'sessionId' | 'checkInTs' | 'toldOffsetMs'> & { projectId: string };
 
-const BEGUN_VISIT = `SELECT entry_id AS entryId, session_id AS sessionId, project_id AS projectId, check_in_ts AS checkInTs
+const BEGUN_VISIT = `SELECT company_id AS companyId, worker_id AS workerId, entry_id AS entryId, session_id AS sessionId,
+    project_id AS projectId, check_in_ts AS checkInTs, ${CLOCK_OFFSET} AS toldOffsetMs
   FROM time_entries_v2 e`;
 
 export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<BegunVisit | null> {
@@ -77,24 +86,37 @@ export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: O
 }
 
 /** The visit by the kiosk of which the core's arrival was a part. Something else may have ended that before. */
-export async function findWhole(
-  db: SqliteConnection,
-  owner: Owner,
-  noticed: NoticedArrival & { checkInTs: number },
-): Promise<BegunVisit | null> {
-  const { corrected: at } = applyClockOffset(noticed.checkInTs, noticed.deviceClockOffsetMs);
-  const values = [owner.companyId, owner.workerId, at];
-  const ended = await db.first<BegunVisit>(`${BEGUN_VISIT} WHERE ${ENDED_SINCE}`, values);
-  for (const visit of [await findActiveVisit(db, owner), ended])
-    if (visit && (await isPartOf(db, owner, visit, noticed))) return visit;
-  return null;
+export function findWhole(db: SqliteConnection, owner: Owner, noticed: DatedArrival): Promise<BegunVisit | null> {
+  const byItsClock = (visit: BegunVisit | null) => visit && withClock(visit, noticed);
+  return findWholeAmong(
+    {
+      getCheckInOutboxForEntry: checkInsOf(db),
+      getOpenEntryForWorker: async () => byItsClock(await findActiveVisit(db, owner)),
+      getEndedEntryAt: async (companyId, workerId, at) =>
+        byItsClock(await db.first<BegunVisit>(`${BEGUN_VISIT} WHERE ${ENDED_SINCE}`, [companyId, workerId, at])),
+    },
+    owner,
+    { ...noticed, deviceClockOffsetMs: noticed.deviceClockOffsetMs ?? RIGHT_CLOCK_MS },
+  );
 }
 
-/** Whether what the core recorded is a part of a visit by the kiosk. */
-function isPartOf(db: SqliteConnection, owner: Owner, visit: BegunVisit, noticed: NoticedArrival): Promise<boolean> {
-  const getCheckInOutboxForEntry = () => findCheckIn(db, owner, visit);
-  const clockOffsetMs = RIGHT_CLOCK_MS;
-  return isArrivalDuring({ getCheckInOutboxForEntry }, { ...visit, ...owner, clockOffsetMs }, noticed);
+const checkInsOf =
+  (db: SqliteConnection) => (companyId: string, workerId: string, entryId: string, sessionId: string) =>
+    findCheckIn(db, { companyId, workerId }, { entryId, sessionId });
+
+/**
+ * Of a visit that had begun at the kiosk, and that the old phone has not ended, only the core's arrival tells by which
+ * clock it is: that came about then, or soon after.
+ */
+function withClock<Begun extends { checkInTs: number; toldOffsetMs: number | null }>(
+  visit: Begun,
+  { checkInTs: noticedAt, deviceClockOffsetMs }: DatedArrival,
+): Begun & { clockOffsetMs: number | null } {
+  const { corrected } = applyClockOffset(noticedAt, deviceClockOffsetMs);
+  const from = visit.checkInTs - NOTICED_WITHIN_MS;
+  const isRight = corrected >= from && (noticedAt < from || corrected < noticedAt);
+  const likelyOffsetMs = isRight ? RIGHT_CLOCK_MS : (deviceClockOffsetMs ?? null);
+  return { ...visit, clockOffsetMs: visit.toldOffsetMs ?? likelyOffsetMs };
 }
 
 /**
@@ -144,10 +166,11 @@ export async function findVisit(
   demandOrDefer(found.length > 0, originId && !origin ? 'native_origin_operation_missing' : 'native_linkage_missing');
   demandOrIssue(found.length === 1, 'native_linkage_ambiguous');
 
-  const { checkOutTs, operationalState, sessionStatus, ...visit } = found[0]!;
-  const begun = { ...noticed, ...visit };
+  const { checkOutTs, operationalState, sessionStatus, ...visit } = withClock(found[0]!, noticed);
+  const begun = { ...identity, ...visit };
   const isBegunByCore = isSameArrival(begun, noticed);
-  const isPart = !isBegunByCore && (await isPartOf(db, identity, begun, noticed));
+  const checkIns = { getCheckInOutboxForEntry: checkInsOf(db) };
+  const isPart = !isBegunByCore && (await isArrivalDuring(checkIns, begun, noticed));
   demandOrIssue(isBegunByCore || isPart, 'native_linkage_conflict');
   const isOpen = checkOutTs === null && (sessionStatus === 'active_local' || sessionStatus === 'interrupted_local');
   if (isPart && !isOpen && !sent) return null;
@@ -167,7 +190,7 @@ async function listVisits(
     `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.check_in_ts AS checkInTs,
         e.check_out_ts AS checkOutTs, e.operational_state AS operationalState, e.local_revision AS localRevision,
         e.interruption_operation_id AS interruptionOperationId, e.server_entry_id AS serverEntryId,
-        s.status AS sessionStatus
+        s.status AS sessionStatus, ${CLOCK_OFFSET} AS toldOffsetMs
       FROM time_entries_v2 e JOIN sessions s ON s.session_id = e.session_id
         AND s.company_id = e.company_id AND s.worker_id = e.worker_id AND s.project_id = e.project_id
       WHERE e.company_id = ? AND e.worker_id = ? AND e.project_id = ?
