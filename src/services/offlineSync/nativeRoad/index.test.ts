@@ -17,6 +17,7 @@ import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAt
 import { SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
+import { interruptForgottenVisit } from '@/services/sessionAuthority/forgottenVisit';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { applyCaptureSkewToPayload, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
@@ -975,3 +976,22 @@ test.each([true, false])(
     expect(await unresolved()).toEqual([]);
   },
 );
+
+test('who had gone before he came by the kiosk ends the visit that his phone had recorded before', async () => {
+  const { phone } = current;
+  phone.passUntil(CAME);
+  goTo(phone, SITE_A, CAME + 5 * MINUTE);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  // For a moment his clock was a day ahead.
+  const visit = await offlineV2Store.getOpenEntryForWorker(WORKER.companyId, WORKER.workerId);
+  await interruptForgottenVisit(offlineV2Store, visit!, CAME + 24 * HOUR);
+  const checkIn = CAME + 12 * MINUTE;
+  await comeByKiosk(checkIn);
+  goTo(phone, FAR_AWAY, checkIn);
+  await createEngine().materializeAttendanceCoreOutboxToLocal();
+  expect(await visitsInLedger()).toMatchObject([
+    { state: 'closed', operations: 'checkin_create,session_interrupted,checkout_update' },
+    { checkIn, checkOut: null },
+  ]);
+  expect(await unresolved()).toEqual([]);
+});

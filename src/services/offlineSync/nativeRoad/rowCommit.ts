@@ -5,7 +5,7 @@ import type {
   OpenCanonicalSession,
   ResolvedAttendanceEntry,
 } from '@/database/offlineV2';
-import { CHECKIN_TOLERANCE_MS, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
   completeNativeCheckoutTransition,
@@ -337,15 +337,16 @@ export function isNativeCheckInIdempotencyDuplicate(error: unknown): boolean {
 
 async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
   const { store, row, payload, identity, options, lostPartOf } = work;
+  const { checkInTs } = payload;
+  const named = payload.offlineV2EntryId ?? payload.localEntryId;
+  // The core has not heard yet of which visit its own check-in was a part.
+  const isUnheard = !named && checkInTs !== null;
+  const partOf = lostPartOf ?? (isUnheard ? await findWhole(store, identity, { ...payload, checkInTs }) : null);
   const open = await store.getOpenEntryForWorker(identity.companyId, identity.workerId);
-  if (open && (await hadGoneBefore(store, open, payload))) {
+  if (open && open.entryId === (partOf?.entryId ?? named) && (await hadGoneBefore(store, open, payload))) {
     await acknowledgeKnown(work, open);
     return rowResultOf(row, payload, options, { pushed: true, ...idsOf(open) });
   }
-  // The core has not heard yet of which visit its own check-in was a part.
-  const { localEntryId, checkInTs } = payload;
-  const isUnheard = !localEntryId && checkInTs !== null;
-  const partOf = lostPartOf ?? (isUnheard ? await findWhole(store, identity, { ...payload, checkInTs }) : null);
   const completion = await completeNativeCheckoutTransition(
     {
       ...payload,
@@ -389,8 +390,6 @@ async function hadGoneBefore(
 ): Promise<boolean> {
   const { checkInTs, checkOutTs, deviceClockOffsetMs } = payload;
   if (checkInTs === null || checkOutTs === null) return false;
-  // Longer than that he has worked, and no hour is dropped.
-  if (byClockOfNow(checkInTs, deviceClockOffsetMs) < visit.checkInTs - NOTICED_WITHIN_MS) return false;
   const told = { checkInTs, endTs: checkOutTs, deviceClockOffsetMs };
   const { endTs } = endByVisitClock(told, { checkInTs: visit.checkInTs, clockOffsetMs: clockOffsetOfVisit(null) });
   return endTs < visit.checkInTs && (await isArrivalDuring(store, visit, payload));
