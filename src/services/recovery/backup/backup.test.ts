@@ -140,6 +140,15 @@ describe('automatic backups', () => {
     expect(await service.createAutomaticBackupIfDue()).toMatchObject({ created: true });
   });
 
+  test('one that fills the phone gives the room back at once: attendance needs it', async () => {
+    const { appendBytes } = files;
+    const append = jest.spyOn(files, 'appendBytes');
+    append.mockImplementationOnce(appendBytes).mockRejectedValueOnce(new Error('ENOSPC'));
+    await expect(service.createAutomaticBackupIfDue()).rejects.toThrow('ENOSPC');
+    expect(append).toHaveBeenCalledTimes(2);
+    expect(await files.list(`${files.documentsDirectory()}offline-recovery-backups/`)).not.toContain('unfinished.part');
+  });
+
   test('a check-in neither waits for the reading of the ledger nor shows in it', async () => {
     await recordVisits(1);
     const count = (db: SqliteConnection) => db.first('SELECT COUNT(*) AS visits FROM time_entries_v2');

@@ -36,8 +36,15 @@ export async function writeEncryptedBackupFile(
   const backupId = `${kind}_${createdAt}_${randomHex(4)}`;
   const folder = await ensureBackupDir();
   const filePath = `${folder}${backupId}.json`;
-  await writeInPieces(`${folder}${UNFINISHED_NAME}`, sealed);
-  await files.move(`${folder}${UNFINISHED_NAME}`, filePath);
+  const unfinished = folder + UNFINISHED_NAME;
+  try {
+    await writeInPieces(unfinished, sealed);
+    await files.move(unfinished, filePath);
+  } catch (error) {
+    // On a full phone it would keep the room that attendance needs.
+    await files.remove(unfinished).catch(() => undefined);
+    throw error;
+  }
   return { backupId, filePath, createdAt, asyncKeys, containsOfflineV2 };
 }
 
