@@ -189,6 +189,16 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     { todayHours: 6 },
   ],
   [
+    'a running visit counts from the arrival that the office has corrected, as "Ore" lists it',
+    {
+      canonical: ledger({ activeEntry: openEntry() }),
+      entries: [
+        { ...row('open', { operationalState: 'active', checkIn: NOW - HOUR }), date: NOW, sourceCorrectionRevision: 1 },
+      ],
+    },
+    { todayHours: 1, runningSince: NOW - HOUR, workedFrom: NOW - HOUR },
+  ],
+  [
     'another worker of the same phone is nobody',
     {
       canonical: ledger({ rows: [row('a', { workerId: 'ion' })], activeEntry: openEntry({ workerId: 'ion' }) }),

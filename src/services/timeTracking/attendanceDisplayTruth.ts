@@ -24,9 +24,15 @@ export interface LocalAttendanceDisplaySnapshot {
   coverage: HoursCompleteness;
 }
 
-type ShownEntry = { date?: Time; workerId?: string; hoursExcludedFromTotals?: boolean } & Partial<
-  Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>
->;
+type ShownEntry = {
+  date?: Time;
+  workerId?: string;
+  localEntryId?: string | null;
+  /** The phone's version is shown. */
+  _isCanonicalLocal?: unknown;
+  sourceCorrectionRevision?: unknown;
+  hoursExcludedFromTotals?: boolean;
+} & Partial<Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>>;
 
 export interface AttendanceDisplayInput {
   now?: number;
@@ -97,8 +103,12 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   // The office tells its own time.
   const isRunning = (visit: ShownEntry) =>
     !!visit.checkIn && isOpen(visit) && now - asClockStandsNow(visit.checkIn, 0) <= longestKnownShiftMs();
-  const servedVisit = isToldToBeHere ? visits.find(isRunning) : undefined;
-  const runningFrom = finiteOrNull(activeSession?.checkInTime ?? servedVisit?.checkIn);
+  const toldByOffice = activeSession
+    ? visits.find((visit) => isCorrectedArrival(visit, activeSession))
+    : isToldToBeHere
+      ? visits.find(isRunning)
+      : undefined;
+  const runningFrom = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
 
   const today = toRomaniaDateKey(now);
   const serverHours = knownHours(server?.todayHours);
@@ -107,7 +117,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const day = readDay(visits, dayKey);
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? Math.max(day.closedHours, isToldByServer ? serverHours : 0) : 0;
-  const offsetThenMs = servedVisit ? 0 : local ? ledger.open?.clockOffsetMs : undefined;
+  const offsetThenMs = toldByOffice ? 0 : local ? ledger.open?.clockOffsetMs : undefined;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
@@ -147,6 +157,13 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
   // The two are read side by side: a row that has ended since is the newer one.
   const open = isActive && (!row || isOpen(row)) ? entry : null;
   return { rows: [...byEntry.values()], open, isEmpty: !latest && !open };
+}
+
+/** The phone goes on knowing its visit by its own arrival, whatever the office has made of that. */
+function isCorrectedArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }: ActiveSession): boolean {
+  const entryId = offlineV2EntryId ?? localEntryId;
+  const isOffices = visit._isCanonicalLocal !== true && Number(visit.sourceCorrectionRevision) > 0;
+  return isOffices && !!visit.checkIn && isOpen(visit) && !!entryId && visit.localEntryId === entryId;
 }
 
 /** Null once another visit of today has hours, or wants them. */
