@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { checkpointKey, type OfficialAttendanceCheckpoint, readSessionCheckpoint, requireCurrent } from './checkpoint';
 import { type OfficialAttendancePage, type OfficialAttendanceScope, RECENT_WINDOW_MS, requirePage } from './page';
-import { prepareOfficialAttendanceTables } from './schema';
+import { endToldAt, prepareOfficialAttendanceTables } from './schema';
 
 /** Answers 1, or 0 when another pull has moved on from the given checkpoint: then nothing is written. */
 export async function commitOfficialAttendancePage(
@@ -59,8 +59,9 @@ async function writeChange(
   now: number,
 ): Promise<void> {
   const { entryId, revision, fingerprint, kind } = change;
-  const stored = await db.first<{ revision: number; fingerprint: string }>(
-    'SELECT revision, fingerprint FROM official_attendance_mirror WHERE scope_key = ? AND entry_id = ?',
+  const stored = await db.first<{ revision: number; fingerprint: string; checkOut: unknown; toldAt: number | null }>(
+    `SELECT revision, fingerprint, body_json ->> 'checkOut' AS checkOut, ${endToldAt('copy')} AS toldAt
+      FROM official_attendance_mirror copy WHERE scope_key = ? AND entry_id = ?`,
     [key, entryId],
   );
   if (stored && stored.revision > revision) return;
@@ -72,7 +73,7 @@ async function writeChange(
     kind === 'withdrawal' ? { reason: change.reason, replacementEntryId: change.replacementEntryId ?? null } : null;
   await db.run(
     `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, entry_date,
-        body_json, withdrawal_json, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        body_json, withdrawal_json, updated_at, end_told_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     [
       key,
       entryId,
@@ -83,6 +84,7 @@ async function writeChange(
       entry && JSON.stringify(entry),
       withdrawal && JSON.stringify(withdrawal),
       now,
+      entry?.checkOut && entry.checkOut === stored?.checkOut ? stored.toldAt : null,
     ],
   );
 }

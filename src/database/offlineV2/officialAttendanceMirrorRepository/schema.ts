@@ -31,6 +31,7 @@ export const OFFICIAL_ATTENDANCE_DISPLAY_SCHEMA: readonly string[] = [
   body_json TEXT,
   withdrawal_json TEXT,
   updated_at INTEGER NOT NULL,
+  end_told_at INTEGER,
   PRIMARY KEY (scope_key, entry_id)
 )`,
   `CREATE INDEX IF NOT EXISTS idx_official_attendance_mirror_date
@@ -40,6 +41,10 @@ export const OFFICIAL_ATTENDANCE_DISPLAY_SCHEMA: readonly string[] = [
 /** In SQL: the office has taken this entry back. Another withdrawal only says that it is too old to be listed. */
 export const isTakenBack = (official: string) =>
   `${official}.kind = 'withdrawal' AND json_extract(${official}.withdrawal_json, '$.reason') = 'replaced'`;
+
+/** In SQL: when the office said when the visit ended. Approving the hours later says nothing new of that. */
+export const endToldAt = (official: string) =>
+  `ifnull(${official}.end_told_at, ${official}.body_json ->> 'approvedAt')`;
 
 const prepared = new WeakMap<SqliteConnection, Promise<void>>();
 
@@ -56,7 +61,13 @@ export function prepareOfficialAttendanceTables(db: SqliteConnection): Promise<v
 
 async function createTables(db: SqliteConnection): Promise<void> {
   for (const statement of OFFICIAL_ATTENDANCE_DISPLAY_SCHEMA) await db.exec(statement);
-  const columns = await db.all<{ name: string }>('PRAGMA table_info(official_attendance_progress)');
-  if (columns.some(({ name }) => name === 'references_json')) return;
-  await db.exec("ALTER TABLE official_attendance_progress ADD COLUMN references_json TEXT NOT NULL DEFAULT '[]'");
+  await addColumn(db, 'official_attendance_progress', 'references_json', "TEXT NOT NULL DEFAULT '[]'");
+  await addColumn(db, 'official_attendance_mirror', 'end_told_at', 'INTEGER');
+}
+
+/** For a table that an earlier version has created. */
+async function addColumn(db: SqliteConnection, table: string, column: string, definition: string): Promise<void> {
+  const columns = await db.all<{ name: string }>(`PRAGMA table_info(${table})`);
+  if (columns.some(({ name }) => name === column)) return;
+  await db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${definition}`);
 }

@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { applyClockOffset, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
-import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
+import { endToldAt, isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
@@ -280,7 +280,7 @@ export function endForgottenVisits(context: StoreContext, worker: Worker): Promi
     `-${correctionBy(CLOCK_OFFSET)}`,
     `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
       AND NOT isForgotten AND hours >= 0 AND endTs <= ?
-      AND json_extract(o.body_json, '$.approvedAt') - json_extract(o.body_json, '$.checkOut') >= ?`,
+      AND ${endToldAt('o')} - json_extract(o.body_json, '$.checkOut') >= ?`,
     [context.now(), AFTERWARDS_MS],
   );
 }

@@ -1,4 +1,5 @@
 import '../testing/backendAddress';
+import { changeEntry } from '@simulator/backend/rules/entries';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -257,6 +258,20 @@ test('a visit that its worker forgot to end is over on his phone once the office
   expect(await openVisit()).toBeNull();
   expect(told).toEqual([expect.stringContaining('Dacă ești încă la lucru, pontează-te din nou.')]);
   stop();
+});
+
+test('a visit that the office has ended too early goes on here, also when its hours are approved later', async () => {
+  await recordVisit({ checkIn: Date.now() - 4 * HOUR, checkOut: null });
+  await engine.pushOfflineV2Outbox();
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+  const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+  const { serverEntryId } = (await openVisit())!;
+  const { controls, change } = backend();
+  controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() });
+  await engine.pullData();
+  change((db) => changeEntry(db, db.get('timeEntries', serverEntryId)!, { approvedAt: Date.now() + 2 * HOUR }));
+  await engine.pullData();
+  expect(await openVisit()).not.toBeNull();
 });
 
 test.each<[string, Partial<AttendanceCoreUiProjection>]>([
