@@ -3,6 +3,7 @@ import { isRunningShift } from './entryStatus';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from './timeEntryDisplay';
 
 const NINE = Date.parse('2026-06-15T06:00:00Z');
+const HOUR = 3_600_000;
 const OWNER = { companyId: 'firma', workerId: 'ana', projectId: 'bloc' };
 
 /** The same visit as `server()`, unless changed. */
@@ -70,6 +71,12 @@ test.each<[string, Partial<DisplayTimeEntry>, Partial<AttendanceHistoryRow>, Par
     { approvedAt: 1, hoursWorked: 7 },
     { ...synced, checkOut: null, hoursWorked: null, operationalState: 'active' },
     { checkOut: null, hoursWorked: null, operationalState: 'active', hasConflict: true },
+  ],
+  [
+    'a worker who has left offline has his hours, from the arrival that the office has corrected',
+    { ...stillOpen, checkIn: NINE + HOUR, sourceCorrectionRevision: 1 },
+    { checkOut: NINE + 8 * HOUR },
+    { checkIn: NINE + HOUR, checkOut: NINE + 8 * HOUR, hoursWorked: 7, __local: true },
   ],
   ['protected notes protect nothing else', { humanProtectedFields: ['notes'] }, {}, { __local: true }],
   ['a protected time does', { humanProtectedFields: ['notes', 'checkIn'] }, {}, { _localTransportState: 'pending' }],
@@ -144,7 +151,6 @@ test('a visit begun on another phone is listed and counted once', () => {
 });
 
 test('what the phone recorded beside the kiosk is not counted twice while it waits for a decision', () => {
-  const HOUR = 3_600_000;
   const atKiosk = server({ checkInOperationId: 'op-9', checkOut: NINE + 8 * HOUR });
   const beside = (from: number) =>
     phone({ _id: 'own', checkIn: NINE + from, checkOut: NINE + from + 4 * HOUR, needsReview: true });
@@ -169,7 +175,6 @@ test.each<[string, number, object, boolean]>([
   ['after he had gone home', 9, {}, true],
   ['while he is there', 3, { checkOut: null, operationalState: 'active' }, true],
 ])('an arrival that the office books %s', (_name, after, onPhone, isRunning) => {
-  const HOUR = 3_600_000;
   const booked = server({ _id: 'booked', checkIn: NINE + after * HOUR, checkOut: null, operationalState: 'active' });
   const visit = phone({ checkOut: NINE + 8 * HOUR, ...onPhone });
   const found = mergeLocalEntries([booked], [visit]).find(({ _id }) => _id === 'booked')!;

@@ -11,7 +11,10 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
+import { applyClockOffset } from '@/utils/time/captureSkew';
 import { isRefusedByOffice, type VisitTimes } from './entryStatus';
+
+const HOUR_MS = 3_600_000;
 
 /** One visit as lists show it, in the server's field names. */
 export interface DisplayTimeEntry {
@@ -168,7 +171,8 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
   const isOpenThere = isAttendanceOperationallyActive(row.checkOut, row.operationalState);
   // Whatever the office has made of it, the worker is still there, and every screen says so.
   if (isOpenHere && !isOpenThere) return { ...row, ...visit, _id: row._id, __local: visit._isLocal, hasConflict: true };
-  if (visit.syncState === 'resolved_by_review' || isSettledByPerson(row)) {
+  const lacksDeparture = isOpenThere && !isOpenHere;
+  if (visit.syncState === 'resolved_by_review' || (isSettledByPerson(row) && !lacksDeparture)) {
     const areHoursOther = (row.hoursWorked ?? null) !== visit.hoursWorked;
     return {
       ...row,
@@ -177,14 +181,21 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
       _localTransportState: visit.syncState,
     };
   }
-  if (!visit._isLocal && (isOpenHere || !isOpenThere)) return row;
+  if (!visit._isLocal && !lacksDeparture) return row;
   return {
     ...row,
     ...visit,
+    ...(isSettledByPerson(row) && row.checkIn && countedFrom(row.checkIn, visit)),
     _id: row._id,
     __local: visit._isLocal,
     hasConflict: isCheckOutOther || stateOf(row) !== visit.operationalState,
   };
+}
+
+/** The office has corrected the arrival, and has yet to hear of the departure. */
+function countedFrom(arrival: number, { checkIn, hoursWorked, clockOffsetMs = 0 }: AttendanceHistoryRow) {
+  const laterMs = arrival - applyClockOffset(checkIn, clockOffsetMs).corrected;
+  return { checkIn: arrival, hoursWorked: hoursWorked && Math.max(0, hoursWorked - laterMs / HOUR_MS) };
 }
 
 function stateOf({ operationalState, checkOut }: DisplayTimeEntry): string {
