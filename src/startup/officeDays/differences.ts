@@ -33,20 +33,16 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
 }
 
 /** What the screens say against what is so, and against one another. */
-export function findWrongWords(
-  truth: Truth,
-  office: Office,
-  says: Says,
-  { isOnline, isLeftToHimself }: { isOnline: boolean; isLeftToHimself: boolean },
-): string[] {
+export function findWrongWords(truth: Truth, office: Office, says: Says, isOnline: boolean): string[] {
   const now = office.now();
   const isThere = isAtWork(truth, now);
   const answers = Object.values(says.isAtWork);
   const wrong: string[] = [];
   if (new Set(answers).size > 1) wrong.push(`the screens contradict each other: ${JSON.stringify(says.isAtWork)}`);
   // Only the kiosk has seen him leave: his phone has yet to hear of it, or the office to decide on what it has booked.
-  const isUnheardOf = (isLeftToHimself && !isOnline) || office.ownArrivalInReview() !== null;
-  const isLeftToKiosk = truth.stays.at(-1)?.by === 'kiosk' && isUnheardOf;
+  const last = truth.stays.at(-1);
+  const isUnheardOf = (last?.leftUnwatched && !isOnline) || office.ownArrivalInReview() !== null;
+  const isLeftToKiosk = last?.by === 'kiosk' && isUnheardOf;
   if (isThere === false && !isLeftToKiosk && answers.includes(true))
     wrong.push(`told to be at work when he is not: ${JSON.stringify(says.isAtWork)}`);
   const isExpected = hasToBeShownAtWork(truth, now, isOnline) && !office.hasScheduleEnded();

@@ -11,6 +11,8 @@ export interface Stay {
   came: [from: number, until: number];
   left: [from: number, until: number] | null;
   by: 'core' | 'hand' | 'kiosk' | 'office';
+  /** His phone had told him to end it himself: it no longer looks where he is. */
+  leftUnwatched?: boolean;
 }
 
 /** The office's own word on a stretch of time. The later one counts. */

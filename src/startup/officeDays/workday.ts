@@ -209,10 +209,10 @@ class Workday {
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
     if (await this.endLate()) return;
     // The server answers nobody who is no longer of the firm.
-    const isOnline = phone.network.state().isConnected === true && !progress.hasToStayAway;
+    const isAnswered = phone.network.state().isConnected === true && !progress.hasToStayAway;
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
-      ...findWrongWords(progress.truth, office, says, { isOnline, isLeftToHimself: progress.isLeftToHimself }),
+      ...findWrongWords(progress.truth, office, says, isAnswered),
       ...(isDayOver ? findWrongReviews(progress.truth, office, says) : []),
       ...(isSettled ? findWrongHours(office, says) : []),
     ];
@@ -253,8 +253,9 @@ class Workday {
     const { progress, time } = this;
     const stay = progress.truth.stays.at(-1);
     if (!stay || stay.left) return;
+    stay.leftUnwatched = this.isToldToEndIt();
     if (stay.by === 'kiosk') await this.typePin(false);
-    else if (stay.by !== 'core' || this.isToldToEndIt()) await this.tap(false);
+    else if (stay.by !== 'core' || stay.leftUnwatched) await this.tap(false);
     phone.position.place(FAR_AWAY);
     stay.left = [progress.began!, time.now()];
   }
