@@ -101,6 +101,19 @@ test('an automatic check-out ends the duty only where the worker has finished', 
   expect(pontajModeService.getConfig().privacyDutyStop).toMatchObject({ workerId: WORKER.workerId });
 });
 
+test('a check-out by hand that is refused leaves the duty standing, and the worker is seen as before', async () => {
+  await checkIn();
+  await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
+  const isReadOnly = jest.spyOn(offlineDb, 'getReadOnlyMode').mockReturnValue(true);
+  expect(await service.checkOut()).toMatchObject({ success: false });
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+  await service.refreshActiveSessionFromStorage();
+  await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
+  isReadOnly.mockReturnValue(false);
+  expect(await service.checkOut()).toMatchObject({ success: true });
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+});
+
 test('a visit that was forgotten over night is left to the office, and the next one begins', async () => {
   await checkIn();
   now += 24 * HOUR;

@@ -9,6 +9,7 @@ import { finiteOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { hoursBetween } from '../../nativeAttendanceResults';
+import { putDutyStop } from '../dutyStop';
 import { holdSession } from '../heldSession';
 import type { TimeTrackingService } from '../index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from '../owner';
@@ -36,15 +37,18 @@ const REFUSALS: readonly ((session: ActiveSession) => string | null)[] = [
   ({ workerId }) => (hasWorkerIdentityMismatch(resolveAuthenticatedWorkerId(), workerId) ? FOREIGN_SESSION : null),
 ];
 
-/** Where the worker has finished it also ends his duty, whatever becomes of the visit. */
+/** Where the worker has finished it also ends his duty, unless the visit goes on. */
 export async function checkOut(
   service: TimeTrackingService,
   notes?: string | null,
   options: CheckOutOptions = {},
 ): Promise<CheckOutResult> {
   const { endsDuty = !options.automatic } = options;
+  const { privacyDutyStop } = pontajModeService.getConfig();
   if (endsDuty) await service.stopExplicitDuty();
-  return service.legacyCheckOut(notes, options);
+  const result = await service.legacyCheckOut(notes, options);
+  if (endsDuty && !result.success && service.isCheckedIn()) await putDutyStop(privacyDutyStop);
+  return result;
 }
 
 /** Records a check-out where no native core decides attendance. Until it is recorded the visit goes on. */
