@@ -6,7 +6,7 @@ import { exportedPayload } from '@simulator/phone/attendanceCore/recovery/ownRow
 import { FAR_AWAY, HOUR, SITE_A, SITE_B, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { crypto } from '#platform/crypto';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
-import { commitCheckOutTx } from '@/database/offlineV2/store';
+import { commitCheckInTx, commitCheckOutTx } from '@/database/offlineV2/store';
 import { insertOpenVisit } from '@/database/offlineV2/store/ledgerWrites';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { normalizeAttendanceRuntimeContext } from '@/database/offlineV2/store/runtimeContext';
@@ -99,17 +99,37 @@ const LIVES: Record<string, () => Promise<StoredRow[]>> = {
 async function rebuild(
   records: StoredRow[],
   received: AttendanceReceiptOperation[],
-  atKiosk: { cameAt: number; endedByHandAt?: number; entryId?: string; sessionId?: string } | null = null,
+  atKiosk: {
+    cameAt: number;
+    endedByHandAt?: number;
+    entryId?: string;
+    sessionId?: string;
+    /** Of the clock by which the phone had recorded a visit of the day before. */
+    offsetBefore?: number;
+  } | null = null,
 ) {
   const receipts = received.map((operation) => ({ workerId: WORKER.workerId, operation }));
   const server = { all: () => receipts } as unknown as Reader;
   const wanted = { includeMaterializationHints: true, includeNativeCheckInContextHints: true };
   const ledger = await openFreshLedger();
   if (atKiosk) {
-    const { cameAt, endedByHandAt, entryId = 'entry', sessionId = 'session' } = atKiosk;
+    const { cameAt, endedByHandAt, entryId = 'entry', sessionId = 'session', offsetBefore } = atKiosk;
     const ids = { entryId, sessionId, serverEntryId: 'kiosk' };
     const visit = { ...WORKER, ...ids, projectId: SITE_A.id, projectName: 'A', checkInTs: cameAt };
     const names = { dateKey: toRomaniaDateKey(cameAt), operationId: 'kiosk', idempotencyKey: 'kiosk' };
+    if (offsetBefore !== undefined) {
+      const [cameBefore, leftBefore] = [CAME - 24 * HOUR, CAME - 20 * HOUR];
+      const before = {
+        ...visit,
+        entryId: 'before',
+        sessionId: 'before',
+        payload: { device_clock_offset_ms: offsetBefore },
+      };
+      const arrival = { ...before, ...names, checkInTs: cameBefore, operationId: 'in', idempotencyKey: 'in' };
+      await commitCheckInTx(ledger, arrival, { ...before, outboxId: 'in' }, cameBefore);
+      const end = { checkOutTs: leftBefore, hoursWorked: 4, operationId: 'out', idempotencyKey: 'out' };
+      await commitCheckOutTx(ledger, { ...before, ...end }, 'out', leftBefore);
+    }
     await insertOpenVisit(
       ledger,
       { ...visit, ...names, runtimeContext: normalizeAttendanceRuntimeContext(null) },
@@ -217,15 +237,21 @@ test('a departure from a visit by the kiosk is rebuilt as it was sent, though ea
   expect((await rebuild(records, sent, { cameAt: checkInTs, ...ids })).operations).toEqual(sent);
 });
 
-test.each([2, -2])(
-  'a visit by the kiosk keeps its hours on a phone whose clock was always %i hours off',
-  async (hours) => {
+test.each([
+  { hours: 2, noticedAfter: 1 },
+  { hours: -2, noticedAfter: 1 },
+  { hours: 2, noticedAfter: 4, offsetBefore: -2 * HOUR },
+  { hours: 2, noticedAfter: 4, offsetBefore: 0, isRightAtKiosk: true },
+])(
+  'a visit by the kiosk keeps its hours on a phone whose clock was wrong: %j',
+  async ({ hours, noticedAfter, offsetBefore, isRightAtKiosk = false }) => {
     const { phone } = current;
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
     phone.wallError = hours * HOUR;
     phone.passUntil(CAME);
     workOn(SITE_A, CAME + 4 * HOUR);
-    const { visits } = await rebuild(await handOver(), [], { cameAt: CAME + (hours - 1) * HOUR });
-    expect(visits).toMatchObject([{ operational_state: 'closed', hours_worked: 5 }]);
+    const cameAt = CAME + ((isRightAtKiosk ? 0 : hours) - noticedAfter) * HOUR;
+    const { visits } = await rebuild(await handOver(), [], { cameAt, offsetBefore });
+    expect(visits.at(-1)).toMatchObject({ operational_state: 'closed', hours_worked: noticedAfter + 4 });
   },
 );

@@ -8,7 +8,7 @@ import {
   findWhole as findWholeAmong,
   isArrivalDuring,
 } from '@/services/attendanceCore/visitGeneration';
-import { applyClockOffset } from '@/utils/time/captureSkew';
+import { applyClockOffset, CAPTURE_OFFSET_PAYLOAD_KEY, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import type { NativeReceiptIdentity } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
 
@@ -49,8 +49,18 @@ export interface UnfinishedVisit {
   clockOffsetMs: number | null;
 }
 
-interface StoredVisit extends Omit<UnfinishedVisit, 'isInterrupted' | 'isPart' | 'clockOffsetMs'> {
+/** How wrong the old phone's clock was by what it recorded of a visit, and by what it had recorded last before that. */
+interface Clocks {
   toldOffsetMs: number | null;
+  offsetBeforeMs: number | null;
+}
+
+const CLOCKS = `${CLOCK_OFFSET} AS toldOffsetMs,
+  (SELECT payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}' FROM outbox_v2 earlier
+    WHERE earlier.company_id = e.company_id AND earlier.worker_id = e.worker_id AND earlier.created_at < e.created_at
+    ORDER BY earlier.created_at DESC LIMIT 1) AS offsetBeforeMs`;
+
+interface StoredVisit extends Clocks, Omit<UnfinishedVisit, 'isInterrupted' | 'isPart' | 'clockOffsetMs'> {
   checkOutTs: number | null;
   operationalState: string | null;
   sessionStatus: string;
@@ -71,11 +81,10 @@ export function findOperation(
   );
 }
 
-type BegunVisit = Owner &
-  Pick<StoredVisit, 'entryId' | 'sessionId' | 'checkInTs' | 'toldOffsetMs'> & { projectId: string };
+type BegunVisit = Owner & Clocks & Pick<StoredVisit, 'entryId' | 'sessionId' | 'checkInTs'> & { projectId: string };
 
 const BEGUN_VISIT = `SELECT company_id AS companyId, worker_id AS workerId, entry_id AS entryId, session_id AS sessionId,
-    project_id AS projectId, check_in_ts AS checkInTs, ${CLOCK_OFFSET} AS toldOffsetMs
+    project_id AS projectId, check_in_ts AS checkInTs, ${CLOCKS}
   FROM time_entries_v2 e`;
 
 export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: Owner): Promise<BegunVisit | null> {
@@ -105,18 +114,20 @@ const checkInsOf =
     findCheckIn(db, { companyId, workerId }, { entryId, sessionId });
 
 /**
- * Of a visit that had begun at the kiosk, and that the old phone has not ended, only the core's arrival tells by which
- * clock it is: that came about then, or soon after.
+ * Of a visit that had begun at the kiosk, and that the old phone has not ended, nothing says by which clock it is. It is
+ * the core's where that was as wrong before. Otherwise the core's arrival tells, which came about then, or soon after.
  */
-function withClock<Begun extends { checkInTs: number; toldOffsetMs: number | null }>(
+function withClock<Begun extends Clocks & { checkInTs: number }>(
   visit: Begun,
-  { checkInTs: noticedAt, deviceClockOffsetMs }: DatedArrival,
+  { checkInTs: noticedAt, deviceClockOffsetMs = null }: DatedArrival,
 ): Begun & { clockOffsetMs: number | null } {
+  const { toldOffsetMs, offsetBeforeMs } = visit;
+  const wasAsWrong =
+    offsetBeforeMs !== null && Math.abs(offsetBeforeMs - (deviceClockOffsetMs ?? Number.NaN)) < MIN_CORRECTION_MS;
   const { corrected } = applyClockOffset(noticedAt, deviceClockOffsetMs);
   const from = visit.checkInTs - NOTICED_WITHIN_MS;
-  const isRight = corrected >= from && (noticedAt < from || corrected < noticedAt);
-  const likelyOffsetMs = isRight ? RIGHT_CLOCK_MS : (deviceClockOffsetMs ?? null);
-  return { ...visit, clockOffsetMs: visit.toldOffsetMs ?? likelyOffsetMs };
+  const isRight = !wasAsWrong && corrected >= from && (noticedAt < from || corrected < noticedAt);
+  return { ...visit, clockOffsetMs: toldOffsetMs ?? (isRight ? RIGHT_CLOCK_MS : deviceClockOffsetMs) };
 }
 
 /**
@@ -190,7 +201,7 @@ async function listVisits(
     `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.check_in_ts AS checkInTs,
         e.check_out_ts AS checkOutTs, e.operational_state AS operationalState, e.local_revision AS localRevision,
         e.interruption_operation_id AS interruptionOperationId, e.server_entry_id AS serverEntryId,
-        s.status AS sessionStatus, ${CLOCK_OFFSET} AS toldOffsetMs
+        s.status AS sessionStatus, ${CLOCKS}
       FROM time_entries_v2 e JOIN sessions s ON s.session_id = e.session_id
         AND s.company_id = e.company_id AND s.worker_id = e.worker_id AND s.project_id = e.project_id
       WHERE e.company_id = ? AND e.worker_id = ? AND e.project_id = ?
