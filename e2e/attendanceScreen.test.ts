@@ -105,7 +105,9 @@ describe('by hand, on a small phone', () => {
     await phone.open();
     await open();
     await holdStop();
-    await phone.page.getByRole('dialog').getByRole('button', { name: 'Confirmă' }).click();
+    // The dialog is gone by the second tap, which must press nothing beneath it.
+    await phone.page.getByRole('dialog').getByRole('button', { name: 'Confirmă' }).dblclick();
+    expect(await phone.page.getByRole('heading', { name: 'Raportează o problemă' }).count()).toBe(0);
     await text(/ · 1\d min la Bloc de locuințe Aviației/).waitFor();
     expect(visits()).toEqual([]);
 

@@ -12,7 +12,9 @@ export function AlertHost() {
   const buttons = alert.buttons ?? ['OK'];
   const foremost = alert.destructive ? 0 : buttons.length - 1;
   return (
+    // The next one has a window of its own, or the second of two taps would answer it, too.
     <DialogWindow
+      key={alert.id}
       title={copy(alert.title)}
       message={alert.message && copy(alert.message)}
       onClose={() => alert.answer(0)}

@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { INK_SURFACES, RADII } from '@/theme/ink';
 import { decorative } from './Icon';
+import { TapShield } from './TapShield';
 
 interface DialogFrameProps {
   /** The phone's Back button. */
@@ -34,6 +35,7 @@ export function DialogFrame({ onBack, onPressBeside, children }: DialogFrameProp
         <View accessibilityViewIsModal style={[styles.card, { maxHeight: Math.max(48, height - top - bottom - 40) }]}>
           <ScrollView contentContainerStyle={styles.content}>{children}</ScrollView>
         </View>
+        <TapShield />
       </View>
     </Modal>
   );

@@ -19,6 +19,7 @@ import { GN_ACCENTS, INK_SURFACES, withOpacity } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { TapShield } from './TapShield';
 import { FontScaleText } from './text';
 import { useDownwardSwipe } from './useDownwardSwipe';
 
@@ -147,6 +148,7 @@ export function Modal({
             {children}
           </ScrollView>
         </Animated.View>
+        <TapShield />
       </KeyboardAvoidingView>
     </ReactNativeModal>
   );

@@ -11,6 +11,7 @@ import { type TimerHandle, timers } from '@/utils/time';
 import { ConfirmationSeal } from './ConfirmationSeal';
 import { Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { TapShield } from './TapShield';
 import { FontScaleText } from './text';
 
 const titles = {
@@ -54,6 +55,7 @@ export function SuccessOverlay({ visible, type, title, subtitle, ...behaviour }:
           <FontScaleText style={styles.hint}>{copy('Apasă pentru a continua')}</FontScaleText>
         </Animated.View>
       </Pressable>
+      <TapShield />
     </Modal>
   );
 }

@@ -17,6 +17,7 @@ import { INK_SURFACES, RADII, withOpacity } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { TITLE_SCALE } from './pageStyles';
+import { TapShield } from './TapShield';
 import { FontScaleText } from './text';
 import { useDownwardSwipe } from './useDownwardSwipe';
 
@@ -143,6 +144,7 @@ function OpenSheet({
           {footer && <View style={[styles.footer, clearance]}>{footer}</View>}
         </Animated.View>
       </KeyboardAvoidingView>
+      <TapShield />
     </View>
   );
 }

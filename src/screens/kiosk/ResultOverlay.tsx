@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { TapShield } from '@/components/TapShield';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { KioskAuthResult } from '@/services/kiosk/types';
@@ -83,6 +84,7 @@ export function ResultOverlay({ result, arrivedAt, onLeave, onReturn, onStay }: 
           <Button label={copy('Da, lucrez din nou')} size="lg" variant="secondary" onPress={() => onReturn(worker)} />
         </>
       )}
+      <TapShield />
     </View>
   );
 }

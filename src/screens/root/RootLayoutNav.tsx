@@ -2,6 +2,7 @@ import { Stack } from 'expo-router';
 import { StatusBar } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AlertHost } from '@/components/AlertHost';
+import { TapShield } from '@/components/TapShield';
 import { useAppUpdates } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
@@ -70,6 +71,7 @@ export function RootLayoutNav() {
         <StatusBar barStyle="light-content" />
         <MandatoryUpdateGate updateState={updateState} authUpgradeRequired={upgradeRequired} />
         <AlertHost />
+        <TapShield />
       </>
     );
   }
@@ -92,6 +94,7 @@ export function RootLayoutNav() {
       <ToastHost />
       <NotificationEngineHost />
       <AlertHost />
+      <TapShield />
     </>
   );
 }

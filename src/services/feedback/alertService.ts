@@ -10,6 +10,7 @@ export interface AlertRequest {
 }
 
 export interface OpenAlert extends AlertRequest {
+  id: number;
   answer: (button: number) => void;
 }
 
@@ -19,6 +20,7 @@ export interface OpenAlert extends AlertRequest {
  */
 export class AlertService {
   private waiting: readonly OpenAlert[] = [];
+  private count = 0;
   private readonly listeners = new Listeners();
 
   /** Answers the place of the pressed button. */
@@ -26,6 +28,7 @@ export class AlertService {
     return new Promise((resolve) => {
       const alert: OpenAlert = {
         ...request,
+        id: ++this.count,
         answer: (button) => {
           if (!this.waiting.includes(alert)) return;
           this.change(this.waiting.filter((other) => other !== alert));

@@ -1,0 +1,31 @@
+import { useLayoutEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { create } from 'zustand';
+import { type TimerHandle, timers } from '@/utils/time';
+import { decorative } from './Icon';
+
+/** As long as Android waits for the second of two taps, and a little more for a phone that draws slowly. */
+const SECOND_TAP_MS = 400;
+
+const useShield = create(() => ({ isUp: false }));
+let lowering: TimerHandle | null = null;
+
+function raise(): void {
+  timers.clearTimeout(lowering);
+  useShield.setState({ isUp: true });
+  lowering = timers.setTimeout(() => useShield.setState({ isUp: false }), SECOND_TAP_MS);
+}
+
+/**
+ * Whoever taps a button twice, to be sure, means that button. Where a window opens or closes on the first tap, this
+ * catches the second, which would press whatever has come under the finger. It is the last thing in each window, and
+ * on the page below them.
+ */
+export function TapShield() {
+  const { isUp } = useShield();
+  useLayoutEffect(() => {
+    raise();
+    return raise;
+  }, []);
+  return isUp && <View {...decorative} onStartShouldSetResponder={() => true} style={StyleSheet.absoluteFill} />;
+}
