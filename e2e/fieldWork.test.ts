@@ -96,7 +96,7 @@ test('a task is done, sent back, redone and accepted, and the office has each st
 
 test('a start, a report of a problem and a half-typed one outlive the end of the application without a network', async () => {
   const taskId = phone.office.createTask({ workerId: ion, projectId, title: 'Șapă la subsol' });
-  const reported = () => phone.office.listIssues().filter(({ title }) => title === 'Apă în subsol');
+  const reported = () => phone.office.listIssues().filter(({ title }) => /^(Apă în|Podine la) subsol$/.test(title));
   await phone.handTo(ion);
   await open('/teren');
   await press(/^Șapă la subsol/);
@@ -119,6 +119,9 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
 
   await open('/teren-problema');
   await until(async () => expect(await field('Ce s-a întâmplat?').inputValue()).toBe('Lipsesc două podine de la'));
+  await field('Titlu scurt').fill('Podine la subsol');
+  await press('Salvează problema');
+  await button('Înapoi la Munca mea').waitFor();
   await open(`/teren-detaliu?subjectType=task&subjectId=${taskId}`);
   await sees('Acțiune salvată pe telefon');
   expect(await button('Încep lucrul').count()).toBe(0);
@@ -128,7 +131,7 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
   phone.control.network.connect();
   await button('Trimit spre verificare').waitFor();
   expect(atOffice(taskId).history).toEqual(['accepted', 'started']);
-  expect(reported()).toHaveLength(1);
+  expect(reported()).toHaveLength(2);
 });
 
 test('the owner of a problem resolves it with a photo', async () => {

@@ -45,6 +45,9 @@ async function record(line: RegExp, amount: string): Promise<void> {
 
 test('what a chief saved waits through the end of his session and through another worker, and leaves when he is back', async () => {
   phone.control.network.disconnect();
+  // Android has ended the application since the chief was last here.
+  await open('/cantitati');
+  await sees(/^Fără semnal: articolele de pe /);
   await record(/^01\.02 /, '3');
   await sees('Salvată pe telefon. Pleacă singură când ai semnal.');
   await sees('1 cantitate pe telefon: pleacă singură când ai semnal.');
@@ -89,11 +92,11 @@ test('half a journal note survives the death of the phone, is saved offline, and
   await field('Ce ai lucrat').fill(words);
   await sees('Ciornă salvată pe telefon · netrimisă');
   await phone.kill();
+  phone.control.network.disconnect();
 
   await open('/daily-log');
   await press('Notează ziua de azi');
   await until(async () => expect(await field('Ce ai lucrat').inputValue()).toBe(words));
-  phone.control.network.disconnect();
   await sees('Fără net? Se salvează pe telefon și se trimite singur');
   await press('Salvează în jurnal');
   await sees('Salvat local');

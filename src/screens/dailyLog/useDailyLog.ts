@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useKeptSites } from '@/hooks/sites/useKeptSites';
 import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
@@ -59,7 +60,8 @@ function useLocations(sessionToken: string | null, companyId: string | null, wor
     isAsked ? { sessionToken } : null,
   );
   const listed = recordsOf(Array.isArray(answer) ? answer : answer?.rows);
-  const locations: readonly JournalLocation[] = isBootstrapV2 ? projects : listed;
+  const kept = useKeptSites().map(({ id, name }) => ({ _id: id, name }));
+  const locations: readonly JournalLocation[] = isBootstrapV2 ? projects : isLoading ? kept : listed;
   const { session, projects: section } = bootstrap ?? {};
   const isListWhole =
     isBootstrapV2 &&

@@ -4,12 +4,9 @@ import { appState } from '#platform/appState';
 import { network } from '#platform/network';
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
-import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
-import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { feedback } from '@/services/feedback';
-import { resolveAssignedWorkerProjects } from '@/services/fieldWork/assignedProjects';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import { materialRequestDraftKey } from '@/services/materials/drafts/requestDraft';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
@@ -50,14 +47,7 @@ export function useMaterialsScreen() {
   /** Null until its first answer. */
   const [hasMyRequests, setHasMyRequests] = useState<boolean | null>(null);
 
-  const sites = resolveAssignedWorkerProjects({
-    sessionToken,
-    companyId,
-    workerId,
-    bootstrap: useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 50 }),
-    offline: !usePhoneIsOnline(),
-    currentProjectId: useCurrentShiftProjectId(),
-  });
+  const sites = useAssignedProjects();
 
   const [opening, setOpening] = useState<Opening | null>(null);
   const formProps = (sheet: Opening['sheet']) => ({

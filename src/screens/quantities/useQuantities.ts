@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { network } from '#platform/network';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useKeptSites } from '@/hooks/sites/useKeptSites';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
@@ -234,11 +235,12 @@ export function useQuantities(showForm: () => void) {
 
 function useSites() {
   const { myProjects, isLoading } = useMobileSessionBootstrap({ projectLimit: 50 });
+  const kept = useKeptSites();
   const listed = useMemo(() => sitesOf(myProjects), [myProjects]);
   const [sites, setSites] = useState(listed);
   // A renewed session is asked for its sites anew, and what is typed must not lose its site meanwhile.
   if (!isLoading && sites !== listed) setSites(listed);
-  return { sites, isLoading };
+  return { sites: isLoading && sites.length === 0 ? kept : sites, isLoading };
 }
 
 /** What the phone and the server know of one site. What is answered for an earlier one is dropped. */

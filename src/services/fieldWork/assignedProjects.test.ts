@@ -59,6 +59,14 @@ test('only open sites of the company are offered, the shift’s first, and names
   expect([null, 'b', 'finished'].map((id) => selectedAssignedWorkerProjectId(projects, id))).toEqual(['c', 'b', null]);
 });
 
+test('without a network the sites that the phone keeps stand in for the answer, but for no refusal', () => {
+  const kept = ['a', 'b'].map((id) => ({ id, name: id }));
+  const restarted = { isLoading: true, offline: true, kept, currentProjectId: 'b' };
+  const shown = offer([], restarted);
+  expect([shown.kind, shown.projects.map(({ id }) => id)]).toEqual(['ready', ['b', 'a']]);
+  expect(offer([], { ...restarted, status: 'revoked' })).toMatchObject({ kind: 'session_required', projects: [] });
+});
+
 test('"no site" is said only when the list is whole', () => {
   expect(offer([])).toMatchObject({ kind: 'empty', partial: false });
   expect(offer([site('a')], { myProjects: [] })).toMatchObject({ kind: 'unverified', partial: true });

@@ -32,12 +32,16 @@ export interface AssignedProjectsInput {
     bootstrap: Pick<MobileSessionBootstrap, 'session' | 'projects'> | undefined;
     myProjects: BootstrapProject[];
   };
+  /** Stands in for the server's answer while nobody can be asked. */
+  kept?: readonly AssignedProject[];
   offline: boolean;
   /** Of the worker's present shift. */
   currentProjectId?: string | null;
 }
 
 const OPEN_FOR_WORK = ['planificat', 'in_executie'];
+
+export const isOpenForWork = ({ status }: { status?: string | null }) => OPEN_FOR_WORK.includes(status ?? '');
 
 function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind'] | null {
   const { sessionToken, companyId, workerId, offline } = input;
@@ -63,20 +67,21 @@ function named(rows: BootstrapProject[]): AssignedProject[] {
 
 /** The work locations that a form may offer: assigned to this worker by the server, and planned or under way. */
 export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): AssignedProjectsState {
-  const { companyId, offline, currentProjectId } = input;
-  const obstacle = whyNoOffer(input);
-  if (obstacle) return { kind: obstacle, projects: [], partial: false, offline };
-
-  const { myProjects, bootstrap: answer } = input.bootstrap;
-  const offered = named(
-    myProjects.filter(
-      (row) => row._id && !row.deletedAt && row.companyId === companyId && OPEN_FOR_WORK.includes(row.status ?? ''),
-    ),
-  );
-  const projects = [
+  const { companyId, kept = [], offline, currentProjectId } = input;
+  const presentFirst = (offered: readonly AssignedProject[]) => [
     ...offered.filter(({ id }) => id === currentProjectId),
     ...offered.filter(({ id }) => id !== currentProjectId),
   ];
+  const obstacle = whyNoOffer(input);
+  if (obstacle === 'offline' && kept.length > 0) {
+    return { kind: 'ready', projects: presentFirst(kept), partial: false, offline };
+  }
+  if (obstacle) return { kind: obstacle, projects: [], partial: false, offline };
+
+  const { myProjects, bootstrap: answer } = input.bootstrap;
+  const projects = presentFirst(
+    named(myProjects.filter((row) => row._id && !row.deletedAt && row.companyId === companyId && isOpenForWork(row))),
+  );
   const partial = answer?.projects?.hasMore === true || (answer?.projects?.rows?.length ?? 0) > myProjects.length;
   const kindWithoutProjects = partial ? 'unverified' : 'empty';
   return { kind: projects.length > 0 ? 'ready' : kindWithoutProjects, projects, partial, offline };

@@ -3,12 +3,10 @@ import { crypto } from '#platform/crypto';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
-import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
+import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useLatest } from '@/hooks/useLatest';
-import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { resolveAssignedWorkerProjects, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
+import { selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
 import { type FieldIssueFields, fieldIssueDraftSubmissionInput, saysEnough } from '@/services/fieldWork/issues/draft';
 import {
   getMobileAgentRelease1VerifiedEvidence,
@@ -31,14 +29,7 @@ export function useProblemForm(entry: ReportEntry) {
   const { companyId, workerId, sessionToken } = useSessionOwner();
   const draft = useFieldIssueDraft(companyId, workerId, entry.entryProjectId, entry.entryCategory);
   const { value } = draft;
-  const sites = resolveAssignedWorkerProjects({
-    sessionToken,
-    companyId,
-    workerId,
-    bootstrap: useMobileSessionBootstrap({ enabled: !!sessionToken, projectLimit: 100 }),
-    offline: !usePhoneIsOnline(),
-    currentProjectId: useCurrentShiftProjectId(),
-  });
+  const sites = useAssignedProjects();
   const siteId = selectedAssignedWorkerProjectId(sites.projects, value?.projectId ?? entry.entryProjectId);
   const taskChoices = useSiteTaskChoices(siteId);
   const isTaskConfirmed = !value?.relatedTaskId || taskChoices.tasks.some(({ id }) => id === value.relatedTaskId);

@@ -1,0 +1,24 @@
+import { useMemo } from 'react';
+import { type AssignedProject, isOpenForWork } from '@/services/fieldWork/assignedProjects';
+import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
+import { useOfflineProjects } from '../useOfflineData/useOfflineProjects';
+import { usePhoneIsOnline } from '../usePhoneIsOnline';
+import { useSessionOwner } from '../useSessionOwner';
+
+/**
+ * Without a network, the sites that the server last assigned to the worker; with one it is asked. Android ends the
+ * application all day long, and what he reports after a start in a cellar needs a site all the same.
+ */
+export function useKeptSites(): AssignedProject[] {
+  const owner = useSessionOwner();
+  const isOnline = usePhoneIsOnline();
+  const { localProjects, manualAttendanceScope: scope } = useOfflineProjects();
+  return useMemo(() => {
+    if (isOnline || scope?.kind !== 'assigned') return [];
+    const open = localProjects.filter(isOpenForWork);
+    return getPontajManualRescueProjects(open, owner, scope).map(({ projectId, projectName }) => ({
+      id: projectId,
+      name: projectName,
+    }));
+  }, [isOnline, localProjects, owner, scope]);
+}
